@@ -1,0 +1,8 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+export const builds = join(root, 'dist/builds')
+
+export const runningNotes = join(root, 'dist/running')
