@@ -1,0 +1,312 @@
+import { openRouterIssues, type OpenRouterRequirements } from './openRouterIssues.ts'
+import { TIERS } from './settings.ts'
+import type { AgentConfig, AgentRole, ModelOption, SubscriptionProvider, Tier } from './types.ts'
+
+type ModelChoice = Pick<AgentConfig, 'provider' | 'model'>
+
+/** The order in which fallback walks across the subscriptions. */
+export const SUBSCRIPTION_ORDER: readonly SubscriptionProvider[] = ['claude', 'codex', 'gemini', 'cursor']
+
+/** The model of each subscription that stands in for another one of the same tier. */
+export const TIER_TARGETS: Readonly<Record<SubscriptionProvider, Readonly<Record<Tier, AgentConfig>>>> = {
+  claude: {
+    hard: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
+    standard: { provider: 'claude', model: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
+    light: { provider: 'claude', model: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
+    trivial: { provider: 'claude', model: 'claude-haiku-5-5', label: 'Haiku 5.5' },
+  },
+  codex: {
+    hard: { provider: 'codex', model: 'gpt-6.1-sol', label: 'Sol 6.1' },
+    standard: { provider: 'codex', model: 'gpt-6.1-terra', label: 'Terra 6.1' },
+    light: { provider: 'codex', model: 'gpt-6.1-terra', label: 'Terra 6.1' },
+    trivial: { provider: 'codex', model: 'gpt-6-luna', label: 'Luna 6' },
+  },
+  gemini: {
+    hard: { provider: 'gemini', model: 'gemini-4-neon-high', label: 'Gemini 4 Neon (High)' },
+    standard: { provider: 'gemini', model: 'gemini-4-neon-medium', label: 'Gemini 4 Neon (Medium)' },
+    light: { provider: 'gemini', model: 'gemini-3.8-flash-high', label: 'Gemini 3.8 Flash (High)' },
+    trivial: { provider: 'gemini', model: 'gemini-3.8-flash-low', label: 'Gemini 3.8 Flash (Low)' },
+  },
+  cursor: {
+    hard: { provider: 'cursor', model: 'composer-2.5', label: 'Composer 2.5' },
+    standard: { provider: 'cursor', model: 'grok-4.7-high', label: 'Grok 4.7 (High)' },
+    light: { provider: 'cursor', model: 'composer-2.5-fast', label: 'Composer 2.5 Fast' },
+    trivial: { provider: 'cursor', model: 'auto', label: 'Auto' },
+  },
+}
+
+/** How capable each built-in model is, by "<provider>:<model>". */
+export const MODEL_TIER: Readonly<Record<string, Tier>> = {
+  'claude:claude-fable-5-2': 'hard',
+  'claude:claude-opus-5-5': 'hard',
+  'claude:claude-sonnet-5-5': 'standard',
+  'claude:claude-haiku-5-5': 'trivial',
+  'codex:gpt-6.1-sol': 'hard',
+  'codex:gpt-6.1-terra': 'standard',
+  'codex:gpt-6-luna': 'trivial',
+  'gemini:gemini-4-neon-xhigh': 'hard',
+  'gemini:gemini-4-neon-high': 'hard',
+  'gemini:gemini-4-neon-medium': 'standard',
+  'gemini:gemini-4-hydrogen-high': 'hard',
+  'gemini:gemini-3.8-flash-high': 'light',
+  'gemini:gemini-3.8-flash-low': 'trivial',
+  'gemini:claude-opus-5-5-high': 'hard',
+  'gemini:claude-opus-5-5-medium': 'hard',
+  'gemini:claude-opus-5-5-low': 'hard',
+  'gemini:claude-sonnet-5-5-high': 'standard',
+  'gemini:claude-sonnet-5-5-medium': 'standard',
+  'gemini:claude-sonnet-5-5-low': 'standard',
+  'cursor:composer-2.5': 'hard',
+  'cursor:composer-2.5-fast': 'light',
+  'cursor:grok-4.7-high': 'standard',
+  'cursor:grok-4.7-medium': 'standard',
+  'cursor:grok-4.7-low': 'trivial',
+  'cursor:auto': 'trivial',
+}
+
+export function inferredModelTier(agent: ModelChoice): Tier | null {
+  return MODEL_TIER[modelExhaustionKey(agent)] ?? null
+}
+
+/** Antigravity serves Claude models too, on a quota of their own. */
+export function isAgyClaudeModel({ provider, model }: ModelChoice): boolean {
+  return provider === 'gemini' && model.toLowerCase().includes('claude')
+}
+
+// Chains
+
+export interface ChainOptions {
+  /** The worker roster, in its order of priority. */
+  readonly workers?: readonly AgentConfig[]
+  readonly canUseOpenRouter?: (model: string) => boolean
+  /** The user insists on this hosted model: it goes before the subscriptions. */
+  readonly pinned?: boolean
+}
+
+/** The hosted models that may serve a tier, best first. */
+export type OpenRouterSource = (tier: Tier) => readonly AgentConfig[]
+
+export function roleFallbackOpenRouterTier(agent: AgentConfig, role: AgentRole): Tier {
+  if (role === 'orchestrator') return 'hard'
+  if (role === 'reviewer') return 'standard'
+  return agent.tier ?? 'standard'
+}
+
+export function roleFallbackPoolTier(agent: AgentConfig, role: AgentRole): Tier {
+  if (role === 'reviewer') return inferredModelTier(agent) ?? 'standard'
+  return roleFallbackOpenRouterTier(agent, role)
+}
+
+/** The agents that one run may use, in order: subscriptions first wherever the user did not insist otherwise. */
+export function fallbackChain(
+  agent: AgentConfig,
+  role: AgentRole,
+  openRouterSource: OpenRouterSource,
+  { workers = [], canUseOpenRouter = () => true, pinned = false }: ChainOptions = {},
+): readonly AgentConfig[] {
+  const openRouterTier = roleFallbackOpenRouterTier(agent, role)
+  const capabilityTier = inferredModelTier(agent) ?? openRouterTier
+  const poolTier = roleFallbackPoolTier(agent, role)
+
+  const pool = role === 'imageGenerator' ? [] : workers.filter((entry) => (entry.tier ?? 'standard') === poolTier)
+  const subscriptionPool = pool.filter((entry) => entry.provider !== 'openrouter')
+  const openRouterPool = pool.filter((entry) => entry.provider === 'openrouter' && canUseOpenRouter(entry.model))
+  const configured = SUBSCRIPTION_ORDER.filter((provider) => workers.some((entry) => entry.provider === provider))
+
+  const target = (provider: SubscriptionProvider, tier: Tier): AgentConfig => {
+    const entry = TIER_TARGETS[provider][tier]
+    return agent.tier ? { ...entry, tier: agent.tier } : entry
+  }
+  const targets = (providers: readonly SubscriptionProvider[], tier: Tier): readonly AgentConfig[] =>
+    providers.map((provider) => target(provider, tier))
+  const uncovered = (
+    providers: readonly SubscriptionProvider[],
+    chain: readonly AgentConfig[],
+  ): readonly SubscriptionProvider[] =>
+    providers.filter((provider) => !chain.some((entry) => entry.provider === provider && !isAgyClaudeModel(entry)))
+
+  if (agent.provider !== 'openrouter') {
+    const own = [agent, ...subscriptionPool]
+    return withoutRepeats([
+      ...own,
+      ...targets(uncovered(SUBSCRIPTION_ORDER, own), capabilityTier),
+      ...targets(SUBSCRIPTION_ORDER, 'hard'),
+      ...openRouterPool,
+      ...(role === 'imageGenerator' ? [] : openRouterSource(openRouterTier)),
+    ])
+  }
+  if (!pinned && configured.length > 0) {
+    return withoutRepeats([
+      ...subscriptionPool,
+      ...targets(uncovered(configured, subscriptionPool), capabilityTier),
+      ...targets(configured, 'hard'),
+      agent,
+      ...openRouterPool,
+    ])
+  }
+  return withoutRepeats([agent, ...subscriptionPool, ...openRouterPool, ...targets(SUBSCRIPTION_ORDER, 'hard')])
+}
+
+function withoutRepeats(agents: readonly AgentConfig[]): readonly AgentConfig[] {
+  const first = new Map<string, AgentConfig>()
+  for (const agent of agents) {
+    const key = modelExhaustionKey(agent)
+    if (!first.has(key)) first.set(key, agent)
+  }
+  return [...first.values()]
+}
+
+/** The enabled hosted models of the roster that fit: the tier itself, then more capable ones, then less capable ones. */
+export function selectOpenRouterFallbacks(
+  tier: Tier,
+  requirements: OpenRouterRequirements,
+  roster: readonly AgentConfig[],
+  catalog: readonly ModelOption[],
+  enabledIds: readonly string[],
+): readonly AgentConfig[] {
+  const ids = TIERS.map((entry) => entry.id)
+  const at = ids.indexOf(tier)
+  const order = [...ids.slice(at), ...ids.slice(0, at).reverse()]
+  const candidates = order.flatMap((wanted) =>
+    roster
+      .filter((entry) => entry.provider === 'openrouter' && (entry.tier ?? 'standard') === wanted)
+      .flatMap((entry): readonly AgentConfig[] => {
+        const option = catalog.find((known) => known.model === entry.model)
+        if (!option || !enabledIds.includes(entry.model)) return []
+        if (openRouterIssues(option.openrouter, requirements).length > 0) return []
+        const label = option.label || entry.label || entry.model
+        return [{ provider: 'openrouter', model: entry.model, label, tier: wanted }]
+      }),
+  )
+  return withoutRepeats(candidates)
+}
+
+// Exhaustion
+
+export interface FallbackFailure {
+  readonly scope: 'openrouter' | 'provider' | 'model'
+  readonly reason: 'OpenRouter budget is exhausted' | 'hit its usage limit' | 'is unavailable' | 'model is unavailable'
+}
+
+/** The quota that an agent draws on. */
+export function exhaustionKey(agent: ModelChoice): string {
+  if (agent.provider === 'openrouter') return modelExhaustionKey(agent)
+  return isAgyClaudeModel(agent) ? 'gemini/claude' : agent.provider
+}
+
+export function modelExhaustionKey({ provider, model }: ModelChoice): string {
+  return `${provider}:${model}`
+}
+
+/** Every key that blocks an agent. */
+export function agentExhaustionKeys(agent: ModelChoice): readonly string[] {
+  const keys = [exhaustionKey(agent), modelExhaustionKey(agent)]
+  if (agent.provider === 'openrouter') keys.push('openrouter')
+  return [...new Set(keys)]
+}
+
+export function failureExhaustionKey(failure: FallbackFailure, agent: ModelChoice): string {
+  if (failure.scope === 'openrouter') return 'openrouter'
+  return failure.scope === 'provider' ? exhaustionKey(agent) : modelExhaustionKey(agent)
+}
+
+interface Exhaustion {
+  /** Null: for as long as the tracker lives. */
+  readonly until: number | null
+  readonly at: number
+}
+
+/** What one task, chat turn or title run has found to be used up. */
+export class ExhaustionTracker {
+  readonly #entries = new Map<string, Exhaustion>()
+  readonly #usedResets = new Set<string>()
+
+  constructor(permanentKeys: Iterable<string> = [], now = Date.now()) {
+    for (const key of permanentKeys) this.mark(key, null, now)
+  }
+
+  /** An exhaustion that still holds is only ever extended. */
+  mark(key: string, until: number | null, now = Date.now()): void {
+    const known = this.#entries.get(key)
+    if (known && isActive(known, now)) {
+      if (known.until === null || (until !== null && until <= known.until)) return
+    }
+    this.#entries.set(key, { until, at: now })
+  }
+
+  has(key: string, now = Date.now()): boolean {
+    const entry = this.#entries.get(key)
+    return entry !== undefined && isActive(entry, now)
+  }
+
+  isExhausted(agent: ModelChoice, now = Date.now()): boolean {
+    return agentExhaustionKeys(agent).some((key) => this.has(key, now))
+  }
+
+  /** One token for each limit of the agent that lay ahead when it was noted and has been reset since. */
+  resetTokens(agent: ModelChoice, now = Date.now()): readonly string[] {
+    return agentExhaustionKeys(agent).flatMap((key) => {
+      const entry = this.#entries.get(key)
+      if (!entry || entry.until === null || entry.until <= entry.at || entry.until > now) return []
+      return [`${key}@${entry.until}`]
+    })
+  }
+
+  wrappedFor(token: string): boolean {
+    return this.#usedResets.has(token)
+  }
+
+  useResets(tokens: Iterable<string>): void {
+    for (const token of tokens) this.#usedResets.add(token)
+  }
+}
+
+function isActive({ until }: Exhaustion, now: number): boolean {
+  return until === null || until > now
+}
+
+// Walking a chain
+
+export interface FallbackPick {
+  readonly index: number
+  /** The pick goes back to an earlier entry whose usage limit has been reset. */
+  readonly wrapped: boolean
+}
+
+/** The first entry from `start` on that is not used up; the chain's length when there is none. */
+export function nextUsableIndex(
+  chain: readonly AgentConfig[],
+  tracker: ExhaustionTracker,
+  start: number,
+  now = Date.now(),
+): number {
+  const from = Math.max(0, start)
+  const found = chain.slice(from).findIndex((agent) => !tracker.isExhausted(agent, now))
+  return found === -1 ? chain.length : from + found
+}
+
+/**
+ * Where to go on after the entry at `current` has failed; its failure must be in the tracker already.
+ * A subscription ahead wins; before a paid hosted model, a subscription behind that has been reset gets one more turn.
+ */
+export function nextFallbackIndex(
+  chain: readonly AgentConfig[],
+  tracker: ExhaustionTracker,
+  current: number,
+  now = Date.now(),
+  skip: (agent: AgentConfig) => boolean = () => false,
+): FallbackPick | null {
+  const usable = (agent: AgentConfig): boolean => !skip(agent) && !tracker.isExhausted(agent, now)
+  const ahead = chain.findIndex((agent, index) => index > current && usable(agent))
+  const forward = chain[ahead]
+  if (forward && forward.provider !== 'openrouter') return { index: ahead, wrapped: false }
+
+  for (const [index, agent] of chain.slice(0, Math.max(0, current)).entries()) {
+    if (!usable(agent) || (forward && agent.provider === 'openrouter')) continue
+    const tokens = tracker.resetTokens(agent, now)
+    if (tokens.length === 0 || tokens.some((token) => tracker.wrappedFor(token))) continue
+    tracker.useResets(tokens)
+    return { index, wrapped: true }
+  }
+  return forward ? { index: ahead, wrapped: false } : null
+}

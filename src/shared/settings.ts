@@ -1,0 +1,179 @@
+import { z } from 'zod'
+
+/** The four difficulty tiers, lowest first. The hints are part of what agents are told. */
+export const TIERS = [
+  { id: 'trivial', title: 'Trivial', hint: 'typos, renames, one-line config changes' },
+  { id: 'light', title: 'Light', hint: 'small, well-scoped changes in one or two files' },
+  { id: 'standard', title: 'Standard', hint: 'typical feature work or bug fix across several files' },
+  { id: 'hard', title: 'Hard', hint: 'architecture, tricky bugs, large refactors, unclear requirements' },
+] as const
+
+export type Tier = (typeof TIERS)[number]['id']
+
+/** The board's columns in board order. */
+export const COLUMNS = [
+  { id: 'backlog', title: 'Backlog' },
+  { id: 'in_progress', title: 'In Progress' },
+  { id: 'review', title: 'Review' },
+  { id: 'done', title: 'Done' },
+] as const
+
+export type TaskColumn = (typeof COLUMNS)[number]['id']
+
+/** The repository value of a task that edits the loose files of a project folder in place, without git. */
+export const WORKSPACE_TARGET = '@workspace'
+
+export const AGENT_PROVIDERS = ['claude', 'codex', 'gemini', 'cursor', 'openrouter'] as const
+
+export type AgentProvider = (typeof AGENT_PROVIDERS)[number]
+
+/** One agent choice: who runs, with which model. */
+export interface AgentConfig {
+  readonly provider: AgentProvider
+  readonly model: string
+  readonly tier?: Tier
+  readonly label?: string
+}
+
+export interface ProjectAgents {
+  readonly orchestrator: AgentConfig
+  readonly workers: readonly AgentConfig[]
+  readonly reviewer: AgentConfig
+  readonly imageGenerator: AgentConfig
+}
+
+export type ChatMode = 'consult' | 'agent'
+export type ApplyStrategy = 'squash' | 'merge'
+
+/** A project's settings, stored whole. An absent optional field has a fixed meaning; nothing writes that meaning out. */
+export interface ProjectSettingsData {
+  /** Absent: "consult". */
+  readonly chatMode?: ChatMode
+  /** Absent: on. */
+  readonly agentWatch?: boolean
+  /** Absent: on. New projects are created with `false`. */
+  readonly codexApps?: boolean
+  /** Project-relative folder for documents; always read through `docsDir`. */
+  readonly docsDir?: string
+  readonly mcpOverrides?: Readonly<Record<string, boolean>>
+  /** Absent: the orchestrator answers the chat. */
+  readonly chatAgent?: AgentConfig
+  readonly agents: ProjectAgents
+  readonly maxReviewRounds: number
+  readonly applyStrategy: ApplyStrategy
+  /** A task moved into In Progress starts at once. */
+  readonly autoStart: boolean
+  /** Repository paths below the project folder, "." for the folder itself; written by the repository scan only. */
+  readonly repos?: readonly string[]
+  readonly hiddenRepos?: readonly string[]
+  readonly deployCommands?: Readonly<Record<string, string>>
+  /** One command per line; blank lines and lines that begin with "#" don't count. */
+  readonly verifyCommands?: Readonly<Record<string, string>>
+  /** Absent: on. */
+  readonly verifyGates?: boolean
+  readonly repoDescriptions?: Readonly<Record<string, string>>
+  /** Always read through `repoScanDepth`. */
+  readonly repoScanDepth?: number
+  /** Absent: on. */
+  readonly projectTools?: boolean
+  /** Absent: on. */
+  readonly crossFamilyReview?: boolean
+  /** Absent: on. */
+  readonly tierEscalation?: boolean
+}
+
+export const DEFAULT_SETTINGS: ProjectSettingsData = {
+  agents: {
+    orchestrator: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
+    workers: [
+      { provider: 'codex', model: 'gpt-6.1-sol', tier: 'hard', label: 'Sol 6.1' },
+      { provider: 'claude', model: 'claude-sonnet-5-5', tier: 'standard', label: 'Sonnet 5.5' },
+      { provider: 'codex', model: 'gpt-6.1-terra', tier: 'light', label: 'Terra 6.1' },
+      { provider: 'claude', model: 'claude-haiku-5-5', tier: 'trivial', label: 'Haiku 5.5' },
+      { provider: 'codex', model: 'gpt-6-luna', tier: 'trivial', label: 'Luna 6' },
+    ],
+    reviewer: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
+    imageGenerator: { provider: 'codex', model: 'gpt-6.1-sol', label: 'Sol 6.1' },
+  },
+  maxReviewRounds: 2,
+  applyStrategy: 'squash',
+  autoStart: true,
+}
+
+const agentSchema = z.strictObject({
+  provider: z.enum(AGENT_PROVIDERS),
+  model: z.string().regex(/^[A-Za-z0-9_~./:+-]{1,256}$/),
+  tier: z.enum(TIERS.map((tier) => tier.id)).optional(),
+  label: z.string().max(256).optional(),
+})
+
+const textMap = z.record(z.string(), z.string())
+
+const settingsSchema = z.strictObject({
+  chatMode: z.enum(['consult', 'agent']).optional(),
+  agentWatch: z.boolean().optional(),
+  codexApps: z.boolean().optional(),
+  docsDir: z.string().optional(),
+  mcpOverrides: z.record(z.string(), z.boolean()).optional(),
+  chatAgent: agentSchema.optional(),
+  agents: z.strictObject({
+    orchestrator: agentSchema,
+    workers: z.array(agentSchema),
+    reviewer: agentSchema,
+    imageGenerator: agentSchema,
+  }),
+  maxReviewRounds: z.int().min(0),
+  applyStrategy: z.enum(['squash', 'merge']),
+  autoStart: z.boolean(),
+  repos: z.array(z.string()).optional(),
+  hiddenRepos: z.array(z.string()).optional(),
+  deployCommands: textMap.optional(),
+  verifyCommands: textMap.optional(),
+  verifyGates: z.boolean().optional(),
+  repoDescriptions: textMap.optional(),
+  repoScanDepth: z.int().optional(),
+  projectTools: z.boolean().optional(),
+  crossFamilyReview: z.boolean().optional(),
+  tierEscalation: z.boolean().optional(),
+})
+
+/** Whether a value is a complete agent choice; the roster and the role defaults follow the same rules. */
+export function isAgentConfig(value: unknown): value is AgentConfig {
+  return agentSchema.safeParse(value).success
+}
+
+/** Gives the settings back as they came; nothing is filled in or clamped. */
+export function validateProjectSettings(input: unknown): ProjectSettingsData {
+  if (settingsSchema.safeParse(input).success) return input as ProjectSettingsData
+  throw new Error(
+    'Invalid project settings. Choose a supported provider and model; connection credentials belong in global OpenRouter settings.',
+  )
+}
+
+/** The project-relative documents folder in forward-slash form. */
+export function docsDir(settings: Pick<ProjectSettingsData, 'docsDir'>): string {
+  return normalizeDocsDir(settings.docsDir) ?? 'docs'
+}
+
+/** A safe project-relative folder, or null. */
+export function normalizeDocsDir(value: unknown): string | null {
+  if (typeof value !== 'string') return null
+  const path = value
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^(\.\/)+/, '')
+    .replace(/\/+$/, '')
+  if (path === '' || path === '.' || path.startsWith('/') || /^[a-z]:/i.test(path)) return null
+  // eslint-disable-next-line no-control-regex
+  if (/[\u0000-\u001f\u007f]/.test(path) || path.toLowerCase().startsWith('.git')) return null
+  const segments = path.split('/')
+  if (segments.some((segment) => segment === '..' || segment.toLowerCase() === '.git')) return null
+  return segments.filter((segment) => segment !== '' && segment !== '.').join('/') || null
+}
+
+/** How many folder levels the repository scan descends: 1 to 5. */
+export function repoScanDepth(settings: { readonly repoScanDepth?: unknown }): number {
+  const depth = settings.repoScanDepth
+  if (typeof depth !== 'number' || !Number.isFinite(depth)) return 1
+  return Math.min(5, Math.max(1, Math.trunc(depth)))
+}
