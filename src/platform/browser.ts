@@ -1,0 +1,119 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { accessSync, constants, existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import browsers from './browsers.json'
+import { BrowserPipe, type BrowserEvent } from './pipe.ts'
+
+export interface BrowserOptions {
+  /** The browser's own folder. It remembers where the window stood and how large it was. */
+  readonly profile: string
+  readonly size: { readonly width: number; readonly height: number }
+  readonly background: string
+  readonly headless: boolean
+  /** Also listen for debuggers on this port; "0" lets the browser choose one. */
+  readonly debugPort?: string
+}
+
+export interface Browser {
+  readonly pipe: BrowserPipe
+  /** How the browser ended, with the last lines it wrote. */
+  readonly end: Promise<{ readonly crashed: boolean; readonly output: string }>
+  /** Closes the window and waits; a browser that hangs is killed. Never rejects. */
+  readonly close: () => Promise<void>
+}
+
+const CLOSE_LIMIT_MS = 3000
+const OUTPUT_KEPT = 2000
+
+export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEvent) => void): Browser {
+  // A group of its own: Ctrl+C in the terminal must reach only the core, which then closes the window in order.
+  const child = spawn(findBrowser(), browserArguments(options), {
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const [, , errors, output, input] = child.stdio as [null, null, Readable, Writable, Readable]
+  let closing = false
+  const end = ended(child, errors, () => closing)
+  const pipe = new BrowserPipe(output, input, onEvent)
+  return {
+    pipe,
+    end,
+    async close() {
+      closing = true
+      pipe.send('Browser.close').catch(() => undefined)
+      const timer = setTimeout(() => killGroup(child), CLOSE_LIMIT_MS)
+      await end
+      clearTimeout(timer)
+    },
+  }
+}
+
+/** The installed browser that draws the window. */
+function findBrowser(): string {
+  const chosen = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
+  if (chosen) return chosen
+  const folders = (process.env['PATH'] ?? '').split(delimiter)
+  const onPath = browsers.commands.flatMap((name) => folders.map((folder) => join(folder, name)))
+  const applications = browsers.macApplications.flatMap((name) =>
+    ['/Applications', join(homedir(), 'Applications')].map((folder) =>
+      join(folder, `${name}.app`, 'Contents', 'MacOS', name),
+    ),
+  )
+  const found = [...(process.platform === 'darwin' ? applications : []), ...onPath].find(isExecutable)
+  if (found) return found
+  throw new Error(
+    'kIVO draws its window with an installed browser of the Chromium family, and none was found. Install one, or name it in KIVO_BROWSER_EXECUTABLE_PATH.',
+  )
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function browserArguments({ profile, size, background, headless, debugPort }: BrowserOptions): readonly string[] {
+  const firstStart = !existsSync(profile)
+  return [
+    `--app=data:text/html,<title>kIVO</title><body bgcolor=${encodeURIComponent(background)}>`,
+    '--remote-debugging-pipe',
+    ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
+    `--user-data-dir=${profile}`,
+    '--class=kIVO',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    ...(firstStart || headless ? [`--window-size=${size.width},${size.height}`] : []),
+    ...(headless ? ['--headless=new'] : []),
+    // The engine can't build its sandbox as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}
+
+function ended(child: ChildProcess, errors: Readable, wasAsked: () => boolean): Browser['end'] {
+  let output = ''
+  errors.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-OUTPUT_KEPT)
+  })
+  return new Promise((resolve) => {
+    child.once('error', (error) => resolve({ crashed: true, output: error.message }))
+    child.once('exit', (code) => resolve({ crashed: code !== 0 && !wasAsked(), output: output.trim() }))
+  })
+}
+
+function killGroup({ pid }: ChildProcess): void {
+  if (pid === undefined) return
+  try {
+    process.kill(-pid, 'SIGKILL')
+  } catch {
+    // It has ended meanwhile.
+  }
+}

@@ -1,0 +1,40 @@
+import { execFile, spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
+
+/** Shows a web page in the user's own browser. Other schemes could start any program and are refused. */
+export function openExternal(url: string): void {
+  if (!isWebAddress(url)) throw new Error('Only http and https addresses can be opened.')
+  launch([url])
+}
+
+/** Shows a file in the file manager. */
+export function revealFile(path: string): void {
+  if (process.platform === 'darwin') {
+    launch(['-R', path])
+    return
+  }
+  const files = `['${pathToFileURL(path).href.replaceAll("'", '%27')}']`
+  const target = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1']
+  const call = ['call', '--session', ...target, '--method', 'org.freedesktop.FileManager1.ShowItems', files, '']
+  // Not every file manager can point at a file; its folder is the next best.
+  execFile('gdbus', call, { timeout: 3000 }, (error) => {
+    if (error) launch([dirname(path)])
+  })
+}
+
+export function isWebAddress(text: string): boolean {
+  try {
+    return ['http:', 'https:'].includes(new URL(text).protocol)
+  } catch {
+    return false
+  }
+}
+
+function launch(args: readonly string[]): void {
+  const child = spawn(opener, args, { detached: true, stdio: 'ignore' })
+  child.once('error', (error) => console.warn(`Could not run ${opener}`, error))
+  child.unref()
+}

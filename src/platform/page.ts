@@ -1,0 +1,158 @@
+import { decode, encode, PAGE_BINDING, PAGE_RECEIVER, type CoreMessage, type PageMessage } from '../shared/wire.ts'
+import { serve } from './channels.ts'
+import { answerPage, ORIGIN, type PageSource } from './pageFiles.ts'
+import type { BrowserEvent, BrowserPipe } from './pipe.ts'
+
+interface Target {
+  readonly targetId: string
+  readonly type: string
+}
+
+interface ScriptContext {
+  readonly id: number
+  readonly origin: string
+  readonly auxData: { readonly frameId: string; readonly isDefault: boolean }
+}
+
+/** The one page of the window, held by the browser's debugging protocol. */
+export class Page {
+  readonly #pipe: BrowserPipe
+  readonly #source: PageSource
+  readonly #bridge: string
+  readonly #windowId: number
+  readonly #onClosed: () => Promise<void>
+  readonly #attached = signal()
+  readonly #entered = signal()
+  #targetId = ''
+  #sessionId = ''
+  /** Documents of ours, the only ones that are served. */
+  readonly #contexts = new Set<number>()
+
+  constructor(pipe: BrowserPipe, source: PageSource, bridge: string, windowId: number, onClosed: () => Promise<void>) {
+    this.#pipe = pipe
+    this.#source = source
+    this.#bridge = bridge
+    this.#windowId = windowId
+    this.#onClosed = onClosed
+  }
+
+  /** Resolves when the window shows our page. */
+  async start(): Promise<void> {
+    await this.#pipe.send('Target.setDiscoverTargets', { discover: true })
+    await this.#pipe.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+    await this.#attached.given
+    await Promise.all([
+      this.#send('Page.enable'),
+      this.#send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      this.#send('Runtime.addBinding', { name: PAGE_BINDING }),
+      this.#send('Page.addScriptToEvaluateOnNewDocument', { source: this.#bridge }),
+      ...this.#permissions().map((name) =>
+        this.#pipe.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: ORIGIN }),
+      ),
+    ])
+    // Tells of each document from here on, the empty one that the browser started with among them.
+    await this.#send('Runtime.enable')
+    await this.#entered.given
+  }
+
+  raise(): Promise<unknown> {
+    return this.#send('Page.bringToFront')
+  }
+
+  /** Hands a message to the page; to one of its documents alone when that is named. */
+  deliver(message: CoreMessage, contextId?: number): void {
+    const text = encode(message, (bytes) =>
+      Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+    )
+    const expression = `globalThis.${PAGE_RECEIVER}?.(${JSON.stringify(text)})`
+    // A document that is gone needs no answer.
+    this.#send('Runtime.evaluate', { expression, contextId, silent: true }).catch(() => undefined)
+  }
+
+  async handle({ method, params, sessionId }: BrowserEvent): Promise<unknown> {
+    switch (method) {
+      case 'Target.attachedToTarget':
+        return this.#attach(params as { sessionId: string; targetInfo: Target })
+      case 'Target.targetDestroyed':
+        if ((params as Target).targetId === this.#targetId) return this.#onClosed()
+        return
+      case 'Target.targetCrashed':
+        if ((params as Target).targetId === this.#targetId) return this.#send('Page.reload')
+        return
+    }
+    if (sessionId !== this.#sessionId) return
+    switch (method) {
+      case 'Fetch.requestPaused':
+        return this.#answer(params as { requestId: string; request: { url: string; headers: Record<string, string> } })
+      case 'Runtime.executionContextCreated':
+        return this.#meet((params as { context: ScriptContext }).context)
+      case 'Runtime.executionContextDestroyed':
+        return this.#contexts.delete((params as { executionContextId: number }).executionContextId)
+      case 'Runtime.executionContextsCleared':
+        return this.#contexts.clear()
+      case 'Runtime.bindingCalled':
+        return this.#receive(params as { payload: string; executionContextId: number })
+    }
+  }
+
+  #send(method: string, params: object = {}): Promise<unknown> {
+    return this.#pipe.send(method, params, this.#sessionId)
+  }
+
+  #permissions(): readonly string[] {
+    const always = ['notifications', 'clipboard-read', 'clipboard-write']
+    // Without it hot reload waits for ever.
+    return this.#source.devServer === undefined ? always : [...always, 'loopback-network']
+  }
+
+  /** The first page is ours. Whatever opens later, by a click on a link or a dropped file, is closed unseen. */
+  async #attach({ sessionId, targetInfo }: { sessionId: string; targetInfo: Target }): Promise<unknown> {
+    if (targetInfo.type === 'page' && this.#targetId !== '') {
+      return this.#pipe.send('Target.closeTarget', { targetId: targetInfo.targetId })
+    }
+    if (targetInfo.type === 'page') {
+      this.#targetId = targetInfo.targetId
+      this.#sessionId = sessionId
+      this.#attached.give()
+    }
+    return this.#pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+  }
+
+  async #meet({ id, origin, auxData }: ScriptContext): Promise<unknown> {
+    if (!auxData.isDefault || auxData.frameId !== this.#targetId) return
+    if (origin !== ORIGIN) {
+      // Entered with replace, so that "back" has nowhere to go. A document that is gone already needs none.
+      const expression = `location.replace('${ORIGIN}/')`
+      return this.#send('Runtime.evaluate', { expression, contextId: id }).catch(() => undefined)
+    }
+    this.#contexts.add(id)
+    this.#entered.give()
+  }
+
+  async #answer(paused: { requestId: string; request: { url: string; headers: Record<string, string> } }) {
+    const { requestId, request } = paused
+    const url = new URL(request.url)
+    // This reason leaves the page where it is, also when a link or a dropped file would lead it away.
+    if (url.origin !== ORIGIN) return this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const { status, headers, body } = await answerPage(this.#source, url, request.headers)
+    return this.#send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: body.toString('base64'),
+    })
+  }
+
+  async #receive({ payload, executionContextId }: { payload: string; executionContextId: number }): Promise<void> {
+    if (!this.#contexts.has(executionContextId)) return
+    const message = decode(payload, (text) => Buffer.from(text, 'base64')) as PageMessage
+    await serve({ windowId: this.#windowId }, message, (reply) => this.deliver(reply, executionContextId))
+  }
+}
+
+/** Something that happens once and can be waited for, before or after. */
+function signal(): { readonly given: Promise<void>; readonly give: () => void } {
+  let give = (): void => undefined
+  const given = new Promise<void>((resolve) => (give = resolve))
+  return { given, give }
+}

@@ -1,0 +1,58 @@
+import { Entry } from '@napi-rs/keyring'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+
+export interface SecureStorage {
+  readonly isEncryptionAvailable: () => boolean
+  /** Throws when the system's keychain can't be used. */
+  readonly encryptString: (text: string) => Buffer
+  readonly decryptString: (bytes: Uint8Array) => string
+}
+
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+
+let key: Buffer | undefined
+
+/** Encrypts with one random key that the operating system's keychain keeps. Without a keychain nothing is encrypted. */
+export const secureStorage: SecureStorage = {
+  isEncryptionAvailable() {
+    try {
+      masterKey()
+      return true
+    } catch {
+      return false
+    }
+  },
+
+  encryptString(text) {
+    const nonce = randomBytes(NONCE_BYTES)
+    const cipher = createCipheriv('aes-256-gcm', masterKey(), nonce)
+    const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+    return Buffer.concat([nonce, cipher.getAuthTag(), body])
+  },
+
+  decryptString(bytes) {
+    const tagEnd = NONCE_BYTES + TAG_BYTES
+    if (bytes.length < tagEnd) throw new Error('Not an encrypted text')
+    const decipher = createDecipheriv('aes-256-gcm', masterKey(), bytes.subarray(0, NONCE_BYTES), {
+      authTagLength: TAG_BYTES,
+    })
+    decipher.setAuthTag(bytes.subarray(NONCE_BYTES, tagEnd))
+    return Buffer.concat([decipher.update(bytes.subarray(tagEnd)), decipher.final()]).toString('utf8')
+  },
+}
+
+function masterKey(): Buffer {
+  if (key) return key
+  // The kernel's key ring, which would step in on Linux, forgets everything when the computer restarts.
+  const entry = new Entry('kIVO', 'secure storage', { linux: { store: 'secret-service' } })
+  let text = entry.getPassword()
+  if (text === null) {
+    text = randomBytes(32).toString('base64')
+    entry.setPassword(text)
+  }
+  const found = Buffer.from(text, 'base64')
+  if (found.length !== 32) throw new Error('The keychain entry "kIVO" does not hold a key of ours')
+  key = found
+  return found
+}

@@ -1,0 +1,10 @@
+import { SHELL_CHANNELS } from '../shared/wire.ts'
+import { createApi } from './api.ts'
+import { connect } from './connection.ts'
+import { handLinksOn } from './links.ts'
+import { showNotices } from './notices.ts'
+
+const connection = connect()
+Object.defineProperty(globalThis, 'kivo', { value: createApi(connection), enumerable: true })
+handLinksOn((url) => connection.send(SHELL_CHANNELS.openLink, [url]))
+showNotices(connection)
