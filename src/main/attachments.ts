@@ -1,0 +1,119 @@
+import { randomBytes } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, isAbsolute, join, relative, resolve } from 'node:path'
+import {
+  attachmentExtension,
+  type AttachmentMimeType,
+  MAX_ATTACHMENT_BYTES,
+  normalizeAttachmentMimeType,
+} from '../shared/attachmentTypes.ts'
+import type { AttachmentUpload, TaskAttachment } from '../shared/types.ts'
+import { cut } from '../shared/texts.ts'
+
+const MAX_UPLOADS = 10
+
+/** One folder per owner: a task's id, or "chat-" and a project's id. */
+const OWNER = /^[A-Za-z0-9_-]+$/
+
+const EXTENSIONS: Readonly<Record<AttachmentMimeType, string>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'text/markdown': 'md',
+  'text/plain': 'txt',
+  'application/pdf': 'pdf',
+}
+
+let rootFolder: string | undefined
+
+export function initAttachments(rootDir: string): void {
+  rootFolder = resolve(rootDir)
+  mkdirSync(rootFolder, { recursive: true })
+}
+
+/** Fails with the first problem, in words for the user. */
+export function validateAttachments(uploads: readonly AttachmentUpload[]): void {
+  if (uploads.length > MAX_UPLOADS) throw new Error(`You can attach at most ${MAX_UPLOADS} attachments at a time.`)
+  for (const upload of uploads) {
+    const label = safeName(upload.name, 'attachment')
+    canonicalType(upload)
+    if (!upload.data?.byteLength) throw new Error(`${label}: the file is empty.`)
+    if (upload.data.byteLength > MAX_ATTACHMENT_BYTES) throw new Error(`${label}: the file is larger than 10 MB.`)
+  }
+}
+
+export function saveAttachments(
+  owner: string,
+  uploads: readonly AttachmentUpload[],
+  kind: 'task' | 'followup' | 'chat',
+): readonly TaskAttachment[] {
+  validateAttachments(uploads)
+  const folder = ownerFolder(owner)
+  mkdirSync(folder, { recursive: true })
+  return uploads.map((upload) => {
+    const id = randomBytes(6).toString('hex')
+    const mimeType = canonicalType(upload)
+    const keepsLongEnding = mimeType === 'text/markdown' && attachmentExtension(upload.name) === '.markdown'
+    const ext = keepsLongEnding ? 'markdown' : EXTENSIONS[mimeType]
+    const path = join(folder, `${kind}-${id}.${ext}`)
+    writeFileSync(path, upload.data)
+    const name = safeName(upload.name, `attachment.${ext}`)
+    return { id, name, path, mimeType, size: upload.data.byteLength, createdAt: Date.now() }
+  })
+}
+
+/** Gives another owner files of its own, so that either can go without the other. Files that are gone are left out. */
+export function copyAttachments(owner: string, attachments: readonly TaskAttachment[]): readonly TaskAttachment[] {
+  const folder = ownerFolder(owner)
+  const present = attachments.filter(({ path }) => isInsideRoot(path) && existsSync(path))
+  if (present.length > 0) mkdirSync(folder, { recursive: true })
+  return present.map((attachment) => {
+    const path = join(folder, basename(attachment.path))
+    copyFileSync(attachment.path, path)
+    return { ...attachment, path }
+  })
+}
+
+/** A path that is not one of ours is left alone. */
+export function removeAttachmentFile(path: string): void {
+  if (isInsideRoot(path)) rmSync(path, { force: true })
+}
+
+export function removeTaskAttachments(owner: string): void {
+  if (OWNER.test(owner)) rmSync(join(root(), owner), { recursive: true, force: true })
+}
+
+export function readAsDataUrl({ path, mimeType }: TaskAttachment): string {
+  if (!isInsideRoot(path)) throw new Error('Attachment is outside the attachments folder.')
+  return `data:${mimeType};base64,${readFileSync(path, 'base64')}`
+}
+
+function canonicalType({ name, mimeType }: AttachmentUpload): AttachmentMimeType {
+  const type = normalizeAttachmentMimeType(name, mimeType)
+  if (type) return type
+  const label = safeName(name, 'attachment')
+  throw new Error(
+    `${label}: unsupported attachment type "${mimeType || 'unknown'}". Use PNG, JPEG, GIF, WebP, Markdown, TXT or PDF.`,
+  )
+}
+
+function safeName(name: string | undefined, fallback: string): string {
+  const cleaned = (name ?? '').replace(/[\\/\0]/g, '_').replace(/^\.+/, '')
+  return cut(cleaned.trim(), 120) || fallback
+}
+
+function root(): string {
+  if (rootFolder === undefined) throw new Error('Attachments not initialized')
+  return rootFolder
+}
+
+function ownerFolder(owner: string): string {
+  if (!OWNER.test(owner)) throw new Error('Invalid task id.')
+  return join(root(), owner)
+}
+
+function isInsideRoot(path: string): boolean {
+  const below = relative(root(), resolve(path))
+  return below !== '' && !below.startsWith('..') && !isAbsolute(below)
+}

@@ -1,0 +1,60 @@
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { agentEnv, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
+
+let before: NodeJS.ProcessEnv
+beforeEach(() => (before = { ...process.env }))
+afterEach(() => {
+  for (const name of Object.keys(process.env)) delete process.env[name]
+  Object.assign(process.env, before)
+})
+
+const extra = `/opt/homebrew/bin:/usr/local/bin:${join(homedir(), '.local/bin')}`
+
+test.each([
+  [
+    'takes PATH from between the markers, after any greeting',
+    'echo Welcome; PATH=/one::/two:/one; eval "$2"',
+    '/one:/two',
+  ],
+  ['keeps PATH when the shell fails', 'eval "$2"; exit 1', '/kept'],
+  ['keeps PATH when the shell hangs and ignores the polite signal', 'trap "" TERM; while :; do :; done', '/kept'],
+])('%s', (_what, script, expected) => {
+  const shell = join(mkdtempSync(join(tmpdir(), 'env-')), 'shell')
+  writeFileSync(shell, `#!/bin/sh\n${script}\n`)
+  chmodSync(shell, 0o755)
+  process.env['SHELL'] = shell
+  process.env['PATH'] = '/kept'
+  const started = Date.now()
+  loadShellPath(500)
+  expect(process.env['PATH']).toBe(`${expected}:${extra}`)
+  expect(Date.now() - started).toBeLessThan(3000)
+})
+
+test('drops what a package manager adds, in any spelling, and keeps the user’s settings', () => {
+  const kept = { npm_config_registry: 'r', NPM_CONFIG_CAFILE: 'c', PATH: 'p' }
+  const env = {
+    ...kept,
+    NPM_LIFECYCLE_EVENT: 'start',
+    npm_package_name: 'x',
+    pnpm_config_frozen_lockfile: 'true',
+    'NPM_CONFIG_FROZEN-LOCKFILE': 'true',
+  }
+  expect(stripPackageManagerEnv(env)).toEqual(kept)
+})
+
+test('agents see no provider key, terminals see the user’s environment', () => {
+  Object.assign(process.env, { OPENAI_API_KEY: 'k', CLAUDECODE: '1', KIVO_RT_X: '1', KIVO_USER_DATA: '/d' })
+  delete process.env['npm_config_cache']
+  process.env['NPM_CONFIG_CACHE'] = ''
+  const agent = agentEnv()
+  expect(agent).not.toHaveProperty('OPENAI_API_KEY')
+  expect(agent).not.toHaveProperty('CLAUDECODE')
+  expect(agent['npm_config_cache']).toBe(join(tmpdir(), 'kivo-npm-cache'))
+  const terminal = terminalEnv()
+  expect(terminal).toMatchObject({ OPENAI_API_KEY: 'k', KIVO_USER_DATA: '/d', TERM: 'xterm-256color' })
+  expect(terminal).not.toHaveProperty('CLAUDECODE')
+  expect(terminal).not.toHaveProperty('KIVO_RT_X')
+})

@@ -1,0 +1,128 @@
+import { spawnSync, type SpawnSyncOptionsWithStringEncoding } from 'node:child_process'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export type Env = Record<string, string | undefined>
+
+const MARKER = '__KIVO_PATH__'
+
+/** Variables that the application sets for its own use; they end with "_". */
+const OWN_PREFIX = 'KIVO_RT_'
+
+const RUN_VARIABLES = new Set([
+  'npm_execpath',
+  'npm_node_execpath',
+  'npm_command',
+  'pnpm_script_src_dir',
+  'pnpm_package_name',
+])
+const RUN_PREFIXES = ['npm_lifecycle_', 'npm_package_']
+
+/** pnpm exports these as npm settings too, and npm then warns about each of them. */
+const PNPM_SETTINGS = new Set([
+  'verify_deps_before_run',
+  '_jsr_registry',
+  'frozen_lockfile',
+  'auto_install_peers',
+  'dedupe_peer_dependents',
+  'strict_peer_dependencies',
+  'node_linker',
+  'node_gyp',
+  'user_agent',
+  'shamefully_hoist',
+  'public_hoist_pattern',
+  'hoist_pattern',
+  'hoist',
+  'link_workspace_packages',
+  'prefer_workspace_packages',
+  'shared_workspace_lockfile',
+  'side_effects_cache',
+  'store_dir',
+  'virtual_store_dir',
+  'package_import_method',
+  'resolution_mode',
+  'enable_pre_post_scripts',
+  'manage_package_manager_versions',
+  'package_manager_strict',
+  'recursive_install',
+])
+
+/** With one of these an agent tool would bill the provider's API instead of using the user's subscription. */
+const PROVIDER_VARIABLES = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'OPENAI_API_KEY',
+  'OPENAI_BASE_URL',
+  'OPENAI_API_BASE',
+  'GEMINI_API_KEY',
+  'GOOGLE_API_KEY',
+  'OPENROUTER_API_KEY',
+  'OPENROUTER_BASE_URL',
+  'KIVO_OPENROUTER_GATEWAY_TOKEN',
+  'CLAUDECODE',
+]
+
+/**
+ * Takes PATH over from the user's login shell: an application started from the dock gets a minimal one,
+ * in which neither the agent tools nor package managers are found.
+ */
+export function loadShellPath(timeoutMs = 5000): void {
+  const path = readShellPath(process.env['SHELL'] || '/bin/zsh', timeoutMs) ?? process.env['PATH'] ?? ''
+  const extra = ['/opt/homebrew/bin', '/usr/local/bin', join(homedir(), '.local/bin')]
+  process.env['PATH'] = [...new Set([...path.split(':').filter((folder) => folder !== ''), ...extra])].join(':')
+}
+
+function readShellPath(shell: string, timeoutMs: number): string | undefined {
+  const options: SpawnSyncOptionsWithStringEncoding & { readonly detached: boolean } = {
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+    timeout: timeoutMs,
+    // Interactive shells ignore SIGTERM.
+    killSignal: 'SIGKILL',
+    // One that shares our session would seize the terminal we were started from.
+    detached: true,
+  }
+  const { status, stdout } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}" "$PATH"`], options)
+  if (status !== 0) return undefined
+  return new RegExp(`${MARKER}(.+)${MARKER}`).exec(stdout)?.[1]
+}
+
+/** Removes in place what a package manager adds for its scripts. Registry, proxy and certificate settings stay. */
+export function stripPackageManagerEnv(env: Env): Env {
+  for (const name of Object.keys(env)) {
+    const lower = name.toLowerCase()
+    const setting = /^p?npm_config_(.+)$/.exec(lower)?.[1]?.replaceAll('-', '_')
+    if (
+      RUN_VARIABLES.has(lower) ||
+      RUN_PREFIXES.some((prefix) => lower.startsWith(prefix)) ||
+      (setting !== undefined && PNPM_SETTINGS.has(setting))
+    ) {
+      delete env[name]
+    }
+  }
+  return env
+}
+
+/** Sandboxed agents may write to the temporary folder, but not to npm's usual cache in the home folder. */
+export function withWritableNpmCache(env: Env): Env {
+  const chosen = Object.entries(env).some(([name, value]) => name.toLowerCase() === 'npm_config_cache' && value)
+  if (!chosen) env['npm_config_cache'] = join(tmpdir(), 'kivo-npm-cache')
+  return env
+}
+
+/** A fresh environment for agent tools and what is started for them. */
+export function agentEnv(): Env {
+  const env = withWritableNpmCache(stripPackageManagerEnv({ ...process.env }))
+  for (const name of PROVIDER_VARIABLES) delete env[name]
+  return env
+}
+
+/** A fresh environment for terminals and the user's own commands, as their own terminal would give it. */
+export function terminalEnv(): Env {
+  const env = Object.fromEntries(
+    Object.entries(process.env).filter(
+      ([name, value]) => value !== undefined && name !== 'CLAUDECODE' && !name.startsWith(OWN_PREFIX),
+    ),
+  )
+  return { ...env, TERM: 'xterm-256color', COLORTERM: 'truecolor', TERM_PROGRAM: 'kivo' }
+}

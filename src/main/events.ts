@@ -1,0 +1,192 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  ChatApproval,
+  ChatConversation,
+  ChatMessage,
+  ChatSchedule,
+  KeepAwakeState,
+  LiveRunEvent,
+  Project,
+  Run,
+  Task,
+} from '../shared/types.ts'
+import type { OpenChat } from '../shared/api.ts'
+
+/** What each kind of event carries. */
+export interface EventPayloads {
+  readonly projectChanged: Project
+  readonly projectRemoved: { readonly id: string }
+  readonly chatChanged: ChatMessage
+  readonly chatConversationChanged: ChatConversation
+  readonly chatConversationRemoved: { readonly projectId: string; readonly conversationId: string }
+  readonly chatScheduleChanged: ChatSchedule
+  readonly chatScheduleRemoved: { readonly id: string; readonly projectId: string }
+  readonly chatApprovalChanged: ChatApproval
+  readonly openChat: OpenChat
+  readonly chatCleared: { readonly projectId: string; readonly conversationId?: string | null }
+  readonly taskChanged: Task
+  readonly taskRemoved: { readonly id: string; readonly projectId: string }
+  readonly runEvent: LiveRunEvent
+  readonly runChanged: Run
+  readonly terminalData: { readonly id: string; readonly data: string }
+  readonly deployOutput: { readonly projectId: string; readonly repoPath: string; readonly data: string }
+  readonly terminalExit: { readonly id: string; readonly code: number }
+  readonly keepAwakeChanged: KeepAwakeState
+}
+
+export type EventType = keyof EventPayloads
+
+export type BusEvent = {
+  readonly [Type in EventType]: {
+    /** Position among all events of this process, from 1. */
+    readonly seq: number
+    readonly type: Type
+    readonly payload: EventPayloads[Type]
+    /** The project the event belongs to. */
+    readonly projectId?: string
+    /** Never replayed and never sent to phones. */
+    readonly localOnly: boolean
+  }
+}[EventType]
+
+export type EventReplay =
+  | { readonly epoch: string; readonly seq: number; readonly gap: true }
+  | { readonly epoch: string; readonly seq: number; readonly gap: false; readonly events: readonly BusEvent[] }
+
+type Listener = (event: BusEvent) => void
+
+const REPLAY_LIMIT = 2000
+
+/** Names this run of the bus: numbers start again in every process. */
+export const epoch = randomUUID()
+
+let seq = 0
+const replay: BusEvent[] = []
+/** Number of the newest event that has left the replay buffer. */
+let evicted = 0
+let registrations: readonly { readonly listener: Listener }[] = []
+let held: (() => void)[] | undefined
+
+/** Calls the listener for every event until the returned function is called. */
+export function subscribe(listener: Listener): () => void {
+  const registration = { listener }
+  registrations = [...registrations, registration]
+  return () => {
+    registrations = registrations.filter((entry) => entry !== registration)
+  }
+}
+
+export function currentSeq(): number {
+  return seq
+}
+
+/** Every listener has seen the event when this returns. */
+export function publish<Type extends EventType>(
+  type: Type,
+  payload: EventPayloads[Type],
+  projectId?: string,
+  localOnly = false,
+): void {
+  if (held) held.push(() => deliver(type, payload, projectId, localOnly))
+  else deliver(type, payload, projectId, localOnly)
+}
+
+/**
+ * Holds back what is published while `fn` runs, and publishes it in order once the outermost `fn` has succeeded.
+ * The store wraps its transactions in this: nobody hears of what was rolled back.
+ */
+export function holdEvents<T>(fn: () => T): T {
+  if (held) return holdInner(held, fn)
+  const waiting: (() => void)[] = []
+  held = waiting
+  let result: T
+  try {
+    result = fn()
+  } finally {
+    held = undefined
+  }
+  for (const publication of waiting) publication()
+  return result
+}
+
+/** The outer unit of work can go on after an inner one has failed: only the inner one's events are dropped. */
+function holdInner<T>(waiting: (() => void)[], fn: () => T): T {
+  const before = waiting.length
+  try {
+    return fn()
+  } catch (error) {
+    waiting.length = before
+    throw error
+  }
+}
+
+/** What a listener has missed since a number, or that it can't be told any more. */
+export function eventsSince(sinceSeq: unknown, sessionId: string = epoch): EventReplay {
+  const known =
+    sessionId === epoch && typeof sinceSeq === 'number' && Number.isSafeInteger(sinceSeq) && sinceSeq >= evicted
+  if (!known || sinceSeq > seq) return { epoch, seq, gap: true }
+  return { epoch, seq, gap: false, events: structuredClone(replay.filter((event) => event.seq > sinceSeq)) }
+}
+
+export const emit = {
+  projectChanged: (project: Project) => publish('projectChanged', project, project.id),
+  projectRemoved: (id: string) => publish('projectRemoved', { id }, id),
+  chatChanged: (message: ChatMessage) => publish('chatChanged', message, message.projectId),
+  chatConversationChanged: (conversation: ChatConversation) =>
+    publish('chatConversationChanged', conversation, conversation.projectId),
+  chatConversationRemoved: (projectId: string, conversationId: string) =>
+    publish('chatConversationRemoved', { projectId, conversationId }, projectId),
+  chatScheduleChanged: (schedule: ChatSchedule) => publish('chatScheduleChanged', schedule, schedule.projectId, true),
+  chatScheduleRemoved: (id: string, projectId: string) =>
+    publish('chatScheduleRemoved', { id, projectId }, projectId, true),
+  chatApprovalChanged: (approval: ChatApproval) => publish('chatApprovalChanged', approval, approval.projectId),
+  openChat: (chat: OpenChat) => publish('openChat', chat, chat.projectId, true),
+  chatCleared: (projectId: string, conversationId?: string | null) =>
+    publish('chatCleared', { projectId, ...(conversationId === undefined ? {} : { conversationId }) }, projectId),
+  taskChanged: (task: Task) => publish('taskChanged', task, task.projectId),
+  taskRemoved: (id: string, projectId: string) => publish('taskRemoved', { id, projectId }, projectId),
+  /** The project is that of the run's task; absent when the task is gone. */
+  runEvent: (event: LiveRunEvent, projectId: string | undefined) => publish('runEvent', event, projectId),
+  runChanged: (run: Run, projectId: string | undefined) => publish('runChanged', run, projectId),
+  terminalData: (id: string, data: string) => publish('terminalData', { id, data }, undefined, true),
+  deployOutput: (projectId: string, repoPath: string, data: string) =>
+    publish('deployOutput', { projectId, repoPath, data }, undefined, true),
+  terminalExit: (id: string, code: number) => publish('terminalExit', { id, code }, undefined, true),
+  keepAwakeChanged: (state: KeepAwakeState) => publish('keepAwakeChanged', state, undefined, true),
+}
+
+function deliver<Type extends EventType>(
+  type: Type,
+  payload: EventPayloads[Type],
+  projectId: string | undefined,
+  localOnly: boolean,
+): void {
+  const event = {
+    seq: ++seq,
+    type,
+    payload,
+    ...(projectId === undefined ? {} : { projectId }),
+    localOnly,
+  } as BusEvent
+  if (!localOnly) remember(event)
+  for (const { listener } of registrations) {
+    try {
+      listener(copyForListener(event))
+    } catch (error) {
+      console.error('Event listener failed', error)
+    }
+  }
+}
+
+function remember(event: BusEvent): void {
+  replay.push(structuredClone(event))
+  if (replay.length > REPLAY_LIMIT) evicted = replay.shift()!.seq
+}
+
+/** Terminal output comes in many small pieces: its events are flat and need no deep copy. */
+function copyForListener(event: BusEvent): BusEvent {
+  if (event.localOnly && event.type !== 'chatScheduleChanged') {
+    return { ...event, payload: { ...event.payload } } as BusEvent
+  }
+  return structuredClone(event)
+}

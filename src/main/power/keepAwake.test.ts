@@ -1,0 +1,88 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { KeepAwakeState } from '../../shared/types.ts'
+import { subscribe } from '../events.ts'
+import {
+  getKeepAwake,
+  setKeepAwake,
+  setKeepAwakeUntilFinished,
+  setTasksRunning,
+  stopKeepAwake,
+  useWaker,
+} from './keepAwake.ts'
+
+let journal: string
+let published: KeepAwakeState[]
+let unsubscribe: () => void
+
+/** The holders that run now, by process number. */
+const holders = (): number[] =>
+  readFileSync(journal, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map(Number)
+    .filter((pid) => {
+      try {
+        process.kill(pid, 0)
+        return true
+      } catch {
+        return false
+      }
+    })
+
+const holding = async (count: number): Promise<void> => {
+  for (let i = 0; i < 200 && holders().length !== count; i++) await wait(10)
+  expect(holders()).toHaveLength(count)
+}
+
+beforeEach(() => {
+  journal = join(mkdtempSync(join(tmpdir(), 'awake-')), 'journal')
+  writeFileSync(journal, '')
+  published = []
+  unsubscribe = subscribe((event) => {
+    if (event.type === 'keepAwakeChanged') published.push(event.payload)
+  })
+  useWaker(() => ({ command: '/bin/sh', args: ['-c', `echo $$ >> ${journal}; exec sleep 60`] }))
+})
+
+afterEach(() => {
+  stopKeepAwake()
+  unsubscribe()
+})
+
+test('one holder runs while either switch wants it', async () => {
+  setKeepAwake(true)
+  setKeepAwake(true)
+  await holding(1)
+  setKeepAwakeUntilFinished(true)
+  setTasksRunning(true)
+  setKeepAwake(false)
+  await holding(1)
+  setTasksRunning(false)
+  await holding(0)
+  expect(published.map(({ enabled, untilFinished }) => [enabled, untilFinished])).toEqual([
+    [true, false],
+    [true, true],
+    [false, true],
+  ])
+})
+
+test('a holder that is killed from outside turns both switches off, told once', async () => {
+  setKeepAwakeUntilFinished(true)
+  setKeepAwake(true)
+  await holding(1)
+  process.kill(holders()[0]!, 'SIGKILL')
+  for (let i = 0; i < 200 && getKeepAwake().enabled; i++) await wait(10)
+  expect(published).toHaveLength(3)
+  expect(published.at(-1)).toEqual({ enabled: false, supported: true, untilFinished: false })
+})
+
+test('without a program for it the switch stays off', () => {
+  useWaker(() => ({ command: '/no/such/program', args: [] }))
+  expect(() => setKeepAwake(true)).toThrow('Keeping the computer awake is not supported on this system.')
+  expect(getKeepAwake().enabled).toBe(false)
+  expect(published).toEqual([])
+})

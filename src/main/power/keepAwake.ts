@@ -1,0 +1,104 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import type { KeepAwakeState } from '../../shared/types.ts'
+import { emit } from '../events.ts'
+import { findProgram } from '../findProgram.ts'
+
+const UNSUPPORTED = 'Keeping the computer awake is not supported on this system.'
+
+/** The program that keeps computer and display awake for as long as it runs. It ends with the core. */
+export interface Waker {
+  readonly command: string
+  readonly args: readonly string[]
+}
+
+function systemWaker(): Waker {
+  const core = String(process.pid)
+  if (process.platform === 'darwin') return { command: '/usr/bin/caffeinate', args: ['-dis', '-w', core] }
+  const why = ['--what=idle:sleep', '--who=kIVO', '--why=Agents are working']
+  return { command: 'systemd-inhibit', args: [...why, 'tail', `--pid=${core}`, '-f', '/dev/null'] }
+}
+
+let findWaker = systemWaker
+let enabled = false
+let untilFinished = false
+let tasksRunning = false
+let held: ChildProcess | undefined
+
+export function getKeepAwake(): KeepAwakeState {
+  return { enabled, supported: true, untilFinished }
+}
+
+/** The user's switch: keep the computer awake. */
+export function setKeepAwake(next: boolean): KeepAwakeState {
+  return flip(next, enabled, (value) => (enabled = value))
+}
+
+/** The user's other switch: keep it awake until the running agents have finished. */
+export function setKeepAwakeUntilFinished(next: boolean): KeepAwakeState {
+  return flip(next, untilFinished, (value) => (untilFinished = value))
+}
+
+/** Told by the task pipelines whenever the first one starts or the last one ends. */
+export function setTasksRunning(running: boolean): void {
+  if (running === tasksRunning) return
+  tasksRunning = running
+  if (!sync()) console.warn('Failed to keep the computer awake while tasks are running.')
+}
+
+/** For quit: releases everything without a word. */
+export function stopKeepAwake(): void {
+  enabled = untilFinished = tasksRunning = false
+  release()
+}
+
+/** Lets a test put a program of its own in the system's place. */
+export function useWaker(find: () => Waker): void {
+  findWaker = find
+}
+
+function flip(next: boolean, current: boolean, write: (value: boolean) => void): KeepAwakeState {
+  if (next === current) return getKeepAwake()
+  write(next)
+  if (!sync()) {
+    write(current)
+    throw new Error(UNSUPPORTED)
+  }
+  emit.keepAwakeChanged(getKeepAwake())
+  return getKeepAwake()
+}
+
+function wanted(): boolean {
+  return enabled || (untilFinished && tasksRunning)
+}
+
+function sync(): boolean {
+  if (!wanted()) {
+    release()
+    return true
+  }
+  return held !== undefined || acquire()
+}
+
+function acquire(): boolean {
+  const { command, args } = findWaker()
+  if (findProgram(command) === null) return false
+  const child = spawn(command, args, { stdio: 'ignore' })
+  held = child
+  const lost = (error?: Error): void => {
+    if (error) console.warn('Failed to keep the computer awake:', error)
+    if (held !== child) return
+    held = undefined
+    if (!wanted()) return
+    enabled = untilFinished = false
+    emit.keepAwakeChanged(getKeepAwake())
+  }
+  child.once('error', lost)
+  child.once('exit', () => lost())
+  return true
+}
+
+function release(): void {
+  const child = held
+  held = undefined
+  child?.kill()
+}

@@ -1,0 +1,66 @@
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { probe, startProcess, stopAllProcesses } from './processes.ts'
+
+const alive = (pid: number): boolean => {
+  try {
+    process.kill(pid, 0)
+    // A killed process stays in the table until its parent has asked for it.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+const until = async (condition: () => boolean): Promise<void> => {
+  for (let i = 0; i < 200 && !condition(); i++) await wait(20)
+  expect(condition()).toBe(true)
+}
+
+test('settles soon after the process has ended, even when a descendant holds its output', async () => {
+  let output = ''
+  const started = Date.now()
+  const running = startProcess('sh', ['-c', 'sleep 60 & echo "$!"; exit 3'], {
+    onStdout: (chunk) => (output += chunk.toString()),
+    trailingOutputMs: 100,
+  })
+  expect(await running.end).toEqual({ code: 3, signal: null, stopped: false })
+  expect(Date.now() - started).toBeLessThan(3000)
+  await until(() => !alive(Number(output)))
+})
+
+test('stop ends a process that ignores SIGTERM, and its children', async () => {
+  let output = ''
+  const running = startProcess('sh', ['-c', 'trap "" TERM; sleep 60 & echo "$!"; while true; do sleep 1; done'], {
+    onStdout: (chunk) => (output += chunk.toString()),
+    graceMs: 200,
+  })
+  await until(() => output.includes('\n'))
+  running.stop()
+  expect(await running.end).toEqual({ code: null, signal: 'SIGKILL', stopped: true })
+  await until(() => !alive(Number(output)))
+})
+
+test('tells a missing program from a missing working folder', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  const missing = await startProcess('no-such-program', [], { cwd: folder }).end
+  expect(missing.failure?.message).toBe('spawn no-such-program ENOENT')
+  const moved = await startProcess('sh', ['-c', 'true'], { cwd: join(folder, 'gone') }).end
+  expect(moved.failure?.message).toBe(`The working folder ${join(folder, 'gone')} does not exist.`)
+})
+
+test('a probe that hangs is killed at its time limit', async () => {
+  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 60'], { timeoutMs: 200 })
+  expect(result).toMatchObject({ code: null, stdout: 'half\n', timedOut: true })
+})
+
+test('stopping everything waits for the processes, within the limit', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  startProcess('sh', ['-c', `trap 'echo bye > ${folder}/bye; exit' TERM; while true; do sleep 0.05; done`])
+  await wait(200)
+  await stopAllProcesses(3000)
+  expect(existsSync(join(folder, 'bye'))).toBe(true)
+})

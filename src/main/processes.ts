@@ -1,0 +1,288 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { uptime } from 'node:os'
+import { join } from 'node:path'
+import type { Env } from './env.ts'
+import { privateTempRoot } from './privateTemp.ts'
+
+export interface ProcessOptions {
+  readonly cwd?: string
+  readonly env?: Env
+  /** Written whole and closed. Absent: the process gets no input at all. */
+  readonly stdin?: string | Uint8Array
+  readonly onStdout?: (chunk: Buffer) => void
+  readonly onStderr?: (chunk: Buffer) => void
+  /** How long output may trail after the process itself has ended. */
+  readonly trailingOutputMs?: number
+  /** From SIGTERM to SIGKILL when the process is stopped. */
+  readonly graceMs?: number
+  /**
+   * Also end what the process left running in its group, with its full grace period when the process was stopped.
+   * Without it, only a survivor that holds the output is ended.
+   */
+  readonly endGroup?: boolean
+}
+
+export interface ProcessEnd {
+  /** Null when a signal ended the process or it never started. */
+  readonly code: number | null
+  readonly signal: NodeJS.Signals | null
+  /** Why the process could not be started. */
+  readonly failure?: Error
+  /** `stop` reached the process while it lived. */
+  readonly stopped: boolean
+}
+
+export interface RunningProcess {
+  readonly pid: number | undefined
+  /** Settles soon after the process itself has ended, even when a descendant still holds its output. Never rejects. */
+  readonly end: Promise<ProcessEnd>
+  /** SIGTERM to the whole group, SIGKILL after the grace period. Does nothing once the process has ended. */
+  readonly stop: () => void
+  readonly signal: (signal: NodeJS.Signals) => void
+}
+
+const live = new Set<RunningProcess>()
+
+/**
+ * Starts a program without a shell, as the leader of a process group of its own.
+ * Throws at once for what the system refuses outright, such as arguments that are too long.
+ */
+export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): RunningProcess {
+  const { cwd, env, stdin, trailingOutputMs = 2000, graceMs = 3000 } = options
+  // A missing working folder is reported as ENOENT of the command, as if the program were missing.
+  if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
+    return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
+  }
+  const child = spawn(command, args, {
+    ...(cwd === undefined ? {} : { cwd }),
+    ...(env === undefined ? {} : { env }),
+    detached: true,
+    stdio: [stdin === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+  })
+  const { pid } = child
+  if (pid !== undefined) noteProcess(pid)
+
+  let over = false
+  let stopped = false
+  let settled = false
+  let killTimer: NodeJS.Timeout | undefined
+  let graceIsOver = false
+  let settleAfterGrace: (() => void) | undefined
+
+  const signal = (name: NodeJS.Signals): void => {
+    if (pid !== undefined && !settled) signalGroup(pid, name)
+  }
+  const stop = (): void => {
+    if (killTimer !== undefined || settled || pid === undefined) return
+    // A process that has ended by itself was not stopped, but what still holds its output is ended.
+    stopped = !over
+    signal('SIGTERM')
+    killTimer = setTimeout(() => {
+      graceIsOver = true
+      signal('SIGKILL')
+      settleAfterGrace?.()
+    }, graceMs)
+  }
+
+  const end = new Promise<ProcessEnd>((resolve) => {
+    const settle = (result: Omit<ProcessEnd, 'stopped'>): void => {
+      if (settled) return
+      if (options.endGroup && killTimer !== undefined && !graceIsOver) {
+        settleAfterGrace = () => settle(result)
+        return
+      }
+      if (options.endGroup || killTimer !== undefined) signal('SIGKILL')
+      settled = true
+      clearTimeout(killTimer)
+      child.stdout?.destroy()
+      child.stderr?.destroy()
+      if (pid !== undefined) forgetProcess(pid)
+      live.delete(running)
+      resolve({ ...result, stopped })
+    }
+    child.on('error', (failure) => {
+      if (pid === undefined) settle({ code: null, signal: null, failure })
+    })
+    child.once('exit', (code, signalName) => {
+      over = true
+      const trailing = setTimeout(() => {
+        signal('SIGKILL')
+        settle({ code, signal: signalName })
+      }, trailingOutputMs)
+      child.once('close', () => {
+        clearTimeout(trailing)
+        settle({ code, signal: signalName })
+      })
+    })
+  })
+
+  const running: RunningProcess = { pid, end, stop, signal }
+  if (pid !== undefined) live.add(running)
+  if (options.onStdout) child.stdout?.on('data', guarded(options.onStdout))
+  else child.stdout?.resume()
+  if (options.onStderr) child.stderr?.on('data', guarded(options.onStderr))
+  else child.stderr?.resume()
+  // A program that ends without reading its input is no failure.
+  child.stdin?.on('error', () => undefined)
+  child.stdin?.end(stdin)
+  return running
+}
+
+let lastTurn: Promise<void> = Promise.resolve()
+
+/**
+ * Resolves when it is the caller's turn to start a process. Each start blocks the core for some milliseconds;
+ * when many want to start at once, other work gets done between them.
+ */
+export function processTurn(): Promise<void> {
+  lastTurn = lastTurn.then(() => new Promise((resolve) => setImmediate(resolve)))
+  return lastTurn
+}
+
+/** Stops every process that is still running and waits for them, at most `limitMs`; what is left then is killed. */
+export async function stopAllProcesses(limitMs: number): Promise<void> {
+  const running = [...live]
+  for (const entry of running) entry.stop()
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<void>((resolve) => (timer = setTimeout(resolve, limitMs)))
+  await Promise.race([Promise.all(running.map((entry) => entry.end)), limit])
+  clearTimeout(timer)
+  for (const entry of live) entry.signal('SIGKILL')
+}
+
+export interface ProbeOptions {
+  readonly cwd?: string
+  readonly env?: Env
+  readonly stdin?: string
+  readonly timeoutMs: number
+}
+
+export interface ProbeResult {
+  readonly code: number | null
+  readonly stdout: string
+  readonly stderr: string
+  readonly timedOut: boolean
+  readonly failure?: Error
+}
+
+/** Runs a short question to a tool. A tool that hangs is killed at the time limit. Never rejects. */
+export async function probe(command: string, args: readonly string[], options: ProbeOptions): Promise<ProbeResult> {
+  const stdout: Buffer[] = []
+  const stderr: Buffer[] = []
+  const { timeoutMs, ...rest } = options
+  const running = startProcess(command, args, {
+    ...rest,
+    onStdout: (chunk) => void stdout.push(chunk),
+    onStderr: (chunk) => void stderr.push(chunk),
+    trailingOutputMs: 200,
+    endGroup: true,
+  })
+  let timedOut = false
+  const timer = setTimeout(() => {
+    timedOut = true
+    running.signal('SIGKILL')
+  }, timeoutMs)
+  const { code, failure } = await running.end
+  clearTimeout(timer)
+  return {
+    code,
+    stdout: Buffer.concat(stdout).toString('utf8'),
+    stderr: Buffer.concat(stderr).toString('utf8'),
+    timedOut,
+    ...(failure ? { failure } : {}),
+  }
+}
+
+function neverStarted(failure: Error): RunningProcess {
+  const end = Promise.resolve({ code: null, signal: null, failure, stopped: false })
+  return { pid: undefined, end, stop: () => undefined, signal: () => undefined }
+}
+
+function signalGroup(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(-pid, signal)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return
+    try {
+      process.kill(pid, signal)
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+}
+
+/** An exception in a stream's callback would end the whole application. */
+function guarded(listener: (chunk: Buffer) => void): (chunk: Buffer) => void {
+  return (chunk) => {
+    try {
+      listener(chunk)
+    } catch (error) {
+      console.error('Output listener failed', error)
+    }
+  }
+}
+
+// Notes of live process groups, one small file each, so that the next start can end what a killed core left running.
+
+function notesFolder(): string {
+  return join(privateTempRoot(), 'processes')
+}
+
+function noteProcess(pid: number): void {
+  try {
+    mkdirSync(notesFolder(), { recursive: true, mode: 0o700 })
+    writeFileSync(join(notesFolder(), String(pid)), String(Date.now()), { mode: 0o600 })
+  } catch (error) {
+    console.warn('Could not note a process', error)
+  }
+}
+
+function forgetProcess(pid: number): void {
+  rmSync(join(notesFolder(), String(pid)), { force: true })
+}
+
+/**
+ * Kills the process groups that a killed core has noted and that still run. Only for the holder of the instance lock.
+ * A number may belong to another program by now: the group's leader must have started when the note was made.
+ */
+export async function endLeftoverProcesses(): Promise<void> {
+  const notes = readNotes().filter(({ startedAt }) => startedAt > Date.now() - uptime() * 1000)
+  if (notes.length === 0) return
+  const { stdout } = await probe('ps', ['-A', '-o', 'pid=,pgid=,lstart='], {
+    env: { ...process.env, LC_ALL: 'C' },
+    timeoutMs: 5000,
+  })
+  const found = parseProcessTable(stdout)
+  for (const { group, startedAt } of notes) {
+    const members = found.filter((entry) => entry.group === group)
+    const leader = members.find((entry) => entry.pid === group)
+    const ours = leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0
+    if (ours) signalGroup(group, 'SIGKILL')
+  }
+}
+
+function readNotes(): readonly { readonly group: number; readonly startedAt: number }[] {
+  try {
+    return readdirSync(notesFolder()).map((name) => ({
+      group: Number(name),
+      startedAt: Number(readFileSync(join(notesFolder(), name), 'utf8')),
+    }))
+  } catch {
+    return []
+  }
+}
+
+interface ProcessEntry {
+  readonly pid: number
+  readonly group: number
+  readonly startedAt: number
+}
+
+function parseProcessTable(table: string): readonly ProcessEntry[] {
+  return table.split('\n').flatMap((line) => {
+    const [, pid, group, started] = /^\s*(\d+)\s+(\d+)\s+(.+)$/.exec(line) ?? []
+    if (pid === undefined || group === undefined || started === undefined) return []
+    return [{ pid: Number(pid), group: Number(group), startedAt: Date.parse(started) }]
+  })
+}

@@ -1,0 +1,30 @@
+import { cancelAllChats } from '../chat/conversations.ts'
+import { cancelAllShells } from '../chat/shell.ts'
+import { listProjects } from '../db/projects.ts'
+import { listTasks } from '../db/tasks.ts'
+import { cancelAll, stopTask } from '../orchestration/control.ts'
+import { stopKeepAwake } from '../power/keepAwake.ts'
+import { stopAllProcesses } from '../processes.ts'
+import { stopNewOperations } from '../services/operationContext.ts'
+import { stopKeepAwake as stopSleepGuard } from '../sleepGuard.ts'
+import { killAllTerminals, terminalsEnded } from '../terminal/terminals.ts'
+
+/** The longest that quit waits for processes to end by themselves; what still runs then is killed. */
+const QUIT_LIMIT_MS = 6000
+
+/** Stops every source of new work, then waits for what runs. The window stays open meanwhile and is refused new work. */
+export async function stopEverything(): Promise<void> {
+  stopNewOperations()
+  cancelAllChats()
+  cancelAll()
+  stopSleepGuard()
+  stopKeepAwake()
+  killAllTerminals()
+  await Promise.all([cancelAllShells(), terminalsEnded(), stopAllProcesses(QUIT_LIMIT_MS)])
+}
+
+/** Waits until the stopped tasks have written how they ended. */
+export async function settleTasks(): Promise<void> {
+  const tasks = listProjects().flatMap((project) => listTasks(project.id))
+  await Promise.all(tasks.map((task) => stopTask(task.id)))
+}

@@ -1,0 +1,68 @@
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type BusEvent, subscribe } from '../events.ts'
+import {
+  ensureTerminal,
+  hasTerminal,
+  killAllTerminals,
+  killTerminal,
+  terminalsEnded,
+  writeTerminal,
+} from './terminals.ts'
+
+let folder: string
+const events: BusEvent[] = []
+let unsubscribe: () => void
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'terminals-'))
+  const shell = join(folder, 'shell')
+  writeFileSync(shell, '#!/bin/sh\ntrap "" HUP TERM\necho "ready $1 $TERM_PROGRAM"\nexec cat\n')
+  chmodSync(shell, 0o755)
+  process.env['SHELL'] = shell
+  unsubscribe = subscribe((event) => events.push(event))
+})
+
+afterAll(async () => {
+  killAllTerminals()
+  await terminalsEnded()
+  unsubscribe()
+})
+
+const printed = async (id: string, text: string): Promise<void> => {
+  await expect.poll(() => hasTerminal(id) && ensureTerminal(id, folder), { timeout: 5000 }).toContain(text)
+}
+
+const exits = (id: string): number =>
+  events.filter((event) => event.type === 'terminalExit' && event.payload.id === id).length
+
+test('a terminal keeps running and remembers what it printed', async () => {
+  expect(ensureTerminal('a', folder)).toBe('')
+  await printed('a', 'ready -l kivo')
+  writeTerminal('a', 'typed é\r')
+  await printed('a', 'typed é\r\ntyped é')
+})
+
+test('a killed terminal is gone at once, also when its shell ignores the hang-up', async () => {
+  ensureTerminal('b', folder)
+  await printed('b', 'ready')
+  killTerminal('b')
+  expect(hasTerminal('b')).toBe(false)
+  expect(ensureTerminal('b', folder)).toBe('')
+  await printed('b', 'ready')
+  await terminalsEnded()
+  // The old process ended under a new one of its name and said nothing.
+  expect(exits('b')).toBe(0)
+  killTerminal('b')
+  await expect.poll(() => exits('b'), { timeout: 5000 }).toBe(1)
+})
+
+test('a command of its own, told of its end', async () => {
+  const code = await new Promise((onExit) => {
+    ensureTerminal('c', folder, { command: 'sh', args: ['-c', 'exit $CODE'], env: { CODE: '7' }, onExit })
+  })
+  expect(code).toBe(7)
+  expect(() => ensureTerminal('c', join(folder, 'gone'))).toThrow(`The folder ${join(folder, 'gone')} does not exist.`)
+})

@@ -1,0 +1,128 @@
+import { spawn, type IPty } from '@lydell/node-pty'
+import { statSync } from 'node:fs'
+import { terminalEnv } from '../env.ts'
+import { emit } from '../events.ts'
+import { Scrollback } from './scrollback.ts'
+
+const SCROLLBACK_LIMIT = 262_144
+
+/** From the hang-up that an interactive shell may ignore to the signal that it can't. */
+const KILL_GRACE_MS = 1000
+
+export interface TerminalLaunch {
+  readonly command: string
+  readonly args?: readonly string[]
+  readonly cols?: number
+  readonly rows?: number
+  readonly env?: Readonly<Record<string, string>>
+  readonly onExit?: (code: number) => void
+}
+
+interface Terminal {
+  readonly pty: IPty
+  readonly scrollback: Scrollback
+}
+
+const terminals = new Map<string, Terminal>()
+
+/** Terminals that were told to end and have not ended yet. */
+const ending = new Set<Promise<void>>()
+
+/**
+ * Gives what the running terminal of this name has printed, or starts one: the user's login shell unless told otherwise.
+ * Terminals live in the core, so that a window can close, reload and find them again.
+ */
+export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch): string {
+  const running = terminals.get(id)
+  if (running) return running.scrollback.text()
+  // The pseudo-terminal would start, fail to enter the folder and end without a word.
+  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`)
+
+  const pty = spawn(
+    launch?.command ?? (process.env['SHELL'] || '/bin/zsh'),
+    [...(launch ? (launch.args ?? []) : ['-l'])],
+    {
+      name: 'xterm-256color',
+      cols: launch?.cols ?? 100,
+      rows: launch?.rows ?? 24,
+      cwd,
+      env: { ...terminalEnv(), ...launch?.env },
+    },
+  )
+  const terminal: Terminal = { pty, scrollback: new Scrollback(SCROLLBACK_LIMIT) }
+  terminals.set(id, terminal)
+
+  // A terminal that was replaced under the same name must not reach into its successor.
+  pty.onData((data) => {
+    if (terminals.get(id) !== terminal) return
+    terminal.scrollback.append(data)
+    emit.terminalData(id, data)
+  })
+  pty.onExit(({ exitCode }) => {
+    try {
+      launch?.onExit?.(exitCode)
+    } catch (error) {
+      console.error('Terminal exit listener failed', error)
+    }
+    const current = terminals.get(id)
+    if (current !== undefined && current !== terminal) return
+    terminals.delete(id)
+    emit.terminalExit(id, exitCode)
+  })
+  return ''
+}
+
+export function hasTerminal(id: string): boolean {
+  return terminals.has(id)
+}
+
+export function writeTerminal(id: string, data: string): void {
+  terminals.get(id)?.pty.write(data)
+}
+
+export function resizeTerminal(id: string, cols: number, rows: number): void {
+  if (!(cols > 0 && rows > 0)) return
+  try {
+    terminals.get(id)?.pty.resize(cols, rows)
+  } catch {
+    // The process has ended and its exit is on the way.
+  }
+}
+
+/** Forgets the terminal at once; its exit is still announced when the process has ended. */
+export function killTerminal(id: string): void {
+  const terminal = terminals.get(id)
+  if (!terminal) return
+  terminals.delete(id)
+  const end = endPty(terminal.pty).then(() => void ending.delete(end))
+  ending.add(end)
+}
+
+export function killAllTerminals(): void {
+  for (const id of terminals.keys()) killTerminal(id)
+}
+
+/** Resolves when every killed terminal has ended. */
+export async function terminalsEnded(): Promise<void> {
+  await Promise.all(ending)
+}
+
+function endPty(pty: IPty): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => signal(pty, 'SIGKILL'), KILL_GRACE_MS)
+    pty.onExit(() => {
+      clearTimeout(timer)
+      resolve()
+    })
+    signal(pty, 'SIGHUP')
+  })
+}
+
+/** The shell leads a session, so its process number is also that of its group. */
+function signal(pty: IPty, name: NodeJS.Signals): void {
+  try {
+    process.kill(-pty.pid, name)
+  } catch {
+    // It has ended meanwhile.
+  }
+}
