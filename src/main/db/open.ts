@@ -1,0 +1,53 @@
+import Database from 'better-sqlite3'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { holdEvents } from '../events.ts'
+import { migrate } from './migrate.ts'
+
+export type Db = Database.Database
+
+let connection: Db | undefined
+const statements = new Map<string, Database.Statement>()
+
+/** Opens the database and brings a file of any earlier version up to date. */
+export function initDb(userDataDir: string): Db {
+  mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
+  const db = new Database(join(userDataDir, 'kivo.db'))
+  try {
+    db.pragma('journal_mode = WAL')
+    db.pragma('foreign_keys = ON')
+    migrate(db)
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  connection = db
+  statements.clear()
+  return db
+}
+
+export function getDb(): Db {
+  if (!connection) throw new Error('Database not initialized')
+  return connection
+}
+
+/**
+ * The prepared statement of a text, prepared once: that costs more than most statements take to run.
+ * `pluck` changes the statement itself, so a text is used either always with it or never.
+ */
+export function sql(text: string): Database.Statement {
+  let statement = statements.get(text)
+  if (!statement) {
+    statement = getDb().prepare(text)
+    statements.set(text, statement)
+  }
+  return statement
+}
+
+/**
+ * All or nothing, also for the events that are published meanwhile: they wait for the outermost commit.
+ * "immediate" takes the write lock before the first read. Inside another transaction the mode has no effect.
+ */
+export function transaction<T>(fn: () => T, mode: 'deferred' | 'immediate' = 'deferred'): T {
+  return holdEvents(() => getDb().transaction(fn)[mode]())
+}
