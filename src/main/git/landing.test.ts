@@ -1,0 +1,321 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeAll, describe, expect, test } from 'vitest'
+import {
+  type Files,
+  makeFolder,
+  makeRepo,
+  makeWorktree,
+  openRepo,
+  type TestRepo,
+} from '../../../tests/support/repos.ts'
+import {
+  appliedDiff,
+  type ApplyOptions,
+  applyToMain,
+  checkConflicts,
+  copyToMain,
+  diffSummary,
+  fullDiff,
+  mergeMainIntoWorktree,
+  parseNumstat,
+} from './landing.ts'
+
+const BRANCH = 'kivo/work-abcde'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+/** A repository and a task that left it at its first commit; each then went on with a commit of its own. */
+function diverged(start: Files, task: Files, main: Files): readonly [TestRepo, TestRepo] {
+  const repo = makeRepo(start)
+  const tree = makeWorktree(repo, BRANCH)
+  tree.commit('Task', task)
+  repo.commit('Main', main)
+  return [repo, tree]
+}
+
+function apply(repo: TestRepo, tree: TestRepo, options: Partial<ApplyOptions> = {}): ReturnType<typeof applyToMain> {
+  const task = { title: 'Add é', taskId: 'task1', strategy: 'squash' } as const
+  return applyToMain({ repo: repo.path, worktree: tree.path, branch: BRANCH, ...task, ...options })
+}
+
+function addHook(folder: string, name: string, script: string, gitFolder = '.git'): void {
+  const hook = join(folder, gitFolder, 'hooks', name)
+  mkdirSync(dirname(hook), { recursive: true })
+  writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+}
+
+/** All that the user could miss: files, index, status, stashes and history. */
+function snapshot({ path, git }: TestRepo): unknown {
+  const files = readdirSync(path, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/\.(git|kivo)(\/|$)/.test(entry.parentPath))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .sort()
+    .map((file) => [file, readFileSync(file, 'utf8')])
+  return [
+    files,
+    git('ls-files', '--stage'),
+    git('status', '--porcelain'),
+    git('stash', 'list'),
+    git('log', '--format=%H'),
+  ]
+}
+
+describe('the diff of a task', () => {
+  test('shows all of its work and nothing of main’s, whatever the user has set for diffs', async () => {
+    const [repo, tree] = diverged({ 'a.txt': '1\n', 'b.txt': '1\n' }, { 'a.txt': '2\n' }, { 'c.txt': '1\n' })
+    tree.write({ 'b.txt': '1\n2\n', 'é.txt': 'new\n', data: 'a\0b' })
+    for (const [name, value] of Object.entries({
+      'diff.external': '/bin/false',
+      'diff.mnemonicPrefix': 'true',
+      'diff.noprefix': 'true',
+      'color.ui': 'always',
+    })) {
+      repo.git('config', name, value)
+    }
+    const before = tree.git('status', '--porcelain')
+    expect(await diffSummary(repo.path, tree.path)).toEqual({
+      files: [
+        { path: 'a.txt', insertions: 1, deletions: 1 },
+        { path: 'b.txt', insertions: 1, deletions: 0 },
+        { path: 'data', insertions: 0, deletions: 0 },
+        { path: 'é.txt', insertions: 1, deletions: 0 },
+      ],
+      insertions: 3,
+      deletions: 1,
+      hasChanges: true,
+    })
+    expect(await fullDiff(repo.path, tree.path)).toContain('\n--- a/b.txt\n+++ b/b.txt\n@@ -1 +1,2 @@\n 1\n+2\n')
+    expect(tree.git('status', '--porcelain')).toBe(before)
+
+    const result = await apply(repo, tree)
+    const commit = result.ok ? result.commit : ''
+    expect(parseNumstat(await appliedDiff(repo.path, commit, true)).files).toHaveLength(4)
+    expect(await appliedDiff(repo.path, commit)).toContain('diff --git a/é.txt b/é.txt\n')
+    expect(await appliedDiff(repo.path, 'ffffffff')).toBe('')
+  })
+
+  test('is there while the main checkout is on no branch', async () => {
+    const [repo, tree] = diverged({ 'a.txt': '1\n' }, { 'a.txt': '2\n' }, {})
+    repo.git('checkout', '--quiet', '--detach')
+    expect((await diffSummary(repo.path, tree.path)).files).toHaveLength(1)
+  })
+
+  test('is read at most once more for all who ask while it is being read', async () => {
+    const [repo, tree] = diverged({}, { 'a.txt': '1\n' }, {})
+    const first = diffSummary(repo.path, tree.path)
+    const askedAtOnce = diffSummary(repo.path, tree.path)
+    await Promise.resolve()
+    await Promise.resolve()
+    const later = [diffSummary(repo.path, tree.path), diffSummary(repo.path, tree.path)]
+    expect(askedAtOnce).toBe(first)
+    expect(later[0]).not.toBe(first)
+    expect(later[1]).toBe(later[0])
+    expect(await later[0]).toEqual(await first)
+  })
+})
+
+describe('applying', () => {
+  test.each(['squash', 'merge'] as const)('by %s lands one commit and keeps the user’s changes', async (strategy) => {
+    const [repo, tree] = diverged({ 'a.txt': '1', 'b.txt': '1', 'c.txt': '1' }, { 'a.txt': '2' }, { 'c.txt': '2' })
+    tree.write({ 'new.txt': '1' })
+    repo.git('config', 'merge.ff', 'false')
+    if (strategy === 'squash') addHook(repo.path, 'prepare-commit-msg', 'exit 1')
+    repo.write({ 'b.txt': 'stashed before' })
+    repo.git('stash')
+    repo.write({ 'b.txt': 'staged' })
+    repo.git('add', 'b.txt')
+    repo.write({ 'b.txt': 'edited', 'own.txt': 'untracked' })
+    const [stashes, count] = [
+      repo.git('stash', 'list'),
+      Number(repo.git('rev-list', '--count', '--first-parent', 'HEAD')),
+    ]
+
+    expect(await apply(repo, tree, { strategy })).toEqual({ ok: false, reason: 'dirty', files: ['b.txt', 'own.txt'] })
+    expect(await apply(repo, tree, { strategy, stash: true })).toEqual({
+      ok: true,
+      commit: repo.git('rev-parse', '--short', 'HEAD'),
+    })
+    expect(repo.git('status', '--porcelain')).toBe('MM b.txt\n?? own.txt')
+    expect(['a.txt', 'b.txt', 'c.txt', 'new.txt'].map(repo.read)).toEqual(['2', 'edited', '2', '1'])
+    expect(repo.git('stash', 'list')).toBe(stashes)
+    expect(repo.git('log', '-1', '--format=%B%an <%ae>')).toBe(
+      `Add é\n\nApplied from kivo task task1 (${BRANCH})\nkivo <kivo@localhost>`,
+    )
+    expect(Number(repo.git('rev-list', '--count', '--first-parent', 'HEAD'))).toBe(count + 1)
+  })
+
+  test.each<readonly [string, Files, Files, Files, readonly string[]]>([
+    ['content', { a: '1\n' }, { a: '2\n' }, { a: '3\n' }, ['a']],
+    ['a deletion', { a: '1\n' }, { a: null }, { a: '3\n' }, ['a']],
+    ['a file against a folder', { b: '' }, { a: '2\n' }, { 'a/x': '3\n' }, [`a~${BRANCH.replace('/', '_')}`]],
+    ['two renames', { a: '1\n2\n3\n' }, { a: null, b: '1\n2\n3\n' }, { a: null, c: '1\n2\n3\n' }, ['a', 'b', 'c']],
+  ])('that conflicts over %s is foreseen and changes nothing', async (_, start, task, main, files) => {
+    const [repo, tree] = diverged(start, task, main)
+    repo.write({ own: '1' })
+    const before = snapshot(repo)
+    expect(await checkConflicts(repo.path, tree.path, BRANCH)).toEqual({ withMain: files, inWorktree: [] })
+    expect(await apply(repo, tree, { stash: true })).toEqual({ ok: false, reason: 'conflict', files })
+    expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({ files })
+    expect(snapshot(repo)).toEqual(before)
+  })
+
+  test.each<readonly [string, string, (repo: TestRepo) => void]>([
+    ['a merge', 'middle of a merge', ({ git }) => git('merge', '--no-commit', '--no-ff', 'side')],
+    [
+      'a rebase',
+      'middle of a rebase',
+      ({ git }) => {
+        git('-c', 'sequence.editor=sed -i 1ibreak', 'rebase', '-i', 'HEAD~1')
+      },
+    ],
+    ['no branch', 'on no branch', ({ git }) => git('checkout', '--quiet', '--detach')],
+  ])('is refused while the main checkout is in or on %s', async (_, message, begin) => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.git('branch', 'side', 'HEAD~1')
+    repo.git('checkout', '--quiet', 'side')
+    repo.commit('Side')
+    repo.git('checkout', '--quiet', 'main')
+    begin(repo)
+    const before = snapshot(repo)
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      reason: 'error',
+      message: expect.stringContaining(message),
+    })
+    expect(snapshot(repo)).toEqual(before)
+    expect(existsSync(join(repo.path, '.git/MERGE_HEAD'))).toBe(message.includes('merge'))
+  })
+
+  test.each<readonly [Files, Files]>([
+    [{ '.env': 'task' }, { '.env': 'secret' }],
+    [{ 'build/out': 'task' }, { build: 'a file' }],
+    [{ build: 'task' }, { 'build/out': 'a folder' }],
+  ])('is refused when it would overwrite ignored files: %j over %j', async (task, ignored) => {
+    const [repo, tree] = diverged({}, task, { '.gitignore': '.env\nbuild\n' })
+    repo.write(ignored)
+    const before = snapshot(repo)
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      reason: 'error',
+      message: expect.stringMatching(/untracked ones: (\.env|build)/),
+    })
+    expect(snapshot(repo)).toEqual(before)
+  })
+
+  test('leaves older stashes alone when only a submodule is dirty', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, 'sub')
+    repo.commit('Submodule', { b: '2' })
+    repo.write({ b: 'stashed before' })
+    repo.git('stash')
+    repo.write({ 'sub/f': '2' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
+    expect([repo.read('b'), repo.git('stash', 'list').split('\n').length]).toEqual(['2', 1])
+  })
+
+  test('says what is left to do when the user’s changes collide with what landed', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.write({ a: 'mine' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      message: 'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
+    })
+    expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
+  })
+
+  test('says where the user’s changes are when they can’t be brought back', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    addHook(repo.path, 'pre-merge-commit', 'echo other > own; echo Not today; exit 1')
+    repo.write({ own: 'mine' })
+    expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({
+      reason: 'error',
+      message: expect.stringMatching(
+        /Not today[^]*\nCould not restore your stashed changes\. They are still in the stash;/,
+      ),
+    })
+    expect([repo.read('a'), repo.git('show', 'stash@{0}^3:own')]).toEqual(['1', 'mine'])
+  })
+
+  test('of nothing new gives git’s own words', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
+    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('nothing to commit') })
+    expect(repo.git('status', '--porcelain')).toBe('')
+  })
+
+  test('is refused for a repository that the agent has linked into its branch', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    tree.write({ 'app/f': '1' })
+    const inner = openRepo(join(tree.path, 'app'))
+    inner.git('init', '--quiet')
+    inner.commit('First')
+    tree.commit('Link')
+    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('app is a git repository') })
+  })
+})
+
+describe('copying', () => {
+  const copy = (repo: TestRepo, tree: TestRepo, stash = false): ReturnType<typeof copyToMain> =>
+    copyToMain({ repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work', stash })
+
+  test('leaves the changes uncommitted and the user’s own beside them', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.write({ b: 'mine' })
+    expect(await copy(repo, tree, true)).toEqual({ ok: true, conflicts: [] })
+    expect(repo.git('status', '--porcelain')).toBe('M  a\n M b')
+  })
+
+  test('leaves conflicts to be resolved, and the stash with a warning', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n', b: '1' })
+    repo.write({ b: 'mine' })
+    expect(await copy(repo, tree, true)).toEqual({
+      ok: true,
+      conflicts: ['a'],
+      warning: 'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.',
+    })
+    expect(repo.read('a')).toContain('<<<<<<< ')
+    expect(repo.git('show', 'stash@{0}:b')).toBe('mine')
+  })
+})
+
+describe('merging main into a worktree', () => {
+  test('takes main’s commits in, also from a detached checkout', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.git('config', 'merge.ff', 'only')
+    // Only the worktree has this hook: the agent wrote it.
+    repo.git('config', 'core.hooksPath', '.git-hooks/hooks')
+    addHook(tree.path, 'prepare-commit-msg', 'exit 1', '.git-hooks')
+    tree.write({ c: '1' })
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+    repo.git('checkout', '--quiet', '--detach')
+    repo.commit('Detached', { b: '2' })
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+    expect([tree.read('b'), tree.git('log', '--format=%s')]).toEqual([
+      '2',
+      expect.stringContaining("Merge branch 'main'"),
+    ])
+  })
+
+  test('leaves conflicts in place, and no landing gets past them', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n' })
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
+    expect(await checkConflicts(repo.path, tree.path, BRANCH)).toMatchObject({ inWorktree: ['a'] })
+    tree.git('add', 'a')
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
+    expect(await apply(repo, tree)).toEqual({ ok: false, reason: 'conflict', files: ['a'] })
+    tree.write({ a: '4\n' })
+    expect(await checkConflicts(repo.path, tree.path, BRANCH)).toEqual({ withMain: [], inWorktree: [] })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(repo.read('a')).toBe('4\n')
+  })
+})
+
+test('nothing lands from a worktree that is gone', async () => {
+  const [repo, tree] = diverged({}, { a: '1' }, {})
+  rmSync(tree.path, { recursive: true })
+  expect(await apply(repo, tree)).toMatchObject({
+    reason: 'error',
+    message: expect.stringMatching(
+      /Files and history were kept\. Restore the repository\/worktree binding and retry\.$/,
+    ),
+  })
+})

@@ -1,0 +1,363 @@
+import type { ApplyStrategy } from '../../shared/settings.ts'
+import type {
+  ApplyResult,
+  ConflictReport,
+  CopyResult,
+  DiffFile,
+  DiffSummary,
+  LandingRefusal,
+} from '../../shared/types.ts'
+import { changedFiles, scanForMarkers, unmergedFiles } from './conflicts.ts'
+import {
+  type BroughtPath,
+  dirtyFiles,
+  operationInProgress,
+  pathsNewToMain,
+  restoreStash,
+  stashChanges,
+  type StashEntry,
+  untrackedInTheWay,
+} from './mainCheckout.ts'
+import {
+  commitArgs,
+  currentBranch,
+  failureText,
+  git,
+  GitError,
+  headCommit,
+  isMerging,
+  isRepositoryRoot,
+  NO_HOOKS,
+  PLAIN_PATCH,
+  readGit,
+  splitNul,
+  UNSIGNED,
+} from './run.ts'
+import {
+  assertWorktree,
+  commitAll,
+  ConflictMarkersError,
+  holdsWorktreeLock,
+  hooksOfMain,
+  withTempIndex,
+  withWorktreeLock,
+} from './worktrees.ts'
+
+// What a task has changed
+
+/** Where the task's branch left the commit that the main checkout is on. */
+async function forkPoint(repo: string, worktree: string): Promise<string> {
+  return (await readGit(worktree, ['merge-base', 'HEAD', await headCommit(repo)])).trim()
+}
+
+/** Reads while the worktree is being checked. A broken worktree is told as such, not by what it made fail. */
+async function checked<T>(check: Promise<void>, reading: Promise<T>): Promise<T> {
+  const [checking, result] = await Promise.allSettled([check, reading])
+  if (checking.status === 'rejected') throw checking.reason
+  if (result.status === 'rejected') throw result.reason
+  return result.value
+}
+
+const waiting = new Map<string, Promise<DiffSummary>>()
+const running = new Map<string, Promise<DiffSummary>>()
+
+/**
+ * The files that the task has changed, committed or not. Asked for at every change of a task record, also while its
+ * agent works: one summary runs, one waits, and whoever comes later shares the one that waits.
+ */
+export function diffSummary(repo: string, worktree: string): Promise<DiffSummary> {
+  const read = async (): Promise<DiffSummary> => parseNumstat(await diffAgainstBase(repo, worktree, ['--numstat']))
+  // A holder of the lock must not wait for a summary that waits for the lock.
+  if (holdsWorktreeLock(worktree)) return read()
+  const key = `${repo}\0${worktree}`
+  const shared = waiting.get(key)
+  if (shared) return shared
+  const run = async (): Promise<DiffSummary> => {
+    await running.get(key)?.catch(() => undefined)
+    waiting.delete(key)
+    running.set(key, turn)
+    try {
+      return await read()
+    } finally {
+      running.delete(key)
+    }
+  }
+  const turn = run()
+  waiting.set(key, turn)
+  return turn
+}
+
+export function fullDiff(repo: string, worktree: string): Promise<string> {
+  return diffAgainstBase(repo, worktree, PLAIN_PATCH)
+}
+
+function diffAgainstBase(repo: string, worktree: string, format: readonly string[]): Promise<string> {
+  return withWorktreeLock(worktree, async () => {
+    const base = await checked(assertWorktree(repo, worktree), forkPoint(repo, worktree))
+    return withTempIndex(worktree, (env) => git(worktree, ['diff', '--cached', ...format, base], { env }))
+  })
+}
+
+/** The same for a task that has landed. Empty when its commit is gone. */
+export async function appliedDiff(repo: string, commit: string, numstat = false): Promise<string> {
+  if (!(await isRepositoryRoot(repo))) {
+    throw new GitError(
+      `Read applied diff failed in ${repo}: repository root is missing. Restore the task's repository binding.`,
+    )
+  }
+  const format = numstat ? ['--numstat'] : PLAIN_PATCH
+  return readGit(repo, ['diff', ...format, `${commit}^1`, commit]).catch(() => '')
+}
+
+export function parseNumstat(output: string): DiffSummary {
+  // Git prints "-" in place of a count for files that are no text.
+  const count = (text: string | undefined): number => Number(text) || 0
+  const files = output
+    .split('\n')
+    .filter(Boolean)
+    .map((line): DiffFile => {
+      const [insertions, deletions, ...path] = line.split('\t')
+      return { path: path.join('\t'), insertions: count(insertions), deletions: count(deletions) }
+    })
+  return {
+    files,
+    insertions: files.reduce((sum, file) => sum + file.insertions, 0),
+    deletions: files.reduce((sum, file) => sum + file.deletions, 0),
+    hasChanges: files.length > 0,
+  }
+}
+
+// Conflicts
+
+/** Files of the task that still hold conflict markers, whether committed or not. */
+async function filesWithMarkers(worktree: string, base: string): Promise<readonly string[]> {
+  return scanForMarkers(worktree, await changedFiles(worktree, base))
+}
+
+/** Foresees the conflicts of a landing and touches neither checkout. Only committed work counts. */
+export function checkConflicts(repo: string, worktree: string, branch: string): Promise<ConflictReport> {
+  return withWorktreeLock(worktree, async () => {
+    const reading = Promise.all([unmergedFiles(worktree), conflictsWithMain(repo, branch)])
+    const [inWorktree, withMain] = await checked(assertWorktree(repo, worktree, branch), reading)
+    const resolved = inWorktree.length === 0 && isMerging(worktree)
+    return { withMain: resolved ? [] : withMain, inWorktree }
+  })
+}
+
+async function conflictsWithMain(repo: string, branch: string): Promise<readonly string[]> {
+  try {
+    await readGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', branch])
+    return []
+  } catch (error) {
+    // An old git that can't merge without a checkout prints its usage.
+    if (!(error instanceof GitError) || /unknown option|usage:/i.test(error.message)) return []
+    const [, ...paths] = splitNul(error.stdout)
+    return [...new Set(paths)]
+  }
+}
+
+/** Merges the main checkout's commit into the worktree. Gives the conflicting paths and leaves those to be resolved. */
+export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<readonly string[]> {
+  return withWorktreeLock(worktree, async () => {
+    await assertWorktree(repo, worktree)
+    const unmerged = await unmergedFiles(worktree)
+    if (unmerged.length > 0) return unmerged
+    try {
+      await commitAll(worktree, 'kivo: work in progress')
+    } catch (error) {
+      if (error instanceof ConflictMarkersError) return error.files
+      throw error
+    }
+    // The name that git itself finds unambiguous; on no branch it would mean the worktree's own HEAD.
+    const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
+    const main = name === 'HEAD' ? await headCommit(repo) : name
+    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await hooksOfMain(repo))]
+    try {
+      await git(worktree, [...settings, 'merge', '--ff', '--no-edit', main])
+      return []
+    } catch (error) {
+      const conflicts = await unmergedFiles(worktree)
+      if (conflicts.length > 0) return conflicts
+      const marked = isMerging(worktree) ? await filesWithMarkers(worktree, await forkPoint(repo, worktree)) : []
+      if (marked.length > 0) return marked
+      throw error
+    }
+  })
+}
+
+// Landing
+
+export interface CopyOptions {
+  /** The main checkout. */
+  readonly repo: string
+  readonly worktree: string
+  readonly branch: string
+  readonly title: string
+  /** Set the main checkout's uncommitted changes aside and bring them back afterwards. */
+  readonly stash?: boolean
+}
+
+export interface ApplyOptions extends CopyOptions {
+  readonly taskId: string
+  readonly strategy: ApplyStrategy
+}
+
+const STASH_KEPT = 'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
+
+/** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
+export function copyToMain(options: CopyOptions): Promise<CopyResult> {
+  const { repo, worktree, branch } = options
+  return landing(worktree, async () => {
+    const { base, unmerged, marked } = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+    if (unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
+    if (marked.length > 0) {
+      return refusal(`Conflict markers remain in: ${marked.join(', ')}. Resolve them in the task worktree first.`)
+    }
+    const ready = await prepareMain(options, base, `kivo: before copying ${branch}`)
+    if (!ready.ok) return ready
+    let conflicts: readonly string[] = []
+    try {
+      await squash(repo, ready.committer, branch)
+    } catch (error) {
+      conflicts = await unmergedFiles(repo)
+      if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready.stash)))
+    }
+    const restored = await tryRestore(repo, ready.stash)
+    return { ok: true, conflicts, ...(restored ? {} : { warning: STASH_KEPT }) }
+  })
+}
+
+/** Lands the task in the main checkout as one commit or as a merge. A conflict leaves everything as it was. */
+export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
+  const { repo, worktree, branch, title, taskId, strategy } = options
+  return landing(worktree, async (): Promise<ApplyResult> => {
+    const { base, unmerged, marked } = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+    const unresolved = unmerged.length > 0 ? unmerged : marked
+    if (unresolved.length > 0) return { ok: false, reason: 'conflict', files: unresolved }
+    const ready = await prepareMain(options, base, `kivo: before applying ${taskId}`, { onBranch: true })
+    if (!ready.ok) return ready
+    const message = `${title}\n\nApplied from kivo task ${taskId} (${branch})`
+    try {
+      const { committer } = ready
+      if (strategy === 'merge') {
+        await git(repo, [...committer, 'merge', '--no-ff', '-m', message, branch])
+      } else {
+        await squash(repo, committer, branch)
+        await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', '-m', message])
+      }
+    } catch (error) {
+      const conflicts = await unmergedFiles(repo)
+      const remains = await undoLanding(repo, ready.stash)
+      if (conflicts.length === 0 || remains.length > 0) return refusal(failureText(error), ...remains)
+      return { ok: false, reason: 'conflict', files: conflicts }
+    }
+    if (!(await tryRestore(repo, ready.stash))) {
+      return refusal(
+        'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
+      )
+    }
+    return { ok: true, commit: (await readGit(repo, ['rev-parse', '--short', 'HEAD'])).trim() }
+  })
+}
+
+async function landing<T>(worktree: string, land: () => Promise<T>): Promise<T | LandingRefusal> {
+  try {
+    return await withWorktreeLock(worktree, land)
+  } catch (error) {
+    return refusal(failureText(error))
+  }
+}
+
+function refusal(...lines: readonly string[]): LandingRefusal & { readonly reason: 'error' } {
+  return { ok: false, reason: 'error', message: lines.join('\n') }
+}
+
+interface TaskState {
+  readonly base: string
+  readonly unmerged: readonly string[]
+  readonly marked: readonly string[]
+}
+
+async function readTask(repo: string, worktree: string): Promise<TaskState> {
+  const [unmerged, base] = await Promise.all([unmergedFiles(worktree), forkPoint(repo, worktree)])
+  return { base, unmerged, marked: await filesWithMarkers(worktree, base) }
+}
+
+interface ReadyMain {
+  readonly ok: true
+  readonly committer: readonly string[]
+  readonly stash: StashEntry | undefined
+}
+
+/** Commits the task's work, makes sure that a landing can harm nothing in the main checkout, and sets changes aside. */
+async function prepareMain(
+  { repo, worktree, branch, title, stash }: CopyOptions,
+  base: string,
+  stashMessage: string,
+  { onBranch = false } = {},
+): Promise<ReadyMain | LandingRefusal> {
+  const [mainBranch, dirty, committer] = await Promise.all([
+    currentBranch(repo),
+    dirtyFiles(repo),
+    commitArgs(repo),
+    commitAll(worktree, `kivo: ${title}`),
+  ])
+  const operation = operationInProgress(repo)
+  if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
+  if (onBranch && mainBranch === 'HEAD') {
+    return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
+  }
+  const brought = await pathsNewToMain(repo, base, branch)
+  const links = await linksToNowhere(worktree, brought)
+  if (links.length > 0) {
+    return refusal(
+      `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
+    )
+  }
+  if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
+  const inTheWay = await untrackedInTheWay(repo, brought)
+  if (inTheWay.length > 0) {
+    return refusal(
+      `The task brings files where the main checkout holds untracked ones: ${nameSome(inTheWay)}. Move those away first.`,
+    )
+  }
+  return { ok: true, committer, stash: dirty.length > 0 ? await stashChanges(repo, stashMessage) : undefined }
+}
+
+/** Commits that the task's branch links to as if they were submodules, without naming a place to get them from. */
+async function linksToNowhere(worktree: string, brought: readonly BroughtPath[]): Promise<readonly string[]> {
+  const links = brought.filter((entry) => entry.isLink).map((entry) => entry.path)
+  if (links.length === 0) return []
+  const args = ['config', '-z', '-f', '.gitmodules', '--get-regexp', '\\.path$']
+  const modules = splitNul(await readGit(worktree, args).catch(() => ''))
+  const registered = modules.map((entry) => entry.slice(entry.indexOf('\n') + 1))
+  return links.filter((path) => !registered.includes(path))
+}
+
+/** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
+async function squash(repo: string, committer: readonly string[], branch: string): Promise<void> {
+  await git(repo, [...committer, 'merge', '--squash', '--ff', branch])
+}
+
+/** Takes the main checkout back to where it was, and says what could not be taken back. */
+async function undoLanding(repo: string, stash: StashEntry | undefined): Promise<readonly string[]> {
+  try {
+    await git(repo, ['reset', '--merge'])
+  } catch (error) {
+    return [failureText(error), ...(stash ? [STASH_KEPT] : [])]
+  }
+  return (await tryRestore(repo, stash)) ? [] : [STASH_KEPT]
+}
+
+async function tryRestore(repo: string, stash: StashEntry | undefined): Promise<boolean> {
+  if (!stash) return true
+  return restoreStash(repo, stash).then(
+    () => true,
+    () => false,
+  )
+}
+
+function nameSome(paths: readonly string[]): string {
+  const more = paths.length > 10 ? ` and ${paths.length - 10} more` : ''
+  return paths.slice(0, 10).join(', ') + more
+}

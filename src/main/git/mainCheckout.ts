@@ -1,0 +1,105 @@
+import { existsSync, lstatSync } from 'node:fs'
+import { join } from 'node:path'
+import { git, readGit, resolveGitDir, splitNul } from './run.ts'
+
+// The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
+
+const OPERATIONS = [
+  ['MERGE_HEAD', 'merge'],
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+  ['sequencer', 'cherry-pick or revert'],
+] as const
+
+/** What the user has begun in the checkout and not finished; a landing would end it or become part of it. */
+export function operationInProgress(repo: string): string | undefined {
+  const gitDir = resolveGitDir(repo)
+  return OPERATIONS.find(([mark]) => existsSync(join(gitDir, mark)))?.[1]
+}
+
+/** Uncommitted paths as git words them; only for showing. */
+export async function dirtyFiles(repo: string): Promise<readonly string[]> {
+  const status = await readGit(repo, ['status', '--porcelain'])
+  return status
+    .split('\n')
+    .map((line) => line.slice(3))
+    .filter((path) => path !== '' && !path.startsWith('.kivo/'))
+}
+
+export interface BroughtPath {
+  readonly path: string
+  /** A commit of another repository in place of files. */
+  readonly isLink: boolean
+}
+
+/** What the branch has changed since it left main and main's commit does not hold at all. */
+export async function pathsNewToMain(repo: string, base: string, branch: string): Promise<readonly BroughtPath[]> {
+  const diff = async (...args: readonly string[]): Promise<readonly string[]> =>
+    splitNul(await readGit(repo, ['diff', '--no-renames', '-z', ...args, branch]))
+  const [changed, missing] = await Promise.all([
+    diff('--name-only', '--diff-filter=d', base),
+    diff('--raw', '--diff-filter=A', 'HEAD'),
+  ])
+  const ours = new Set(changed)
+  // Each path follows a field with its modes: ":000000 100644 …".
+  return missing.flatMap((path, index) =>
+    index % 2 === 1 && ours.has(path) ? [{ path, isLink: missing[index - 1]?.split(' ')[1] === '160000' }] : [],
+  )
+}
+
+/**
+ * Where the checkout holds something untracked in place of what the branch brings. Git overwrites it when it is
+ * ignored, and a stash leaves it where it is.
+ */
+export async function untrackedInTheWay(repo: string, brought: readonly BroughtPath[]): Promise<readonly string[]> {
+  const found = new Set(brought.flatMap(({ path }) => occupied(repo, path) ?? []))
+  if (found.size === 0) return []
+  // What git tracks there makes a conflict like any other.
+  const tracked = new Set<string>()
+  for (const path of splitNul(await readGit(repo, ['ls-files', '-z']))) {
+    for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) tracked.add(path.slice(0, end))
+  }
+  return [...found].filter((path) => !tracked.has(path))
+}
+
+/** The path itself when something is there, or the file that stands where one of its folders should be. */
+function occupied(root: string, path: string): string | undefined {
+  const segments = path.split('/')
+  for (let length = 1; length <= segments.length; length += 1) {
+    const part = segments.slice(0, length).join('/')
+    const entry = lstatSync(join(root, part), { throwIfNoEntry: false })
+    if (!entry) return undefined
+    if (length === segments.length || !entry.isDirectory()) return part
+  }
+  return undefined
+}
+
+export interface StashEntry {
+  readonly commit: string
+  readonly subject: string
+}
+
+/** Sets all uncommitted changes aside. Gives nothing when git found none that it can stash. */
+export async function stashChanges(repo: string, message: string): Promise<StashEntry | undefined> {
+  const before = new Set((await stashEntries(repo)).map((entry) => entry.commit))
+  await git(repo, ['stash', 'push', '-u', '-m', message])
+  return (await stashEntries(repo)).find((entry) => !before.has(entry.commit) && entry.subject.endsWith(message))
+}
+
+/** Brings exactly these changes back, staged ones staged again where that is possible. */
+export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
+  const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)
+  const entry = `stash@{${position}}`
+  await git(repo, ['stash', 'pop', '--index', entry]).catch(() => git(repo, ['stash', 'pop', entry]))
+}
+
+/** The newest first. The list is shared by all worktrees, and agents may stash too. */
+async function stashEntries(repo: string): Promise<readonly StashEntry[]> {
+  const lines = (await readGit(repo, ['stash', 'list', '--format=%H %gs'])).split('\n')
+  return lines.filter(Boolean).map((line) => {
+    const blank = line.indexOf(' ')
+    return { commit: line.slice(0, blank), subject: line.slice(blank + 1) }
+  })
+}

@@ -1,0 +1,39 @@
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { canonicalPath, projectPath } from './paths.ts'
+
+let folder: string
+beforeAll(() => {
+  folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'paths-')))
+  mkdirSync(join(folder, 'root/real'), { recursive: true })
+  mkdirSync(join(folder, 'outside'))
+  writeFileSync(join(folder, 'root/file'), '')
+  symlinkSync('real', join(folder, 'root/link'))
+  symlinkSync('../outside', join(folder, 'root/out'))
+  symlinkSync('nowhere', join(folder, 'root/dangling'))
+})
+
+test('a canonical path follows links as far as the path exists', () => {
+  expect(canonicalPath(join(folder, 'root/link/a/b/'))).toBe(join(folder, 'root/real/a/b'))
+  expect(canonicalPath(relative(process.cwd(), join(folder, 'root/out')))).toBe(join(folder, 'outside'))
+  expect(canonicalPath('/')).toBe('/')
+  expect(() => canonicalPath(join(folder, 'root/dangling/a'))).toThrow('ENOENT')
+  expect(() => canonicalPath(join(folder, 'root/file/a'))).toThrow('ENOTDIR')
+})
+
+test.each(['.', 'new/deep', 'link/a', '..x'])('%s stays inside and keeps its own name', (path) => {
+  expect(projectPath(join(folder, 'root'), path)).toBe(join(folder, 'root', path))
+})
+
+test.each(['', '/etc', 'a/../b', 'a\\..\\b', 'out', 'out/new'])('%j is refused', (path) => {
+  const root = join(folder, 'root')
+  expect(() => projectPath(root, path)).toThrow(
+    `Resolve repository path failed in ${root} for ${path}: path must stay inside the project folder.`,
+  )
+})
+
+test('a missing root is told as such', () => {
+  expect(() => projectPath(join(folder, 'gone'), 'a')).toThrow('ENOENT')
+})

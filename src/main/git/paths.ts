@@ -1,0 +1,41 @@
+import { lstatSync, realpathSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+
+/**
+ * Where a path physically lies: links resolved as far as the path exists, the rest appended as it stands.
+ * Two names of one place give one text, also on a disk that ignores letter case: only the native call gives the spelling on disk.
+ */
+export function canonicalPath(path: string): string {
+  const absolute = resolve(path)
+  let existing = absolute
+  while (!exists(existing)) existing = dirname(existing)
+  return join(realpathSync.native(existing), relative(existing, absolute))
+}
+
+/** A relative path inside the root. Refuses what would leave it, by its text or through a link. */
+export function projectPath(root: string, path: string): string {
+  const refuse = (): never => {
+    throw new Error(`Resolve repository path failed in ${root} for ${path}: path must stay inside the project folder.`)
+  }
+  if (path === '' || isAbsolute(path) || path.split(/[/\\]/).includes('..')) refuse()
+  const target = join(resolve(root), path)
+  if (!inside(resolve(root), target)) refuse()
+  if (!inside(realpathSync.native(root), canonicalPath(target))) refuse()
+  return target
+}
+
+/** Whether the path is the root or lies below it, by their texts alone. */
+export function inside(root: string, path: string): boolean {
+  const way = relative(root, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+function exists(path: string): boolean {
+  try {
+    lstatSync(path)
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+    throw error
+  }
+}

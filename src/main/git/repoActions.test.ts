@@ -1,0 +1,183 @@
+import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { commit, deploy, discard, fileDiff, push, stage, unstage } from './repoActions.ts'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+const status = ({ git }: TestRepo): readonly string[] =>
+  git('status', '--porcelain', '-uall').split('\n').filter(Boolean)
+
+test('staging everything leaves registered nested repositories out, ignored or not', async () => {
+  const repo = makeRepo({ '.gitignore': 'ignored\n', a: '1' })
+  for (const name of ['ignored', 'nested [1]']) makeEmptyRepo(join(repo.path, name)).commit('First')
+  repo.write({ a: null, 'b*': '', bc: '' })
+  await stage(repo.path, ['b*'])
+  expect(status(repo)).toEqual([' D a', 'A  b*', '?? bc', '?? "nested [1]/"'])
+  await stage(repo.path, 'all', ['ignored', 'nested [1]'])
+  expect(status(repo)).toEqual(['D  a', 'A  b*', 'A  bc', '?? "nested [1]/"'])
+  await unstage(repo.path, ['b*', 'a'])
+  expect(status(repo)).toEqual([' D a', 'A  bc', '?? b*', '?? "nested [1]/"'])
+  await expect(stage(join(repo.path, 'none'), 'all')).rejects.toThrow('not a git repository root.')
+})
+
+test('unstaging before the first commit keeps the files', async () => {
+  const repo = makeEmptyRepo()
+  repo.write({ a: '', 'd/b': '' })
+  await stage(repo.path, 'all')
+  await unstage(repo.path, 'all')
+  await unstage(repo.path, 'all')
+  expect(status(repo)).toEqual(['?? a', '?? d/b'])
+})
+
+describe('discarding', () => {
+  test('takes every kind of change back, or nothing when one path has none', async () => {
+    const repo = makeRepo({ changed: '1', 'old name': '1\n2\n3\n', deleted: '1', same: '1' })
+    repo.git('mv', 'old name', 'new name')
+    repo.write({ changed: '2', deleted: null, added: '1', 'd/untracked é': '1', kept: '1' })
+    repo.git('add', 'added', 'changed')
+    repo.write({ changed: '3' })
+    const before = status(repo)
+    const paths = ['changed', 'new name', 'deleted', 'added', 'd/untracked é']
+    expect(await discard(repo.path, [...paths, 'same'])).toEqual({
+      ok: false,
+      message: 'No changes to discard in same.',
+    })
+    expect(status(repo)).toEqual(before)
+    expect(await discard(repo.path, paths)).toEqual({ ok: true, message: 'Discarded changes in 5 file(s).' })
+    expect(status(repo)).toEqual(['?? kept'])
+  })
+
+  test('works before the first commit', async () => {
+    const repo = makeEmptyRepo()
+    repo.write({ staged: '', untracked: '' })
+    repo.git('add', 'staged')
+    expect(await discard(repo.path, ['staged', 'untracked'])).toMatchObject({ ok: true })
+    expect([repo.read('staged'), repo.read('untracked')]).toEqual([null, null])
+  })
+
+  test.each<readonly [string, (repo: TestRepo) => void, readonly string[], string]>([
+    [
+      'a folder with files stands in the way',
+      ({ write }) => write({ a: null, 'a/mine': '1' }),
+      ['a'],
+      'Cannot restore a: other files are in the way.',
+    ],
+    [
+      'a link stands where a folder was',
+      ({ path, write }) => {
+        write({ d: null })
+        symlinkSync(makeFolder({ b: 'outside' }), join(path, 'd'))
+      },
+      ['d/b'],
+      'Cannot restore d/b: other files are in the way.',
+    ],
+    [
+      'something new has the old name of a renamed file',
+      ({ git, write }) => {
+        git('mv', 'a', 'z')
+        write({ a: 'mine' })
+      },
+      ['z'],
+      'Cannot restore a: other files are in the way.',
+    ],
+    [
+      'the path is a repository',
+      ({ path }) => makeEmptyRepo(join(path, 'other')),
+      ['other/'],
+      'Cannot discard the nested repository other/.',
+    ],
+    [
+      'a file came out of a registered repository',
+      ({ git }) => git('mv', 'nested/c', 'c'),
+      ['c'],
+      'Cannot discard c: it was renamed from the protected path nested/c.',
+    ],
+  ])('is refused when %s', async (_, change, paths, message) => {
+    const repo = makeRepo({ a: '1\n2\n', 'd/b': '1', 'nested/c': '3\n4\n' })
+    change(repo)
+    const before = status(repo)
+    expect(await discard(repo.path, paths, ['nested'])).toEqual({ ok: false, message })
+    expect(status(repo)).toEqual(before)
+  })
+
+  test('is not stopped by empty folders, nor by a link that is discarded too', async () => {
+    const repo = makeRepo({ a: '1', 'd/b': '1' })
+    repo.write({ a: null, d: null })
+    mkdirSync(join(repo.path, 'a/empty'), { recursive: true })
+    const outside = makeFolder({ b: 'outside' })
+    symlinkSync(outside, join(repo.path, 'd'))
+    expect(await discard(repo.path, ['a', 'd', 'd/b'])).toMatchObject({ ok: true })
+    expect(status(repo)).toEqual([])
+    expect(repo.read('d/b')).toBe('1')
+  })
+})
+
+test('a file’s diff is one that the window can read', async () => {
+  const repo = makeRepo({ a: '1\n' })
+  repo.git('config', 'diff.noprefix', 'true')
+  repo.git('config', 'color.ui', 'always')
+  repo.write({ a: '2\n', 'new é': '1\n' })
+  const diff = await fileDiff(repo.path, { file: 'a' })
+  expect(diff).toContain('diff --git a/a b/a\n')
+  expect(await fileDiff(repo.path, { file: 'a', staged: true })).toBe('')
+  repo.git('add', 'a')
+  expect(await fileDiff(repo.path, { staged: true })).toBe(diff)
+  expect(await fileDiff(repo.path, { file: 'new é', untracked: true })).toContain('+++ b/new é\t\n@@ -0,0 +1 @@\n+1\n')
+  await expect(fileDiff(repo.path, { file: 'none', untracked: true })).rejects.toThrow('none')
+})
+
+test('a commit runs the user’s hooks and passes on what they say', async () => {
+  const repo = makeRepo()
+  expect(await commit(repo.path, ' ')).toEqual({ ok: false, message: 'Commit message is empty.' })
+  expect(await commit(repo.path, 'x')).toEqual({ ok: false, message: 'Nothing is staged.' })
+  repo.write({ a: '1', '.git/hooks/pre-commit': '#!/bin/sh\necho Not today; test -e allowed\n' })
+  chmodSync(join(repo.path, '.git/hooks/pre-commit'), 0o755)
+  repo.git('add', 'a')
+  expect(await commit(repo.path, 'Add a')).toMatchObject({ ok: false, message: expect.stringContaining('Not today') })
+  repo.write({ allowed: '' })
+  expect(await commit(repo.path, 'Add a')).toEqual({ ok: true, message: expect.stringMatching(/^\[main \w+\] Add a$/) })
+})
+
+test('a push sets the upstream of a new branch and passes on a refusal', async () => {
+  const repo = makeEmptyRepo()
+  expect(await push(repo.path)).toEqual({ ok: false, message: 'Nothing to push: no commits yet.' })
+  repo.commit('First')
+  expect((await push(repo.path)).message).toMatch(/^No "origin" remote configured\./)
+  const remote = makeFolder()
+  repo.git('init', '--quiet', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  expect(await push(repo.path)).toMatchObject({ ok: true })
+  expect(repo.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/main')
+
+  makeHook(join(remote, 'hooks'), 'pre-receive', 'echo Frozen until Monday; exit 1')
+  repo.commit('Second')
+  expect(await push(repo.path)).toMatchObject({ ok: false, message: expect.stringContaining('Frozen until Monday') })
+  repo.git('branch', '--unset-upstream')
+  repo.git('checkout', '--quiet', '--detach')
+  expect((await push(repo.path)).message).toBe('Detached HEAD: check out a branch before pushing.')
+})
+
+test('a deployment runs once at a time for each repository', async () => {
+  const repo = makeRepo()
+  const run = (path: string, command: string): ReturnType<typeof deploy> =>
+    deploy('project', path, repo.path, command, (text) => pieces.push(text))
+  const pieces: string[] = []
+  expect(await run('.', ' ')).toEqual({ ok: false, message: 'No deploy command configured.' })
+  const first = run('.', 'echo shipped')
+  expect(await run('.', 'true')).toEqual({ ok: false, message: 'Deployment is already running for this repository.' })
+  expect(await first).toEqual({ ok: true, message: 'shipped' })
+  expect(pieces.join('')).toBe('shipped\n')
+  expect(await run('.', 'true')).toEqual({ ok: true, message: 'Deployment completed.' })
+  expect((await run('.', 'exit 3')).ok).toBe(false)
+})
+
+function makeHook(folder: string, name: string, script: string): void {
+  const hooks = makeFolder({ [name]: `#!/bin/sh\n${script}\n` })
+  chmodSync(join(hooks, name), 0o755)
+  mkdirSync(folder, { recursive: true })
+  symlinkSync(join(hooks, name), join(folder, name))
+}

@@ -1,0 +1,151 @@
+import type { FileDiffRequest, FileSelection, RepoActionResult } from '../../shared/types.ts'
+import { runShell } from '../chat/shell.ts'
+import { discardChanges } from './discard.ts'
+import { repoStatus } from './repos.ts'
+import {
+  commitArgs,
+  failureText,
+  git,
+  GitError,
+  isRepositoryRoot,
+  PLAIN_PATCH,
+  readGit,
+  runGit,
+  splitNul,
+} from './run.ts'
+
+// What the user does in a repository by hand. Nothing here reaches into repositories registered inside it.
+
+const MAX_PUSH_OUTPUT = 16 * 1024 * 1024
+
+/** Paths are taken as they are and through standard input: a command line has no room for thousands of them. */
+const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
+export async function stage(folder: string, files: FileSelection, nested: readonly string[] = []): Promise<void> {
+  await assertRoot(folder)
+  if (files === 'all') {
+    // Git fails on being told to leave out what it ignores anyway.
+    const ignored = await ignoredPaths(folder, nested)
+    const others = nested.filter((path) => !ignored.includes(path)).map((path) => `:(exclude,literal)${path}`)
+    await git(folder, ['add', '-A', '--', '.', ...others])
+  } else if (files.length > 0) {
+    await git(folder, ['--literal-pathspecs', 'add', '-A', ...PATHS_FROM_INPUT], { input: files.join('\0') })
+  }
+}
+
+export async function unstage(folder: string, files: FileSelection): Promise<void> {
+  await assertRoot(folder)
+  const paths = files === 'all' ? ['.'] : files
+  if (paths.length === 0) return
+  const command = (await hasCommits(folder))
+    ? ['restore', '--staged']
+    : ['rm', '--cached', '-r', '-f', '-q', '--ignore-unmatch']
+  await git(folder, ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT], { input: paths.join('\0') })
+}
+
+/** Takes paths back to the last commit, or refuses as a whole when that would lose anything else. */
+export async function discard(
+  folder: string,
+  paths: readonly string[],
+  nested: readonly string[] = [],
+): Promise<RepoActionResult> {
+  await assertRoot(folder)
+  try {
+    return await discardChanges(folder, paths, nested)
+  } catch (error) {
+    return { ok: false, message: (error as Error).message }
+  }
+}
+
+/** The caller has made sure that the file lies in the repository: a diff against nothing follows links. */
+export async function fileDiff(folder: string, { file, staged, untracked }: FileDiffRequest): Promise<string> {
+  await assertRoot(folder)
+  if (!untracked || file === undefined) {
+    const scope = [...(staged ? ['--cached'] : []), ...(file === undefined ? [] : ['--', file])]
+    return readGit(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...scope])
+  }
+  try {
+    return await readGit(folder, ['diff', '--no-index', ...PLAIN_PATCH, '--', '/dev/null', file])
+  } catch (error) {
+    // Git ends with status 1 whenever there is a difference.
+    if (error instanceof GitError && error.stdout !== '') return error.stdout
+    throw error
+  }
+}
+
+export async function commit(folder: string, message: string): Promise<RepoActionResult> {
+  await assertRoot(folder)
+  if (message.trim() === '') return { ok: false, message: 'Commit message is empty.' }
+  const staged = await readGit(folder, ['diff', '--cached', '--name-only'])
+  if (staged.trim() === '') return { ok: false, message: 'Nothing is staged.' }
+  try {
+    const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-m', message])
+    return { ok: true, message: output.split('\n')[0] ?? '' }
+  } catch (error) {
+    return { ok: false, message: failureText(error) }
+  }
+}
+
+export async function push(folder: string): Promise<RepoActionResult> {
+  const status = await repoStatus(folder)
+  if (status.error !== undefined) return { ok: false, message: status.error }
+  if (!status.hasCommits) return { ok: false, message: 'Nothing to push: no commits yet.' }
+  const args = ['push']
+  if (status.upstream === null) {
+    if (!status.hasOrigin) {
+      return {
+        ok: false,
+        message: 'No "origin" remote configured. Add one with `git remote add origin <url>`.',
+      }
+    }
+    if (status.branch === null) return { ok: false, message: 'Detached HEAD: check out a branch before pushing.' }
+    args.push('-u', 'origin', status.branch)
+  }
+  const { ok, stdout, stderr, failure } = await runGit(folder, args, { maxOutput: MAX_PUSH_OUTPUT })
+  return { ok, message: (stdout + stderr).trim() || (ok ? 'Pushed.' : failure) }
+}
+
+const deployments = new Set<string>()
+
+/** Runs the user's own command in the repository, for as long as it takes. */
+export async function deploy(
+  projectId: string,
+  repoPath: string,
+  folder: string,
+  command: string,
+  onOutput: (text: string) => void,
+): Promise<RepoActionResult> {
+  if (command.trim() === '') return { ok: false, message: 'No deploy command configured.' }
+  const key = `${projectId}\0${repoPath}`
+  if (deployments.has(key)) return { ok: false, message: 'Deployment is already running for this repository.' }
+  deployments.add(key)
+  try {
+    if (!(await isRepositoryRoot(folder))) {
+      return { ok: false, message: 'Repository is unavailable or no longer a git repository.' }
+    }
+    const { ok, output } = await runShell(folder, command, 0, onOutput)
+    return { ok, message: output || 'Deployment completed.' }
+  } catch (error) {
+    return { ok: false, message: (error as Error).message }
+  } finally {
+    deployments.delete(key)
+  }
+}
+
+async function assertRoot(folder: string): Promise<void> {
+  if (await isRepositoryRoot(folder)) return
+  throw new GitError(`Git operation refused in ${folder}: not a git repository root.`)
+}
+
+function hasCommits(folder: string): Promise<boolean> {
+  return readGit(folder, ['rev-parse', '--verify', 'HEAD']).then(
+    () => true,
+    () => false,
+  )
+}
+
+async function ignoredPaths(folder: string, paths: readonly string[]): Promise<readonly string[]> {
+  if (paths.length === 0) return []
+  const { stdout } = await runGit(folder, ['check-ignore', '-z', '--stdin'], { input: paths.join('\0') })
+  return splitNul(stdout)
+}

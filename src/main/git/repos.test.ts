@@ -1,0 +1,128 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
+import { describeRepos, nestedRepos, repoRoot, repoStatus, scanRepos, taskTargets } from './repos.ts'
+
+/** Any entry named ".git" marks a repository for the scan. */
+function workspace(...repos: readonly string[]): string {
+  return makeFolder(Object.fromEntries(repos.map((path) => [join(path, '.git'), ''])))
+}
+
+test('the scan finds repositories down to the depth, also inside others, and skips foreign ones', async () => {
+  const folder = workspace('app', 'app/plugins/x', 'Zoo', 'a/b/c', '.hidden/r', 'node_modules/r', 'vendor/r', '.')
+  symlinkSync(join(folder, 'a/b'), join(folder, 'link'))
+  expect(await scanRepos(folder)).toEqual(['.', 'app', 'Zoo'])
+  expect(await scanRepos(folder, 2.7)).toEqual(['.', 'app', 'Zoo'])
+  expect(await scanRepos(folder, 9)).toEqual(['.', 'a/b/c', 'app', 'app/plugins/x', 'Zoo'])
+  expect(await scanRepos(join(folder, 'none'))).toEqual([])
+})
+
+test('tasks work in the project’s own repository, or else in the outermost ones that are shown', async () => {
+  const folder = workspace('app', 'app/x', 'web')
+  expect(await taskTargets(folder, { depth: 2 })).toEqual({ kind: 'multi', repos: ['app', 'web'] })
+  expect(await taskTargets(folder, { hidden: ['app'], depth: 2 })).toEqual({ kind: 'multi', repos: ['web'] })
+  const repo = makeRepo({ 'app/.gitkeep': '' })
+  makeEmptyRepo(join(repo.path, 'app'))
+  expect(await taskTargets(repo.path)).toEqual({ kind: 'single', repo: '.' })
+  expect(nestedRepos('app', ['.', 'app', 'app/x', 'apple'])).toEqual(['x'])
+  expect(nestedRepos('.', ['.', 'app', 'app/x'])).toEqual(['app', 'app/x'])
+})
+
+test('a task’s repository stays inside the project', () => {
+  const folder = workspace('app')
+  expect(repoRoot(folder, 'app')).toBe(join(folder, 'app'))
+  expect(() => repoRoot(folder, null)).toThrow('the project folder is not a git repository')
+  expect(() => repoRoot(folder, '@workspace')).toThrow('Workspace files have no git repository or worktree.')
+  expect(() => repoRoot(folder, '../app')).toThrow('path must stay inside the project folder.')
+})
+
+test('repositories are described by manifest or README, with or without commits', async () => {
+  const folder = makeFolder({
+    'app/package.json': JSON.stringify({ description: ' ', name: 'the-app' }),
+    'app/Dockerfile': '',
+    'app/App.xcodeproj/x': '',
+    'web/package.json': 'broken',
+    'web/README.md': `# Web\n\n${'x'.repeat(300)}`,
+  })
+  const web = makeEmptyRepo(join(folder, 'web'))
+  web.git('remote', 'add', 'origin', 'git@host:web')
+  makeEmptyRepo(join(folder, 'app')).commit('First')
+  expect(await describeRepos(folder, ['web', 'app'])).toEqual([
+    {
+      path: 'web',
+      branch: 'main',
+      origin: 'git@host:web',
+      hasCommits: false,
+      manifests: ['package.json'],
+      description: `${'x'.repeat(199)}…`,
+    },
+    {
+      path: 'app',
+      branch: 'main',
+      origin: null,
+      hasCommits: true,
+      manifests: ['package.json', 'Dockerfile', 'App.xcodeproj'],
+      description: 'the-app',
+    },
+  ])
+})
+
+test('the status tells every kind of change and leaves nested repositories out', async () => {
+  const repo = makeRepo({ 'old name': '1\n2\n3\n', both: '1\n', é: '1', gone: '1' })
+  repo.git('checkout', '--quiet', '-b', 'side')
+  repo.commit('Side', { both: '2\n' })
+  repo.git('checkout', '--quiet', 'main')
+  repo.commit('Main', { both: '3\n' })
+  repo.git('branch', '--set-upstream-to=side')
+  expect(() => repo.git('merge', 'side')).toThrow()
+  repo.git('mv', 'old name', 'new name')
+  repo.write({ é: '2', gone: null, 'd/new é': '', '.kivo/x': '' })
+  for (const path of ['nested', 'unknown']) makeEmptyRepo(join(repo.path, path))
+  openRepo(join(repo.path, 'nested')).write({ file: '' })
+
+  const { files, ...status } = await repoStatus(repo.path, 'web/app', ['nested'])
+  expect(status).toEqual({
+    path: 'web/app',
+    absPath: repo.path,
+    name: 'app',
+    branch: 'main',
+    detached: false,
+    upstream: 'side',
+    ahead: 1,
+    behind: 1,
+    hasCommits: true,
+    hasOrigin: false,
+  })
+  const flags = files.map((file) =>
+    [
+      `${file.index}${file.worktree} ${file.path}`,
+      file.origPath && `from ${file.origPath}`,
+      file.staged && 'staged',
+      file.unstaged && 'unstaged',
+      file.untracked && 'untracked',
+      file.conflicted && 'conflicted',
+    ].filter(Boolean),
+  )
+  expect(flags).toEqual([
+    ['.D gone', 'unstaged'],
+    ['R. new name', 'from old name', 'staged'],
+    ['.M é', 'unstaged'],
+    ['UU both', 'unstaged', 'conflicted'],
+    ['.? d/new é', 'unstaged', 'untracked'],
+    ['.? unknown/', 'unstaged', 'untracked'],
+  ])
+})
+
+test('the status of a fresh, a detached and a missing repository', async () => {
+  const fresh = makeEmptyRepo()
+  expect(await repoStatus(fresh.path)).toMatchObject({ branch: 'main', hasCommits: false, detached: false, files: [] })
+  fresh.commit('First')
+  fresh.git('checkout', '--quiet', '--detach')
+  expect(await repoStatus(fresh.path)).toMatchObject({ branch: null, hasCommits: true, detached: true })
+  mkdirSync(join(fresh.path, 'sub'))
+  expect(await repoStatus(join(fresh.path, 'sub'))).toMatchObject({
+    error: 'Not a git repository (anymore).',
+    files: [],
+  })
+})

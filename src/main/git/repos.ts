@@ -1,0 +1,244 @@
+import { existsSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
+import type { RepoFile, RepoStatus } from '../../shared/types.ts'
+import { projectPath } from './paths.ts'
+import { GitError, isRepositoryRoot, readGit } from './run.ts'
+
+// Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.
+
+/** Folders that hold other people's repositories or none; every folder with a leading dot is skipped as well. */
+export const SKIP_DIRS: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.kivo',
+  '.git',
+  'dist',
+  'build',
+  'out',
+  'vendor',
+  'Pods',
+  '.venv',
+])
+
+const MANIFESTS = [
+  'package.json',
+  'go.mod',
+  'Cargo.toml',
+  'pyproject.toml',
+  'Gemfile',
+  'pubspec.yaml',
+  'build.gradle',
+  'build.gradle.kts',
+  'Package.swift',
+  'Dockerfile',
+  'config/deploy.yml',
+]
+
+const MAX_DESCRIPTION = 200
+
+/** Repositories down to the depth, also those inside other repositories. */
+export async function scanRepos(root: string, depth?: number): Promise<readonly string[]> {
+  const maxDepth = repoScanDepth({ repoScanDepth: depth })
+  const found: string[] = []
+  const visit = async (path: string, level: number): Promise<void> => {
+    const folder = join(root, path)
+    if (existsSync(join(folder, '.git'))) found.push(path || '.')
+    if (level === maxDepth) return
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    const folders = entries.filter(({ name }) => !name.startsWith('.') && !SKIP_DIRS.has(name))
+    // An entry that is a link counts as no folder.
+    for (const entry of folders)
+      if (entry.isDirectory()) await visit(path ? `${path}/${entry.name}` : entry.name, level + 1)
+  }
+  await visit('', 0)
+  return found.sort((a, b) => Number(b === '.') - Number(a === '.') || a.localeCompare(b))
+}
+
+/** The folder of the repository that a task is bound to. */
+export function repoRoot(projectFolder: string, binding: string | null): string {
+  if (binding === WORKSPACE_TARGET) throw new GitError('Workspace files have no git repository or worktree.')
+  const repo = binding || '.'
+  if (repo === '.' && !existsSync(join(projectFolder, '.git'))) {
+    throw new GitError(
+      `Resolve task repository failed in ${projectFolder}: the project folder is not a git repository. Restore the original repository path or reattach the task to its repository and worktree; files and history were kept.`,
+    )
+  }
+  return projectPath(projectFolder, repo)
+}
+
+export type TaskTargets =
+  { readonly kind: 'single'; readonly repo: '.' } | { readonly kind: 'multi'; readonly repos: readonly string[] }
+
+/** Where new tasks may work. A repository inside another one belongs to that one. */
+export async function taskTargets(
+  projectFolder: string,
+  { hidden = [], depth }: { readonly hidden?: readonly string[]; readonly depth?: number } = {},
+): Promise<TaskTargets> {
+  if (await isRepositoryRoot(projectFolder)) return { kind: 'single', repo: '.' }
+  const found = (await scanRepos(projectFolder, depth)).filter((path) => path !== '.')
+  const outermost = found.filter((path) => !found.some((other) => path.startsWith(`${other}/`)))
+  return { kind: 'multi', repos: outermost.filter((path) => !hidden.includes(path)) }
+}
+
+export interface RepoOverview {
+  readonly path: string
+  readonly branch: string | null
+  /** The URL of the remote "origin". */
+  readonly origin: string | null
+  readonly hasCommits: boolean
+  readonly manifests: readonly string[]
+  readonly description: string | null
+}
+
+export function describeRepos(projectFolder: string, paths: readonly string[]): Promise<readonly RepoOverview[]> {
+  return Promise.all(
+    paths.map(async (path): Promise<RepoOverview> => {
+      const folder = repoRoot(projectFolder, path)
+      const ask = async (...args: readonly string[]): Promise<string | null> =>
+        (await readGit(folder, args).catch(() => '')).trim() || null
+      const hasCommits = (await ask('rev-parse', '--verify', 'HEAD')) !== null
+      const [branch, origin, manifests, description] = await Promise.all([
+        hasCommits ? ask('rev-parse', '--abbrev-ref', 'HEAD') : ask('symbolic-ref', '--short', 'HEAD'),
+        ask('remote', 'get-url', 'origin'),
+        findManifests(folder),
+        describeRepo(folder),
+      ])
+      return { path, branch, origin, hasCommits, manifests, description }
+    }),
+  )
+}
+
+async function findManifests(folder: string): Promise<readonly string[]> {
+  const names = await readdir(folder).catch(() => [])
+  const projects = names.filter((name) => name.endsWith('.xcodeproj')).sort()
+  return [...MANIFESTS.filter((name) => existsSync(join(folder, name))), ...projects]
+}
+
+/** What the package manifest says of the repository, or else the first sentence of its README. */
+export async function describeRepo(folder: string): Promise<string | null> {
+  const manifest = packageText(await readFile(join(folder, 'package.json'), 'utf8').catch(() => ''))
+  if (manifest) return clip(manifest)
+  const readme = await readFile(join(folder, 'README.md'), 'utf8').catch(() => '')
+  const lines = readme.split('\n').map((line) => line.trim())
+  const line = lines.find((text) => text !== '' && !text.startsWith('#'))
+  return line === undefined ? null : clip(line)
+}
+
+function packageText(json: string): string | undefined {
+  let manifest: unknown
+  try {
+    manifest = JSON.parse(json)
+  } catch {
+    return undefined
+  }
+  if (typeof manifest !== 'object' || manifest === null) return undefined
+  const { description, name } = manifest as { description?: unknown; name?: unknown }
+  const texts = [description, name].filter((text) => typeof text === 'string')
+  return texts.map((text) => text.trim().replace(/\s+/g, ' ')).find((text) => text !== '')
+}
+
+function clip(text: string): string {
+  if (text.length <= MAX_DESCRIPTION) return text
+  // Half a character at the cut goes as well.
+  return `${text.slice(0, MAX_DESCRIPTION - 1).replace(/[\uD800-\uDBFF]$/, '')}…`
+}
+
+/** Registered repositories inside another one, relative to it. */
+export function nestedRepos(repo: string, all: readonly string[]): readonly string[] {
+  const prefix = repo === '.' ? '' : `${repo}/`
+  return all
+    .filter((path) => path !== repo && path !== '.' && path.startsWith(prefix))
+    .map((path) => path.slice(prefix.length))
+}
+
+export function isNested(path: string, nested: readonly string[]): boolean {
+  return nested.some((repo) => path === repo || path.startsWith(`${repo}/`))
+}
+
+/** Reads a repository for the user. What fails is told in the record itself. */
+export async function repoStatus(folder: string, path = '.', exclude: readonly string[] = []): Promise<RepoStatus> {
+  const unread: RepoStatus = {
+    path,
+    absPath: folder,
+    name: basename(path === '.' ? folder : path),
+    branch: null,
+    detached: false,
+    upstream: null,
+    ahead: 0,
+    behind: 0,
+    hasCommits: false,
+    hasOrigin: false,
+    files: [],
+  }
+  if (!(await isRepositoryRoot(folder))) return { ...unread, error: 'Not a git repository (anymore).' }
+  try {
+    const [status, remotes] = await Promise.all([
+      readGit(folder, ['status', '--porcelain=v2', '--branch', '-z', '-uall']),
+      readGit(folder, ['remote']),
+    ])
+    return { ...unread, ...parseStatus(status, exclude), hasOrigin: remotes.split('\n').includes('origin') }
+  } catch (error) {
+    return { ...unread, error: (error as Error).message }
+  }
+}
+
+type StatusFields = Pick<RepoStatus, 'branch' | 'detached' | 'upstream' | 'ahead' | 'behind' | 'hasCommits' | 'files'>
+
+/** Fields before the path, by the kind of entry. */
+const FIELDS_BEFORE_PATH: Readonly<Record<string, number>> = { '1': 8, '2': 9, u: 10 }
+
+export function parseStatus(output: string, exclude: readonly string[]): StatusFields {
+  const headers = new Map<string, string>()
+  const files: RepoFile[] = []
+  const pieces = output.split('\0').values()
+  for (const piece of pieces) {
+    const kind = piece.slice(0, piece.indexOf(' '))
+    const fieldCount = FIELDS_BEFORE_PATH[kind]
+    if (kind === '#') {
+      const [, name = '', ...value] = piece.split(' ')
+      headers.set(name, value.join(' '))
+    } else if (kind === '?') {
+      const path = piece.slice(2)
+      if (!path.startsWith('.kivo/') && !isNested(path, exclude)) files.push(untrackedFile(path))
+    } else if (fieldCount !== undefined) {
+      const fields = piece.split(' ')
+      const path = fields.slice(fieldCount).join(' ')
+      // The source of a rename or copy is a piece of its own.
+      const source = kind === '2' ? pieces.next().value : undefined
+      const origPath = fields[8]?.startsWith('R') ? source : undefined
+      if (!path.startsWith('.kivo/')) files.push(changedFile(path, fields[1] ?? '..', kind === 'u', origPath))
+    }
+  }
+  const branch = headers.get('branch.head')
+  const hasCommits = headers.get('branch.oid') !== '(initial)'
+  const [, ahead = '0', behind = '0'] = /^\+(\d+) -(\d+)$/.exec(headers.get('branch.ab') ?? '') ?? []
+  return {
+    branch: branch === undefined || branch === '(detached)' ? null : branch,
+    detached: branch === '(detached)',
+    upstream: headers.get('branch.upstream') ?? null,
+    ahead: hasCommits ? Number(ahead) : 0,
+    behind: Number(behind),
+    hasCommits,
+    files,
+  }
+}
+
+function untrackedFile(path: string): RepoFile {
+  return { path, index: '.', worktree: '?', staged: false, unstaged: true, untracked: true, conflicted: false }
+}
+
+function changedFile(path: string, letters: string, conflicted: boolean, origPath: string | undefined): RepoFile {
+  const index = letters.slice(0, 1)
+  const worktree = letters.slice(1)
+  return {
+    path,
+    ...(origPath === undefined ? {} : { origPath }),
+    index,
+    worktree,
+    staged: !conflicted && index !== '.',
+    unstaged: conflicted || worktree !== '.',
+    untracked: false,
+    conflicted,
+  }
+}

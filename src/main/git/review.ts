@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { open } from 'node:fs/promises'
+import { GitError, gitEnvironment, READ_ONLY_ENV } from './run.ts'
+
+// Readers for reviews, whose patches may be larger than memory should hold. A tool server beside an agent uses them too.
+
+/** An unchanging pair of commits, by their full ids. */
+export interface ReviewRange {
+  readonly baseCommit: string
+  readonly headCommit: string
+}
+
+export type BoundedOutput =
+  { readonly exceeds: false; readonly output: string } | { readonly exceeds: true; readonly totalChars: number }
+
+/** SHA-1 or SHA-256. */
+const REVIEW_COMMIT_RE = /^[0-9a-f]{40,64}$/
+
+export async function reviewGit(cwd: string, args: readonly string[]): Promise<string> {
+  let output = ''
+  await read(cwd, args, (text) => (output += text))
+  return output
+}
+
+/** Output longer than the limit is counted and not kept. Git still runs to its end, so that a failure shows. */
+export async function reviewGitUpTo(cwd: string, args: readonly string[], maxChars: number): Promise<BoundedOutput> {
+  let output = ''
+  let totalChars = 0
+  await read(cwd, args, (text) => {
+    totalChars += text.length
+    output = totalChars > maxChars ? '' : output + text
+  })
+  return totalChars > maxChars ? { exceeds: true, totalChars } : { exceeds: false, output }
+}
+
+/** Git writes into the file by itself; nothing passes through here. */
+export async function reviewGitToFile(
+  cwd: string,
+  args: readonly string[],
+  filePath: string,
+  flags = 'a',
+): Promise<void> {
+  const file = await open(filePath, flags, 0o600)
+  try {
+    await finished(launch(cwd, args, file.fd))
+  } finally {
+    await file.close()
+  }
+}
+
+/** From where the task's branch left the main checkout's commit up to its last commit. */
+export async function reviewRange(repo: string, cwd: string): Promise<ReviewRange> {
+  const head = ['rev-parse', '--verify', 'HEAD^{commit}']
+  const [headCommit, mainHead] = (await Promise.all([reviewGit(cwd, head), reviewGit(repo, head)])).map((id) =>
+    id.trim(),
+  )
+  const baseCommit = (await reviewGit(cwd, ['merge-base', headCommit ?? '', mainHead ?? ''])).trim()
+  if (!headCommit || !REVIEW_COMMIT_RE.test(headCommit) || !REVIEW_COMMIT_RE.test(baseCommit)) {
+    throw new GitError(`Could not resolve immutable review commits in ${cwd}`)
+  }
+  return { baseCommit, headCommit }
+}
+
+async function read(cwd: string, args: readonly string[], onText: (text: string) => void): Promise<void> {
+  const child = launch(cwd, args, 'pipe')
+  child.stdout?.setEncoding('utf8').on('data', onText)
+  await finished(child)
+}
+
+function launch(cwd: string, args: readonly string[], stdout: 'pipe' | number): ChildProcess {
+  return spawn('git', ['--literal-pathspecs', '-c', 'core.quotePath=false', ...args], {
+    cwd,
+    env: { ...gitEnvironment(cwd), ...READ_ONLY_ENV },
+    stdio: ['ignore', stdout, 'pipe'],
+  })
+}
+
+function finished(child: ChildProcess): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stderr: Buffer[] = []
+    child.stderr?.on('data', (chunk: Buffer) => stderr.push(chunk))
+    child.on('error', reject)
+    child.on('close', (code, signal) => {
+      if (code === 0) return resolve()
+      const text = Buffer.concat(stderr).toString('utf8').trim()
+      reject(new GitError(`Read-only review Git failed (${code ?? signal}): ${text}`, '', text))
+    })
+  })
+}

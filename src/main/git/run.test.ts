@@ -1,0 +1,64 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { makeFolder, makeRepo } from '../../../tests/support/repos.ts'
+import { currentBranch, git, isRepositoryRoot } from './run.ts'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+})
+
+test.each([
+  ['add', ['add', '-A']],
+  ['a stash, which says nothing about it', ['stash', 'push', '-u']],
+])('waits for a locked index: %s', async (_, args) => {
+  const repo = makeRepo({ a: '1' })
+  repo.write({ a: '2' })
+  const lock = join(repo.path, '.git/index.lock')
+  writeFileSync(lock, '')
+  const done = git(repo.path, args)
+  setTimeout(() => rmSync(lock), 150)
+  await done
+  expect(repo.git('status', '--porcelain')).not.toBe(' M a')
+})
+
+test('leaves a lock that stays', async () => {
+  const repo = makeRepo()
+  repo.write({ '.git/index.lock': '' })
+  await expect(git(repo.path, ['add', '-A'])).rejects.toThrow(
+    /still using the index after 6 attempts; the lock file was left in place\. fatal: Unable to create/,
+  )
+  expect(repo.read('.git/index.lock')).toBe('')
+})
+
+test('answers for the folder it is asked about, whatever the environment says', async () => {
+  const [repo, other] = [makeRepo({ 'sub/a': '' }), makeRepo()]
+  vi.stubEnv('GIT_DIR', join(other.path, '.git'))
+  expect(await isRepositoryRoot(repo.path)).toBe(true)
+  expect(await isRepositoryRoot(join(repo.path, 'sub'))).toBe(false)
+  expect(await git(repo.path, ['ls-files'])).toBe('sub/a\n')
+})
+
+test('names a branch plainly also beside a tag of the same name', async () => {
+  const repo = makeRepo()
+  repo.git('tag', 'main')
+  expect(await currentBranch(repo.path)).toBe('main')
+  repo.git('checkout', '--quiet', '--detach')
+  expect(await currentBranch(repo.path)).toBe('HEAD')
+})
+
+test('tells a failure with its command, its folder and what git printed', async () => {
+  const repo = makeRepo()
+  await expect(git(repo.path, ['commit', '--dry-run'])).rejects.toMatchObject({
+    message: `git commit --dry-run failed in ${repo.path}: it ended with code 1`,
+    stdout: expect.stringContaining('nothing to commit'),
+  })
+  const tooLong = Array<string>(60_000).fill('x'.repeat(100))
+  await expect(git(repo.path, ['add', '--', ...tooLong])).rejects.toThrow(
+    /^git add -- x{100} .{0,500}… failed in .*E2BIG/,
+  )
+})

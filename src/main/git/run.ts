@@ -1,0 +1,210 @@
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { processTurn, startProcess } from '../processes.ts'
+import { canonicalPath } from './paths.ts'
+
+/** A git command that failed, with what it printed. */
+export class GitError extends Error {
+  readonly stdout: string
+  readonly stderr: string
+
+  constructor(message: string, stdout = '', stderr = '') {
+    super(message)
+    this.name = 'GitError'
+    this.stdout = stdout
+    this.stderr = stderr
+  }
+}
+
+/** What went wrong, with what git printed: hooks and "nothing to commit" speak on standard output. */
+export function failureText(error: unknown): string {
+  const { message } = error as Error
+  return (error instanceof GitError ? `${error.stdout}\n${message}` : message).trim()
+}
+
+export interface GitOptions {
+  readonly env?: Readonly<Record<string, string>>
+  /** Given to git on its standard input. */
+  readonly input?: string
+}
+
+/** Keeps a reading command from refreshing the index, for which it would lock it. */
+export const READ_ONLY_ENV = { GIT_OPTIONAL_LOCKS: '0' }
+
+/** Patches in the one form that our readers know, whatever the user has set. */
+export const PLAIN_PATCH = ['--no-ext-diff', '--no-color', '--submodule=short', '--src-prefix=a/', '--dst-prefix=b/']
+
+/** "--no-verify" alone leaves some commit hooks running. */
+export const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
+
+/** For commits that nobody attends: a signing key may want its passphrase. */
+export const UNSIGNED = ['-c', 'commit.gpgSign=false']
+
+const LOCK_RETRY_DELAYS_MS = [100, 200, 400, 600, 700]
+const LOCK_EXISTS_RE = /index\.lock'?:? File exists|Unable to create '.*\.lock': File exists/i
+const MAX_OUTPUT = 64 * 1024 * 1024
+const MAX_TOLD_ARGUMENTS = 500
+
+/** Any of these would send every command to one repository, whatever folder it runs in. */
+const REPOSITORY_VARIABLES = [
+  'GIT_DIR',
+  'GIT_WORK_TREE',
+  'GIT_COMMON_DIR',
+  'GIT_INDEX_FILE',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_NAMESPACE',
+  'GIT_PREFIX',
+]
+
+/**
+ * The environment of every git command. Git looks for a repository in the folder itself and no further up: a task's
+ * worktree lies inside the main checkout, which would answer for it as soon as its own `.git` is gone.
+ */
+export function gitEnvironment(folder: string): Record<string, string | undefined> {
+  const env = { ...process.env }
+  for (const name of REPOSITORY_VARIABLES) delete env[name]
+  return {
+    ...env,
+    // Messages that are compared stay English; the encoding stays the user's.
+    LANGUAGE: 'en',
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_CEILING_DIRECTORIES: dirname(canonicalPath(folder)),
+  }
+}
+
+/** Runs git and gives its standard output as it is. Waits for an index that another git process is using. */
+export async function git(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<string> {
+  for (let attempt = 1; ; attempt += 1) {
+    const { ok, stdout, stderr, failure } = await runGit(cwd, args, options)
+    if (ok) return stdout
+    const detail = stderr.trim() || failure
+    // "stash push" says nothing at all when the index is locked.
+    const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args[0] === 'stash' && args[1] === 'push')
+    const delay = LOCK_RETRY_DELAYS_MS[attempt - 1]
+    if (locked && delay !== undefined) {
+      await sleep(delay)
+      continue
+    }
+    const reason = locked
+      ? `another git process is still using the index after ${attempt} attempts; the lock file was left in place. ${detail}`
+      : detail
+    throw new GitError(`git ${clip(args.join(' '))} failed in ${cwd}: ${reason}`, stdout, stderr)
+  }
+}
+
+function clip(text: string): string {
+  return text.length > MAX_TOLD_ARGUMENTS ? `${text.slice(0, MAX_TOLD_ARGUMENTS)}…` : text
+}
+
+/** `git` for commands that only look. */
+export function readGit(cwd: string, args: readonly string[]): Promise<string> {
+  return git(cwd, args, { env: READ_ONLY_ENV })
+}
+
+export interface GitOutcome {
+  readonly ok: boolean
+  readonly stdout: string
+  readonly stderr: string
+  /** What happened, for a git that failed without saying why. */
+  readonly failure: string
+}
+
+/** One run of git without any retry. Never rejects. */
+export async function runGit(
+  cwd: string,
+  args: readonly string[],
+  { env, input, maxOutput = MAX_OUTPUT }: GitOptions & { readonly maxOutput?: number } = {},
+): Promise<GitOutcome> {
+  const stdout: Buffer[] = []
+  const stderr: Buffer[] = []
+  let flooded = false
+  const collect = (chunks: Buffer[]): ((chunk: Buffer) => void) => {
+    let size = 0
+    return (chunk) => {
+      size += chunk.length
+      if (size <= maxOutput) return void chunks.push(chunk)
+      flooded = true
+      running.stop()
+    }
+  }
+  await processTurn()
+  let running: ReturnType<typeof startProcess>
+  try {
+    running = startProcess('git', ['-c', 'core.quotePath=false', ...args], {
+      cwd,
+      env: { ...gitEnvironment(cwd), ...env },
+      ...(input === undefined ? {} : { stdin: input }),
+      onStdout: collect(stdout),
+      onStderr: collect(stderr),
+    })
+  } catch (error) {
+    return { ok: false, stdout: '', stderr: '', failure: (error as Error).message }
+  }
+  const { code, signal, failure } = await running.end
+  return {
+    ok: code === 0 && !flooded,
+    stdout: Buffer.concat(stdout).toString('utf8'),
+    stderr: Buffer.concat(stderr).toString('utf8'),
+    failure: flooded
+      ? `it printed more than ${maxOutput} bytes`
+      : (failure?.message ?? (signal ? `it was ended by ${signal}` : `it ended with code ${code}`)),
+  }
+}
+
+/** The pieces of output that git ends or separates with NUL. */
+export function splitNul(output: string): readonly string[] {
+  return output.split('\0').filter((piece) => piece !== '')
+}
+
+/** The real path of a checkout's own git folder: the private one of a linked worktree, else the repository's. */
+export function resolveGitDir(folder: string): string {
+  const entry = join(folder, '.git')
+  if (statSync(entry).isDirectory()) return realpathSync.native(entry)
+  const target = /^gitdir: *(.*\S)/m.exec(readFileSync(entry, 'utf8'))?.[1]
+  if (target === undefined) throw new GitError(`${entry} names no git folder.`)
+  return realpathSync.native(resolve(folder, target))
+}
+
+/** The real path of the git folder that all worktrees of a repository share. */
+export function commonGitDir(folder: string): string {
+  const gitDir = resolveGitDir(folder)
+  const link = join(gitDir, 'commondir')
+  return existsSync(link) ? realpathSync.native(resolve(gitDir, readFileSync(link, 'utf8').trim())) : gitDir
+}
+
+/** False also for a folder inside a repository, and whenever git can't tell. */
+export async function isRepositoryRoot(folder: string): Promise<boolean> {
+  try {
+    const topLevel = (await readGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '')
+    return realpathSync.native(topLevel) === realpathSync.native(folder)
+  } catch {
+    return false
+  }
+}
+
+/** "HEAD" when the checkout is on no branch. Fails in a repository without commits. */
+export async function currentBranch(folder: string): Promise<string> {
+  // The short form of git's own is "heads/main" as soon as a tag "main" exists.
+  const name = (await readGit(folder, ['rev-parse', '--symbolic-full-name', 'HEAD'])).trim()
+  return name.replace(/^refs\/heads\//, '')
+}
+
+export async function headCommit(folder: string): Promise<string> {
+  return (await readGit(folder, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
+}
+
+export function isMerging(folder: string): boolean {
+  try {
+    return existsSync(join(resolveGitDir(folder), 'MERGE_HEAD'))
+  } catch {
+    return false
+  }
+}
+
+/** Leading arguments for commands that commit: somebody to name when the user has never told git who they are. */
+export async function commitArgs(folder: string): Promise<readonly string[]> {
+  const email = await readGit(folder, ['config', 'user.email']).catch(() => '')
+  return email.trim() === '' ? ['-c', 'user.name=kivo', '-c', 'user.email=kivo@localhost'] : []
+}

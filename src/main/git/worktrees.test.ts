@@ -1,0 +1,241 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { git } from './run.ts'
+import {
+  commitAll,
+  createWorktree,
+  removeWorktree,
+  slugify,
+  validateWorktree,
+  withTempIndex,
+  withWorktreeLock,
+} from './worktrees.ts'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+/** A repository with the worktree of one task. */
+async function taskIn(repo: TestRepo, id = 'task1'): Promise<{ readonly tree: TestRepo; readonly branch: string }> {
+  const { path, branch } = await createWorktree(repo.path, id, 'Add dark mode!')
+  return { tree: openRepo(path), branch }
+}
+
+test.each([
+  ['Add dark mode!', 'add-dark-mode'],
+  ['Café au lait', 'cafe-au-lait'],
+  ['a - b__c', 'a---b-c'],
+  ['設定', 'task'],
+  [`${'x'.repeat(39)} yz`, 'x'.repeat(39)],
+])('%j makes the slug %s', (title, slug) => {
+  expect(slugify(title)).toBe(slug)
+})
+
+describe('creation', () => {
+  test('makes a worktree on a branch of its own, out of git’s sight, and reuses it', async () => {
+    const repo = makeRepo()
+    writeFileSync(join(repo.path, '.git/info/exclude'), 'mine')
+    const { tree, branch } = await taskIn(repo, 'ABCDEFG')
+    expect(tree.path).toBe(join(repo.path, '.kivo/worktrees/ABCDEFG'))
+    expect(branch).toBe('kivo/add-dark-mode-abcde')
+    expect(await createWorktree(repo.path, 'ABCDEFG', '', { path: tree.path, branch })).toEqual({
+      path: tree.path,
+      branch,
+    })
+    expect(readFileSync(join(repo.path, '.git/info/exclude'), 'utf8')).toBe('mine\n.kivo/\n')
+    expect(repo.git('status', '--porcelain')).toBe('')
+  })
+
+  test('restores a worktree deleted by hand and leaves one on an unmounted disk registered', async () => {
+    const repo = makeRepo()
+    const { tree, branch } = await taskIn(repo)
+    const mounted = join(makeFolder(), 'other')
+    repo.git('worktree', 'add', '--quiet', '--detach', mounted)
+    renameSync(mounted, `${mounted}-away`)
+    tree.commit('Work', { 'new.txt': '1' })
+    renameSync(tree.path, `${tree.path}-gone`)
+    await createWorktree(repo.path, 'task1', '', { path: tree.path, branch })
+    expect(tree.read('new.txt')).toBe('1')
+    expect(repo.git('worktree', 'list')).toContain(mounted)
+
+    await removeWorktree(repo.path, tree.path, branch, true)
+    await expect(createWorktree(repo.path, 'task1', '', { path: tree.path, branch })).rejects.toThrow(
+      `saved branch ${branch} is missing`,
+    )
+  })
+
+  test('makes a worktree anew whose making was cut short', async () => {
+    const repo = makeRepo({ 'a.txt': 'a', 'b.txt': 'b' })
+    const { tree } = await taskIn(repo)
+    tree.write({ 'b.txt': null })
+    writeFileSync(join(repo.path, '.git/worktrees/task1/locked'), 'initializing')
+    await taskIn(repo)
+    expect(tree.read('b.txt')).toBe('b')
+  })
+
+  test('runs the main checkout’s hooks and outlives one that fails', async () => {
+    const repo = makeRepo({ 'hooks/post-checkout': '#!/bin/sh\ntouch committed-hook-ran\n' })
+    repo.git('config', 'core.hooksPath', 'hooks')
+    repo.write({ 'hooks/post-checkout': '#!/bin/sh\ntouch own-hook-ran\nexit 1\n' })
+    chmodSync(join(repo.path, 'hooks/post-checkout'), 0o755)
+    const { tree } = await taskIn(repo)
+    expect([tree.read('own-hook-ran'), tree.read('committed-hook-ran')]).toEqual(['', null])
+  })
+
+  test('works in a checkout whose .git is a file', async () => {
+    const [repo, gitDir] = [makeRepo(), join(makeFolder(), 'store')]
+    repo.git('init', '--quiet', '--separate-git-dir', gitDir)
+    await taskIn(repo)
+    expect(repo.git('status', '--porcelain')).toBe('')
+  })
+})
+
+test('validation tells what is wrong with a folder', async () => {
+  const repo = makeRepo()
+  const { tree, branch } = await taskIn(repo)
+  const foreign = (await taskIn(makeRepo())).tree
+  mkdirSync(join(repo.path, 'plain'))
+  const detached = join(makeFolder(), 'detached')
+  repo.git('worktree', 'add', '--quiet', '--detach', detached)
+  const link = join(makeFolder(), 'link')
+  symlinkSync(tree.path, link)
+  const fault = async (main: string, path: string, expected?: string): Promise<string> => {
+    const result = await validateWorktree(main, path, expected)
+    return result.ok ? result.branch : result.reason
+  }
+  expect(await fault(repo.path, link, branch)).toBe(branch)
+  expect(await fault(repo.path, tree.path, 'other')).toBe('branch-mismatch')
+  expect(await fault(repo.path, detached)).toBe('branch-mismatch')
+  expect(await fault(repo.path, foreign.path)).toBe('foreign-repo')
+  expect(await fault(repo.path, join(repo.path, 'plain'))).toBe('not-a-worktree')
+  expect(await fault(repo.path, repo.path)).toBe('not-a-worktree')
+  expect(await fault(repo.path, join(repo.path, 'none'))).toBe('missing')
+  expect(await fault(join(repo.path, 'plain'), tree.path)).toBe('repo-missing')
+})
+
+describe('committing', () => {
+  test('takes everything, without hooks, key or e-mail address', async () => {
+    const repo = makeRepo()
+    const { tree } = await taskIn(repo)
+    repo.git('config', 'commit.gpgSign', 'true')
+    repo.git('config', 'core.hooksPath', 'hooks')
+    tree.write({ 'hooks/prepare-commit-msg': '#!/bin/sh\nexit 1\n', 'é.txt': '1' })
+    chmodSync(join(tree.path, 'hooks/prepare-commit-msg'), 0o755)
+    expect(await commitAll(tree.path, 'kivo: work')).toBe(true)
+    expect(await commitAll(tree.path, 'kivo: nothing')).toBe(false)
+    expect(tree.git('log', '--format=%s', '-1')).toBe('kivo: work')
+    expect(tree.git('status', '--porcelain')).toBe('')
+  })
+
+  test('refuses a merge with conflict markers and concludes a resolved one', async () => {
+    const repo = makeRepo({ 'a.txt': '1\n' })
+    const { tree } = await taskIn(repo)
+    tree.commit('Theirs', { 'a.txt': '2\n' })
+    repo.commit('Ours', { 'a.txt': '3\n' })
+    expect(() => tree.git('merge', 'main')).toThrow()
+    await expect(commitAll(tree.path, 'merge')).rejects.toMatchObject({ files: ['a.txt'] })
+    expect(tree.git('status', '--porcelain')).toBe('UU a.txt')
+    tree.write({ 'a.txt': '2\n' })
+    expect(await commitAll(tree.path, 'merge')).toBe(true)
+    expect(tree.git('rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3)
+  })
+
+  test.each([true, false])('refuses a repository made inside the worktree (with a commit: %s)', async (committed) => {
+    const { tree } = await taskIn(makeRepo())
+    const inner = openRepo(join(tree.path, 'sub/app'))
+    tree.write({ 'sub/app/a.txt': '1' })
+    inner.git('init', '--quiet')
+    if (committed) inner.commit('First')
+    await expect(commitAll(tree.path, 'work')).rejects.toThrow('sub/app/ is a git repository of its own')
+    expect(tree.git('diff', '--cached', '--name-only')).toBe('')
+  })
+})
+
+test('a temporary index holds everything and leaves the real one alone', async () => {
+  const { tree } = await taskIn(makeRepo({ 'a.txt': '1\n' }))
+  tree.write({ 'a.txt': '2\n', 'new.txt': '' })
+  const before = tree.git('status', '--porcelain')
+  const names = await withTempIndex(tree.path, (env) => git(tree.path, ['diff', '--cached', '--name-only'], { env }))
+  expect(names).toBe('a.txt\nnew.txt\n')
+  expect(tree.git('status', '--porcelain')).toBe(before)
+})
+
+describe('removal', () => {
+  test('during a commit never touches the main checkout', async () => {
+    const files = Object.fromEntries(Array.from({ length: 3000 }, (_, n) => [`d${n % 50}/${n}.txt`, `${n}\n`]))
+    const repo = makeRepo(files)
+    const { tree, branch } = await taskIn(repo)
+    tree.write(Object.fromEntries(Object.keys(files).map((path) => [path, 'changed\n'])))
+    repo.write({ 'd0/0.txt': 'the user’s own', 'own.txt': '1' })
+    const state = (): string => repo.git('log', '--format=%H') + repo.git('status', '--porcelain')
+    const before = state()
+    await Promise.all([
+      commitAll(tree.path, 'kivo: late'),
+      removeWorktree(repo.path, tree.path, branch, true),
+      commitAll(tree.path, 'kivo: too late').catch(() => undefined),
+    ])
+    expect(state()).toBe(before)
+    expect(existsSync(tree.path)).toBe(false)
+    expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+  })
+
+  test('git refuses in a worktree that has lost its .git instead of answering for the main checkout', async () => {
+    const { tree } = await taskIn(makeRepo())
+    tree.write({ '.git': null })
+    await expect(git(tree.path, ['add', '-A'])).rejects.toThrow('not a git repository')
+  })
+
+  test('succeeds while a process still writes there, and the task starts again', async () => {
+    const repo = makeRepo()
+    const { tree, branch } = await taskIn(repo)
+    const writer = spawn('sh', ['-c', 'i=0; echo; while [ $i -lt 20000 ]; do i=$((i+1)); : > f$i || exit; done'], {
+      cwd: tree.path,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    await once(writer.stdout, 'data')
+    await removeWorktree(repo.path, tree.path, branch, true)
+    expect(existsSync(tree.path)).toBe(false)
+    expect((await taskIn(repo)).tree.read('README.md')).toBe('A repository\n')
+    writer.kill()
+  })
+})
+
+test('the worktree lock is one queue for all names of a worktree, open only to its holder', async () => {
+  const { tree } = await taskIn(makeRepo())
+  const link = join(makeFolder(), 'link')
+  symlinkSync(tree.path, link)
+  const order: string[] = []
+  const [released, release] = signal()
+  const [queued, queue] = signal()
+  let stray: Promise<unknown> | undefined
+  const first = withWorktreeLock(tree.path, async () => {
+    await withWorktreeLock(link, () => order.push('again'))
+    // Outlives the hold, so it has to queue like anybody else.
+    stray = released.then(() => {
+      const turn = withWorktreeLock(link, () => order.push('stray'))
+      queue()
+      return turn
+    })
+    order.push('first')
+    throw new Error('failed')
+  })
+  const second = withWorktreeLock(link, async () => {
+    await queued
+    order.push('second')
+  })
+  await expect(first).rejects.toThrow('failed')
+  release()
+  await second
+  await stray
+  expect(order).toEqual(['again', 'first', 'second', 'stray'])
+})
+
+function signal(): readonly [Promise<void>, () => void] {
+  let send = (): void => undefined
+  const arrived = new Promise<void>((resolve) => (send = resolve))
+  return [arrived, () => send()]
+}

@@ -1,0 +1,392 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { copyFile, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { makePrivateTemp, removePrivateTemp } from '../privateTemp.ts'
+import { withLock } from '../services/locks.ts'
+import { pendingFilesWithMarkers } from './conflicts.ts'
+import { canonicalPath, projectPath } from './paths.ts'
+import {
+  commitArgs,
+  commonGitDir,
+  git,
+  GitError,
+  isMerging,
+  isRepositoryRoot,
+  NO_HOOKS,
+  READ_ONLY_ENV,
+  readGit,
+  resolveGitDir,
+  splitNul,
+  UNSIGNED,
+} from './run.ts'
+
+/** A merge that can't be committed because files still hold conflict markers. */
+export class ConflictMarkersError extends GitError {
+  readonly files: readonly string[]
+
+  constructor(files: readonly string[]) {
+    super(
+      `Refusing to commit the merge: conflict markers remain in ${files.join(', ')}. Resolve them in the task worktree first.`,
+    )
+    this.name = 'ConflictMarkersError'
+    this.files = files
+  }
+}
+
+export interface TaskWorktree {
+  readonly path: string
+  /** Without "refs/heads/". */
+  readonly branch: string
+}
+
+/** What a task has saved of its worktree. */
+export interface WorktreeBinding {
+  readonly path?: string | null
+  readonly branch?: string | null
+}
+
+export type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
+
+export type WorktreeValidation =
+  | { readonly ok: true; readonly path: string; readonly branch: string }
+  | { readonly ok: false; readonly reason: WorktreeFault; readonly path: string; readonly message: string }
+
+// The lock
+
+interface Hold {
+  readonly key: string
+  readonly outer: Hold | undefined
+  /** Work that was started and never awaited outlives its hold. */
+  released: boolean
+}
+
+const holds = new AsyncLocalStorage<Hold>()
+
+/** Runs `fn` alone in the worktree. Whoever holds the lock may take it again; no agent runs inside it. */
+export async function withWorktreeLock<T>(worktree: string, fn: () => T | Promise<T>): Promise<T> {
+  const key = lockKey(worktree)
+  if (holdsLock(key)) return fn()
+  return withLock(`worktree:${key}`, async () => {
+    const hold: Hold = { key, outer: holds.getStore(), released: false }
+    try {
+      return await holds.run(hold, async () => fn())
+    } finally {
+      hold.released = true
+    }
+  })
+}
+
+export function holdsWorktreeLock(worktree: string): boolean {
+  return holdsLock(lockKey(worktree))
+}
+
+function holdsLock(key: string): boolean {
+  for (let hold = holds.getStore(); hold; hold = hold.outer) if (hold.key === key && !hold.released) return true
+  return false
+}
+
+function lockKey(worktree: string): string {
+  try {
+    return resolveGitDir(worktree)
+  } catch {
+    return canonicalPath(worktree)
+  }
+}
+
+// Validation
+
+interface RegisteredWorktree {
+  readonly path: string
+  /** "HEAD" when it is on none. */
+  readonly branch: string
+  /** By the user, or by "git worktree add" until all files are there. */
+  readonly lock: 'none' | 'user' | 'half-made'
+}
+
+/**
+ * Whether the folder is a linked worktree of the repository, on the given branch or else on any.
+ * Runs before everything that is done for a task, so it asks git only once.
+ */
+export async function validateWorktree(
+  repo: string,
+  path: string,
+  branch?: string | null,
+): Promise<WorktreeValidation> {
+  const invalid = (reason: WorktreeFault, detail: string): WorktreeValidation => ({
+    ok: false,
+    reason,
+    path,
+    message: `Validate worktree ${path} for repository ${repo} failed: ${detail}`,
+  })
+  const registered = await registeredWorktrees(repo).catch(async (error: unknown) => {
+    if (await isRepositoryRoot(repo)) throw error
+    return undefined
+  })
+  const expected = unlessMissing(() => commonGitDir(repo))
+  if (!registered || !expected) return invalid('repo-missing', `${repo} is not a git repository root.`)
+  if (!existsSync(path)) return invalid('missing', 'Worktree directory is missing.')
+  const found = unlessMissing(() => commonGitDir(path))
+  if (!found) return invalid('not-a-worktree', 'Path is not a git worktree root.')
+  if (found !== expected) {
+    return invalid('foreign-repo', `Worktree is registered to ${found}, expected ${expected}.`)
+  }
+  const real = realpathSync.native(path)
+  const entry = registered.find((other) => samePlace(other.path, real))
+  if (!entry || real === realpathSync.native(repo)) {
+    return invalid('not-a-worktree', 'Path is not a registered linked worktree of this repository.')
+  }
+  if (entry.branch === 'HEAD' || (branch && entry.branch !== branch)) {
+    return invalid('branch-mismatch', `Branch is ${entry.branch}, expected ${branch || 'a task branch'}.`)
+  }
+  return { ok: true, path, branch: entry.branch }
+}
+
+/** A folder without readable git metadata is no checkout. */
+function unlessMissing(find: () => string): string | undefined {
+  try {
+    return find()
+  } catch {
+    return undefined
+  }
+}
+
+export async function assertWorktree(repo: string, path: string, branch?: string | null): Promise<void> {
+  const result = await validateWorktree(repo, path, branch)
+  if (result.ok) return
+  throw new GitError(
+    `${result.message} Files and history were kept. Restore the repository/worktree binding and retry.`,
+  )
+}
+
+/** What git has noted of the worktree at a path, also when the folder is gone. */
+async function findRegistered(repo: string, path: string): Promise<RegisteredWorktree | undefined> {
+  const place = canonicalPath(path)
+  return (await registeredWorktrees(repo)).find((entry) => samePlace(entry.path, place))
+}
+
+async function registeredWorktrees(repo: string): Promise<readonly RegisteredWorktree[]> {
+  return parseWorktrees(await readGit(repo, ['worktree', 'list', '--porcelain', '-z']))
+}
+
+// A record ends in an empty field.
+function parseWorktrees(output: string): readonly RegisteredWorktree[] {
+  return output.split('\0\0').flatMap((record) => {
+    const fields = record.split('\0')
+    const path = fields.find((field) => field.startsWith('worktree '))?.slice('worktree '.length)
+    if (path === undefined) return []
+    const lock = fields.find((field) => field === 'locked' || field.startsWith('locked '))
+    const branch = fields.find((field) => field.startsWith('branch refs/heads/'))?.slice('branch refs/heads/'.length)
+    return [
+      {
+        path,
+        branch: branch ?? 'HEAD',
+        lock: lock === undefined ? 'none' : lock === 'locked initializing' ? 'half-made' : 'user',
+      },
+    ]
+  })
+}
+
+function samePlace(registered: string, real: string): boolean {
+  return registered === real || (existsSync(registered) && realpathSync.native(registered) === real)
+}
+
+// Creation
+
+/** Gives the task's worktree, made on its branch when it isn't there yet. */
+export async function createWorktree(
+  repo: string,
+  taskId: string,
+  title: string,
+  binding: WorktreeBinding = {},
+): Promise<TaskWorktree> {
+  if (!(await isRepositoryRoot(repo))) {
+    throw new GitError(
+      `Prepare worktree failed in ${repo}: not a git repository root. Restore the task's repository binding and retry.`,
+    )
+  }
+  if (!(await succeeds(repo, ['rev-parse', '--verify', 'HEAD']))) {
+    throw new GitError(
+      `Prepare worktree failed in ${repo}: repository has no commits yet. Make a first commit so tasks can branch from it.`,
+    )
+  }
+  await ensureExcluded(repo)
+  const path = binding.path || projectPath(repo, `.kivo/worktrees/${taskId}`)
+  const branch = binding.branch || `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`
+  const registered = await findRegistered(repo, path)
+  if (existsSync(path) && registered?.lock !== 'half-made') {
+    await assertWorktree(repo, path, branch)
+    return { path, branch }
+  }
+  if (registered) await dropWorktree(repo, path, registered.lock === 'half-made')
+  const branchExists = await succeeds(repo, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
+  if (binding.branch && !branchExists) {
+    throw new GitError(
+      `Restore worktree ${path} failed in ${repo}: saved branch ${branch} is missing. Restore the branch or select the correct repository; history was kept.`,
+    )
+  }
+  mkdirSync(dirname(path), { recursive: true })
+  const target = branchExists ? [path, branch] : ['-b', branch, path, 'HEAD']
+  try {
+    await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', ...target])
+  } catch (error) {
+    // A failing post-checkout hook fails the command too, although the worktree is whole.
+    if (!(await validateWorktree(repo, path, branch)).ok) throw error
+  }
+  await assertWorktree(repo, path, branch)
+  return { path, branch }
+}
+
+/**
+ * Arguments that make git run the main checkout's hooks. With a relative hooks path it would take them from the
+ * worktree, where an agent may have written them.
+ */
+export async function hooksOfMain(repo: string): Promise<readonly string[]> {
+  const folder = (await readGit(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, '')
+  return ['-c', `core.hooksPath=${resolve(repo, folder)}`]
+}
+
+/** Keeps our folder out of git's sight without touching the user's own ignore file. */
+export async function ensureExcluded(repo: string): Promise<void> {
+  if (!existsSync(join(repo, '.git'))) return
+  const file = resolve(repo, (await readGit(repo, ['rev-parse', '--git-path', 'info/exclude'])).replace(/\n$/, ''))
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
+  if (text.split('\n').some((line) => line.trim() === '.kivo/')) return
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}.kivo/\n`, { flag: 'a' })
+}
+
+/** The readable part of a branch name. */
+export function slugify(text: string): string {
+  const slug = text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^a-z0-9_\s-]/g, '')
+    .trim()
+    .replace(/[\s_]+/g, '-')
+    .slice(0, 40)
+    .replace(/-+$/, '')
+  return slug || 'task'
+}
+
+async function succeeds(repo: string, args: readonly string[]): Promise<boolean> {
+  return readGit(repo, args).then(
+    () => true,
+    () => false,
+  )
+}
+
+// Work
+
+/** Commits everything in the worktree and tells whether there was anything. Concludes a merge in progress. */
+export function commitAll(worktree: string, message: string): Promise<boolean> {
+  return withWorktreeLock(worktree, async () => {
+    const merging = isMerging(worktree)
+    if (merging) {
+      const marked = await pendingFilesWithMarkers(worktree)
+      if (marked.length > 0) throw new ConflictMarkersError(marked)
+    }
+    const [committer] = await Promise.all([commitArgs(worktree), refuseEmbeddedRepositories(worktree)])
+    await git(worktree, ['add', '-A'])
+    const staged = await readGit(worktree, ['diff', '--cached', '--name-only'])
+    if (staged.trim() === '' && !merging) return false
+    await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
+    return true
+  })
+}
+
+/** Of a repository inside the worktree a commit records only a link, and its files would go with the worktree. */
+async function refuseEmbeddedRepositories(worktree: string): Promise<void> {
+  const untracked = splitNul(await readGit(worktree, ['ls-files', '-o', '-z', '--exclude-standard']))
+  // Git lists files, and folders only where another repository begins.
+  const embedded = untracked.filter((path) => path.endsWith('/'))
+  if (embedded.length === 0) return
+  throw new GitError(
+    `Commit in ${worktree} refused: ${embedded.join(', ')} is a git repository of its own, so its files would be lost. Remove its .git folder or move it out of the worktree.`,
+  )
+}
+
+/**
+ * Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy.
+ * The copy starts with what git knows about unchanged files; an empty index would make it read them all.
+ */
+export async function withTempIndex<T>(
+  worktree: string,
+  fn: (env: Readonly<Record<string, string>>) => Promise<T>,
+): Promise<T> {
+  const folder = makePrivateTemp('index')
+  try {
+    const index = join(folder, 'index')
+    const original = join(resolveGitDir(worktree), 'index')
+    if (existsSync(original)) await copyFile(original, index)
+    const env = { GIT_INDEX_FILE: index }
+    await git(worktree, ['add', '-A'], { env }).catch(async (error: unknown) => {
+      await refuseEmbeddedRepositories(worktree)
+      throw error
+    })
+    return await fn({ ...env, ...READ_ONLY_ENV })
+  } finally {
+    removePrivateTemp(folder)
+  }
+}
+
+// Removal
+
+const REMOVED = '.removed-'
+
+/** Removes the task's worktree with all that is in it, and its branch when asked. */
+export async function removeWorktree(
+  repo: string,
+  worktree: string | null | undefined,
+  branch: string | null | undefined,
+  deleteBranch: boolean,
+): Promise<void> {
+  if (!(await isRepositoryRoot(repo))) {
+    throw new GitError(
+      `Remove worktree ${worktree} failed in ${repo}: repository root is missing. Files and history were kept.`,
+    )
+  }
+  if (worktree && existsSync(worktree)) {
+    await withWorktreeLock(worktree, async () => {
+      await assertWorktree(repo, worktree, branch)
+      if ((await findRegistered(repo, worktree))?.lock === 'user') {
+        throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
+      }
+      await dropWorktree(repo, worktree)
+    })
+  } else if (worktree && (await findRegistered(repo, worktree))) {
+    await dropWorktree(repo, worktree)
+  }
+  // The branch may be gone already.
+  if (deleteBranch && branch) await git(repo, ['branch', '-D', '--', branch]).catch(() => undefined)
+}
+
+/**
+ * Moves the folder away in one step before git forgets it. Git would delete file by file: whatever still writes there
+ * makes that fail halfway, and leaves a folder that is neither a worktree nor gone.
+ * Only this one entry: "git worktree prune" would also forget the user's worktrees on disks that are not mounted.
+ */
+async function dropWorktree(repo: string, worktree: string, halfMade = false): Promise<void> {
+  const parent = dirname(worktree)
+  if (existsSync(worktree)) {
+    await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
+  }
+  await git(repo, ['worktree', 'remove', '--force', ...(halfMade ? ['--force'] : []), worktree])
+  if (existsSync(parent)) await clearRemoved(parent)
+}
+
+/** Deletes the folders moved away, also those that an earlier removal could not finish. Links are not followed. */
+async function clearRemoved(parent: string): Promise<void> {
+  const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
+  for (const folder of (await readdir(parent)).filter((name) => name.startsWith(REMOVED))) {
+    try {
+      const names = await readdir(join(parent, folder))
+      // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.
+      for (const name of names.filter((name) => name !== '.git')) await rm(join(parent, folder, name), options)
+      await rm(join(parent, folder), options)
+    } catch (error) {
+      console.warn('A removed worktree could not be deleted yet', error)
+    }
+  }
+}
