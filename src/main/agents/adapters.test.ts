@@ -1,0 +1,366 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import {
+  type AgentTool,
+  type Rule,
+  standInAgents,
+  type StandIns,
+  putOnPath,
+} from '../../../tests/support/agents/standIns.ts'
+import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
+import type { PreparedGuard } from '../agentGuard/prepare.ts'
+import { getAdapter } from './adapters.ts'
+import type { AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
+import { classifyFallbackFailure } from './fallback.ts'
+import { permittedMcpServers } from './permittedServers.ts'
+
+const TOOLS: readonly (readonly [AgentProvider, AgentTool])[] = [
+  ['claude', 'claude'],
+  ['codex', 'codex'],
+  ['gemini', 'agy'],
+  ['cursor', 'cursor-agent'],
+]
+
+// Many processes, each of which starts slowly on a busy machine.
+vi.setConfig({ testTimeout: 30_000 })
+
+let folder: string
+let cwd: string
+let agents: StandIns
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'agent-adapters-'))
+  cwd = join(folder, 'project')
+  mkdirSync(cwd)
+  agents = standInAgents(folder)
+  putOnPath(agents)
+  vi.stubEnv('TMPDIR', folder)
+  vi.stubEnv('KIVO_USER_DATA', join(folder, 'data'))
+  vi.stubEnv('CODEX_HOME', join(folder, 'codex'))
+})
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+interface Played {
+  readonly process: AgentProcess
+  readonly events: readonly AgentEvent[]
+}
+
+function start(provider: AgentProvider, options: Partial<AgentRunOptions> = {}): Played {
+  const events: AgentEvent[] = []
+  const defaults = { cwd, model: 'm', prompt: 'Do it' }
+  return { process: getAdapter(provider).run({ ...defaults, ...options }, (event) => events.push(event)), events }
+}
+
+async function run(
+  provider: AgentProvider,
+  rule: Rule = {},
+  options: Partial<AgentRunOptions> = {},
+): Promise<{ readonly result: AgentResult; readonly events: readonly AgentEvent[] }> {
+  agents.play({ rules: [rule] })
+  const { process, events } = start(provider, options)
+  return { result: await process.result, events }
+}
+
+const kinds = (events: readonly AgentEvent[]): readonly string[] => [...new Set(events.map(({ type }) => type))].sort()
+
+describe.each(TOOLS)('%s', (provider, tool) => {
+  it('works, calls a tool and answers', async () => {
+    const { result, events } = await run(provider, {
+      do: [{ say: 'On it' }, { run: 'echo hi | tee a.txt' }],
+      reply: 'Done.',
+    })
+    expect(result).toMatchObject({
+      exitCode: 0,
+      finalText: 'Done.',
+      structured: null,
+      isError: false,
+      cancelled: false,
+    })
+    expect(result).not.toHaveProperty('errorMessage')
+    expect(readFileSync(join(cwd, 'a.txt'), 'utf8')).toBe('hi\n')
+    expect(kinds(events)).toEqual(['result', 'session', 'text', 'tool', 'tool_result', 'usage'])
+    expect(events[0]).toEqual({ type: 'session', sessionId: result.sessionId })
+    expect(events).toContainEqual({
+      type: 'tool',
+      name: expect.any(String),
+      input: expect.stringContaining('tee a.txt'),
+    })
+    expect(events).toContainEqual({ type: 'tool_result', output: 'hi\n', isError: false })
+    expect(events.at(-1)).toEqual({ type: 'result', text: 'Done.', isError: false })
+  })
+
+  it('answers by a schema', async () => {
+    const jsonSchema = { type: 'object', required: ['verdict'] }
+    const reply = { verdict: 'approve', summary: 'Good', comments: [] }
+    const { result, events } = await run(provider, { reply }, { jsonSchema, readOnly: true })
+    expect(result).toMatchObject({ isError: false, structured: reply })
+    expect(events.at(-1)).toEqual({ type: 'result', text: JSON.stringify(reply), isError: false })
+  })
+
+  it.each<[Rule, RegExp, string | undefined]>([
+    [{ end: 'fail' }, /^Boom$/, undefined],
+    [{ end: 'quota' }, /usage limit/, 'hit its usage limit'],
+  ])('reports a failure: %j', async (rule, message, reason) => {
+    const { result, events } = await run(provider, rule)
+    expect(result).toMatchObject({ exitCode: 1, isError: true, cancelled: false, structured: null })
+    expect(result.errorMessage).toMatch(message)
+    expect(classifyFallbackFailure(result)?.reason).toBe(reason)
+    expect(events.at(-1)).toMatchObject({ type: 'result', isError: true })
+  })
+
+  it('resumes a session', async () => {
+    const { result } = await run(provider, {}, { resumeSessionId: 'earlier' })
+    expect(result.sessionId).toBe('earlier')
+    expect(agents.runs()[0]?.session).toBe('earlier')
+    expect(() => start(provider, { resumeSessionId: 'openrouter:1' })).toThrow('Cannot resume an OpenRouter session')
+  })
+
+  it('can be stopped', async () => {
+    agents.play({ rules: [{ do: [{ hang: true }] }] })
+    const { process } = start(provider)
+    await vi.waitFor(() => expect(agents.journal().at(-1)?.event).toBe('hang'), 20_000)
+    process.cancel()
+    expect(await process.result).toMatchObject({ exitCode: null, isError: true, cancelled: true })
+    process.cancel()
+  })
+
+  it('is reported as unavailable when it is not installed', async () => {
+    rmSync(join(folder, 'agents-bin', tool))
+    const { result } = await run(provider)
+    expect(result).toMatchObject({ exitCode: 127, isError: true })
+    expect(classifyFallbackFailure(result)).toEqual({ scope: 'provider', reason: 'is unavailable' })
+  })
+})
+
+describe('arguments', () => {
+  const images = ['/files/a/1.png', '/files/a/2.png']
+  const full: Partial<AgentRunOptions> = { images, referenceFiles: ['/files/b/x'], systemAppend: 'Rule', effort: 'low' }
+  const title: Partial<AgentRunOptions> = { profile: 'title', readOnly: true, codexApps: true, webSearch: false }
+
+  it.each<[string, AgentProvider, Partial<AgentRunOptions>, string]>([
+    [
+      'claude, writing',
+      'claude',
+      { ...full, webSearch: true },
+      '-p --output-format stream-json --verbose --model m --permission-mode auto --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
+    ],
+    [
+      'claude, reading the web',
+      'claude',
+      { readOnly: true, webSearch: true },
+      '-p --output-format stream-json --verbose --model m --tools Read,Grep,Glob,WebSearch,WebFetch --permission-mode dontAsk --allowedTools Read,Grep,Glob,WebSearch,WebFetch',
+    ],
+    [
+      'claude, title',
+      'claude',
+      title,
+      '-p --output-format stream-json --verbose --model m --tools  --permission-mode dontAsk --disable-slash-commands --no-session-persistence',
+    ],
+    [
+      'codex, writing',
+      'codex',
+      { ...full, skipProjectDocs: true, imageGeneration: true },
+      'exec --sandbox workspace-write -C CWD -c sandbox_workspace_write.network_access=true -c project_doc_max_bytes=0 -c model_reasoning_effort="low" --enable image_generation --image /files/a/1.png --image /files/a/2.png --json --skip-git-repo-check -m m -',
+    ],
+    [
+      'codex, reading the web',
+      'codex',
+      { readOnly: true, webSearch: true },
+      '-a never exec --sandbox read-only -C CWD -c web_search="live" --json --skip-git-repo-check -m m -',
+    ],
+    [
+      'codex, title',
+      'codex',
+      title,
+      'exec --sandbox read-only -C CWD --disable apps -c web_search="disabled" --ephemeral --json --skip-git-repo-check -m m -',
+    ],
+    [
+      'codex, resumed title',
+      'codex',
+      { ...title, resumeSessionId: 's' },
+      'exec resume s -c sandbox_mode="read-only" --disable apps -c web_search="disabled" --json --skip-git-repo-check -m m -',
+    ],
+    [
+      'agy, title',
+      'gemini',
+      { profile: 'title', resumeSessionId: 's' },
+      '--input-format stream-json --output-format stream-json --model m --dangerously-skip-permissions --disable-slash-commands --conversation s',
+    ],
+    [
+      'cursor, writing',
+      'cursor',
+      { ...full, resumeSessionId: 's' },
+      '-p --output-format stream-json --stream-partial-output --trust --workspace CWD --model m --force --resume s --add-dir /files/a --add-dir /files/b',
+    ],
+  ])('of %s', async (_, provider, options, expected) => {
+    await run(provider, {}, options)
+    expect(agents.runs()[0]?.args.join(' ').replaceAll(cwd, 'CWD')).toBe(expected)
+  })
+
+  it('tells tools without system instructions in the prompt', async () => {
+    await run('cursor', {}, { systemAppend: ' Rule ', readOnly: true, jsonSchema: { required: ['title'] } })
+    expect(agents.runs()[0]?.prompt).toMatch(
+      /^<instructions>\nRead-only run: [^\n]+\n\nRule\n\nRespond with JSON only [^\n]+:\n\{"required":\["title"\]\}\n<\/instructions>\n\nDo it$/,
+    )
+    expect(agents.runs()[0]?.args).toContain('ask')
+  })
+
+  it('takes instructions that are too long for an argument', async () => {
+    const systemAppend = 'x'.repeat(140_000)
+    const { result } = await run('claude', {}, { systemAppend })
+    expect(result.isError).toBe(false)
+    expect(agents.runs()[0]?.prompt).toContain(systemAppend)
+  })
+})
+
+describe('private files', () => {
+  const mcpServers = [
+    { name: 'docs', transport: 'http' as const, url: 'https://docs.example', headers: { Authorization: 'secret' } },
+  ]
+
+  it('are readable by the user alone, hold no credentials and go with the run', async () => {
+    const { result } = await run('claude', {}, { mcpServers })
+    const [played] = agents.runs()
+    const [[path, file] = []] = Object.entries(played?.files ?? {})
+    expect(result.isError).toBe(false)
+    expect(file).toMatchObject({ mode: '600', folderMode: '700' })
+    expect(file?.text).not.toContain('secret')
+    expect(played?.args.join(' ')).not.toContain('secret')
+    expect(played?.env['KIVO_MCP_DOCS_0_0']).toBe('secret')
+    expect(existsSync(path ?? '')).toBe(false)
+  })
+
+  it('go when the tool can not be started', () => {
+    const model = 'a\0b'
+    expect(() => start('claude', { mcpServers, model })).toThrow()
+    expect(() => start('codex', { jsonSchema: {}, model })).toThrow()
+    expect(agents.runs()).toEqual([])
+  })
+})
+
+it('shows Codex no noise of its own', async () => {
+  const { events } = await run('codex', { do: [{ stderr: 'Reading prompt from stdin...\n\n' }, { stderr: 'warning' }] })
+  expect(events.filter(({ type }) => type === 'stderr')).toEqual([{ type: 'stderr', text: 'warning' }])
+})
+
+it('counts a tool that only complains as failed', async () => {
+  agents.play({ rules: [] })
+  for (const [provider, tool] of TOOLS.slice(2)) {
+    rmSync(join(folder, 'agents-bin', tool))
+    writeFileSync(join(folder, 'agents-bin', tool), '#!/bin/sh\necho "tool call auto-denied" >&2\n', { mode: 0o755 })
+    expect(await start(provider).process.result).toMatchObject({
+      exitCode: 0,
+      isError: true,
+      errorMessage: 'tool call auto-denied',
+    })
+  }
+})
+
+describe('a guarded run', () => {
+  const hook = `
+    const event = JSON.parse(require('fs').readFileSync(0, 'utf8'))
+    const decision = { hookEventName: 'PreToolUse', permissionDecision: 'deny', permissionDecisionReason: 'No way' }
+    if (event.tool_input.command.includes('forbidden')) console.log(JSON.stringify({ hookSpecificOutput: decision }))`
+
+  function guard(more: Partial<PreparedGuard> = {}): PreparedGuard {
+    const script = join(folder, "hook's.cjs")
+    writeFileSync(script, hook)
+    return {
+      contextFile: join(folder, 'context.json'),
+      script,
+      execPath: process.execPath,
+      codexRules: 'the rules',
+      sandboxDenyWrite: [join(cwd, '.git')],
+      sandboxAllowWrite: [tmpdir()],
+      roots: [cwd],
+      cleanup: () => undefined,
+      ...more,
+    }
+  }
+
+  it('of Claude Code asks the hook before each call, and fails closed without it', async () => {
+    const rule: Rule = { do: [{ run: 'echo forbidden > a' }, { run: 'echo fine > b' }] }
+    const prepared = guard()
+    const options = { guard: prepared, profile: 'worker', images: ['/x/1.png'] } as const
+    const { result, events } = await run('claude', rule, options)
+    expect(result.isError).toBe(false)
+    expect(events).toContainEqual({ type: 'tool_result', output: 'No way', isError: true })
+    expect(['a', 'b'].map((name) => existsSync(join(cwd, name)))).toEqual([false, true])
+
+    const [settings = ''] = Object.keys(agents.runs()[0]?.files ?? {})
+    const { sandbox } = JSON.parse(agents.runs()[0]?.files[settings]?.text ?? '') as {
+      readonly sandbox: { readonly filesystem: { readonly denyWrite: readonly string[] } }
+    }
+    expect(sandbox.filesystem.denyWrite).toEqual(expect.arrayContaining([join(cwd, '.git'), dirname(settings)]))
+    expect(existsSync(settings)).toBe(false)
+    expect(agents.runs()[0]?.args).not.toContain('--add-dir')
+
+    rmSync(prepared.script)
+    rmSync(join(cwd, 'b'))
+    await run('claude', rule, options)
+    expect(['a', 'b'].map((name) => existsSync(join(cwd, name)))).toEqual([false, false])
+  })
+
+  it('of Codex has a home of its own with our rules', async () => {
+    const { result } = await run('codex', {}, { guard: guard(), profile: 'worker' })
+    const [played] = agents.runs()
+    const home = played?.env['CODEX_HOME'] ?? ''
+    expect(result.isError).toBe(false)
+    expect(dirname(home)).toBe(join(folder, 'data', 'codex-overlays'))
+    expect(played?.files[join(home, 'rules', 'kivo-agent.rules')]?.text).toBe('the rules')
+    expect(played?.args.join(' ')).toContain('--disable apps -c features.multi_agent=false')
+    expect(existsSync(home)).toBe(false)
+  })
+
+  it('is refused with a guard that protects nothing', async () => {
+    await expect(run('claude', {}, { guard: guard({ sandboxAllowWrite: ['/'] }), profile: 'agent' })).rejects.toThrow(
+      'Invalid Claude agent guard sandboxAllowWrite',
+    )
+    await expect(run('codex', {}, { guard: guard({ codexRules: ' ' }), profile: 'agent' })).rejects.toThrow(
+      'Codex guard rules are required',
+    )
+    await expect(run('codex', {}, { guard: guard(), profile: 'image' })).rejects.toThrow('Agent guard unavailable')
+    expect(agents.runs()).toEqual([])
+  })
+
+  it('can be stopped before its agent has started', async () => {
+    const { process } = start('claude', { guard: guard(), profile: 'worker' })
+    process.cancel()
+    expect(await process.result).toMatchObject({ cancelled: true, isError: true })
+    expect(agents.runs()).toEqual([])
+  })
+
+  it('keeps only servers that are safe there', () => {
+    const names = ['kivo_project', 'kivo_agent', 'kivo_browser', 'kivo_tests', 'mine', 'other']
+    const servers = names.map((name) => ({ name, transport: 'stdio' as const, command: 'x', headers: {} }))
+    const kept = (more: Partial<AgentRunOptions>): string => {
+      const options = { cwd, model: 'm', prompt: '', mcpServers: servers, agentAllowedMcp: ['mine', 'KIVO_TESTS'] }
+      return permittedMcpServers({ ...options, ...more }, true)
+        .map(({ name }) => name)
+        .join(' ')
+    }
+    expect(kept({ profile: 'agent' })).toBe('kivo_project kivo_agent mine')
+    expect(kept({ profile: 'worker' })).toBe('kivo_project kivo_agent kivo_browser kivo_tests mine')
+    expect(kept({ profile: 'worker', readOnly: true })).toBe('kivo_project kivo_agent mine')
+  })
+})
+
+it('refuses a guard where there is none, and hosted models without a key', async () => {
+  const guard = {} as NonNullable<AgentRunOptions['guard']>
+  for (const provider of ['gemini', 'cursor'] as const) {
+    expect(() => start(provider, { guard })).toThrow('Agent guard unavailable for this provider/CLI version')
+  }
+  for (const provider of ['claude', 'codex'] as const) {
+    expect(() => start(provider, { profile: 'agent' })).toThrow('Agent guard is required for writing agent runs')
+  }
+  expect(await start('openrouter').process.result).toMatchObject({
+    isError: true,
+    errorMessage: expect.stringContaining('OpenRouter key missing') as string,
+  })
+})

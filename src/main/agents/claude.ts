@@ -1,0 +1,190 @@
+import { dirname } from 'node:path'
+import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
+import { claudeMcpConfig } from '../mcp/agentConfig.ts'
+import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
+import type { ResolvedMcpServer } from '../mcp/inject.ts'
+import { accountEnv, accountExists, activeAccountId } from '../subscriptions/store.ts'
+import { recordClaudeRateLimitEvent } from '../usage/usage.ts'
+import { claudeGuardSettings, mcpPrivateDirs } from './claudeGuard.ts'
+import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
+import { parseClaudeLine, parserState } from './parsers.ts'
+import { permittedMcpServers } from './permittedServers.ts'
+import {
+  errorMessage,
+  isGuardedRun,
+  launchGuarded,
+  type PrivateFiles,
+  privateFiles,
+  readableFolderArgs,
+  refuseForeignSession,
+  runTool,
+  withInstructions,
+} from './run.ts'
+
+const WEB_TOOLS = ['WebSearch', 'WebFetch']
+const READING_TOOLS = ['Read', 'Grep', 'Glob']
+const WRITING_TOOLS = ['Bash', 'Edit', 'Write', 'MultiEdit', 'NotebookEdit']
+const GUARDED_BASE_TOOLS = [...WRITING_TOOLS, 'Read', 'Glob', 'Grep', 'TodoWrite']
+const GUARDED_DISALLOWED_BUILTINS = [
+  'Agent',
+  'Task',
+  'PowerShell',
+  'Monitor',
+  'Skill',
+  'SlashCommand',
+  'EnterWorktree',
+  'CronCreate',
+  'RemoteTrigger',
+]
+
+/** Servers whose tools a writing run may call without asking. */
+const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER]
+
+/** A test run of a large project takes longer than Claude Code waits for a tool by default. */
+const TEST_TOOLS_CALL_TIMEOUT_MS = 1_920_000
+
+/** Linux refuses a program whose single argument is longer than this, with its closing NUL. */
+const MAX_ARGUMENT_BYTES = 131_071
+
+export const claudeAdapter: AgentAdapter = {
+  provider: 'claude',
+  run: (options, onEvent) => {
+    refuseForeignSession(options)
+    return launchGuarded('claude', options, () => launch(options, onEvent))
+  },
+}
+
+function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
+  const guarded = isGuardedRun(options)
+  const files = privateFiles()
+  const state = parserState(null, rateLimitRecorder(options.accountId))
+  // What doesn't fit on the command line is told with the prompt.
+  const { systemAppend = '' } = options
+  const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES
+  try {
+    const servers = permittedMcpServers(options, guarded)
+    const mcp = claudeMcpConfig(servers)
+    files.add(mcp.cleanup)
+    const running = runTool(
+      {
+        command: 'claude',
+        args: [
+          '-p',
+          '--output-format',
+          'stream-json',
+          '--verbose',
+          '--model',
+          options.model,
+          ...(mcp.file ? ['--mcp-config', mcp.file] : []),
+          ...guardArgs(options, servers, mcp.file, files),
+          ...(options.readOnly ? readOnlyArgs(options, guarded, servers) : writingArgs(options, guarded, servers)),
+          ...(systemAppend !== '' && appendFits ? ['--append-system-prompt', systemAppend] : []),
+          ...(options.jsonSchema ? ['--json-schema', JSON.stringify(options.jsonSchema)] : []),
+          ...(guarded ? [] : readableFolderArgs(options)),
+          ...(options.resumeSessionId ? ['--resume', options.resumeSessionId] : []),
+        ],
+        cwd: options.cwd,
+        stdin: appendFits ? options.prompt : withInstructions([systemAppend], options.prompt),
+        env: {
+          ...mcp.env,
+          ...accountEnv('claude', options.accountId),
+          ...(options.effort ? { CLAUDE_CODE_EFFORT_LEVEL: options.effort } : {}),
+          ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),
+        },
+        parse: parseClaudeLine,
+        state,
+      },
+      onEvent,
+      ({ exitCode, cancelled, stderr, failed }) => {
+        files.removeAll()
+        const { sessionId, finalText, structured, rateLimited } = state
+        return {
+          exitCode,
+          sessionId,
+          finalText,
+          structured,
+          isError: failed,
+          cancelled,
+          rateLimited: failed && rateLimited,
+          ...(failed ? { errorMessage: errorMessage(stderr, finalText, `claude exited with ${exitCode}`) } : {}),
+        }
+      },
+    )
+    const cancel = (): void => {
+      running.cancel()
+      // A guarded agent keeps its confinement for as long as it lives.
+      if (!guarded) files.removeAll()
+    }
+    return { result: running.result, cancel }
+  } catch (error) {
+    files.removeAll()
+    throw error
+  }
+}
+
+function guardArgs(
+  { guard }: AgentRunOptions,
+  servers: readonly ResolvedMcpServer[],
+  mcpFile: string | undefined,
+  files: PrivateFiles,
+): readonly string[] {
+  if (!guard) return []
+  const privateFolders = [...(mcpFile ? [dirname(mcpFile)] : []), ...mcpPrivateDirs(servers)]
+  const settings = claudeGuardSettings(guard, privateFolders)
+  files.add(settings.cleanup)
+  return ['--setting-sources', '', '--settings', settings.file]
+}
+
+function readOnlyArgs(
+  { profile, webSearch }: AgentRunOptions,
+  guarded: boolean,
+  servers: readonly ResolvedMcpServer[],
+): readonly string[] {
+  const isTitle = profile === 'title'
+  const tools = isTitle ? [] : [...READING_TOOLS, ...(webSearch ? WEB_TOOLS : [])]
+  const allowed = [...(webSearch ? tools : []), ...servers.map(({ name }) => `mcp__${name}`)]
+  return [
+    '--tools',
+    tools.join(','),
+    '--permission-mode',
+    'dontAsk',
+    ...(isTitle || guarded ? ['--disable-slash-commands'] : []),
+    ...(isTitle ? ['--no-session-persistence'] : []),
+    ...(guarded ? ['--strict-mcp-config', '--disallowedTools', disallowed(webSearch, WRITING_TOOLS)] : []),
+    ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
+  ]
+}
+
+function writingArgs(
+  { webSearch }: AgentRunOptions,
+  guarded: boolean,
+  servers: readonly ResolvedMcpServer[],
+): readonly string[] {
+  const web = webSearch ? WEB_TOOLS : []
+  const preAllowed = guarded ? [...PRE_ALLOWED_SERVERS, AGENT_TOOLS_SERVER] : PRE_ALLOWED_SERVERS
+  const trusted = servers.filter(({ name }) => preAllowed.includes(name))
+  const allowed = [...web, ...trusted.map(({ name }) => `mcp__${name}`)]
+  return [
+    '--permission-mode',
+    'auto',
+    ...(guarded ? ['--tools', [...GUARDED_BASE_TOOLS, ...web].join(','), '--disable-slash-commands'] : []),
+    ...(guarded ? ['--strict-mcp-config', '--disallowedTools', disallowed(webSearch)] : []),
+    ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
+  ]
+}
+
+function disallowed(webSearch: boolean | undefined, writingTools: readonly string[] = []): string {
+  const web = webSearch ? [] : WEB_TOOLS
+  return [...writingTools, ...GUARDED_DISALLOWED_BUILTINS, ...web, ...CLAUDE_DENY_RULES].join(',')
+}
+
+function toolTimeout(): string {
+  return String(Math.max(Number(process.env['MCP_TOOL_TIMEOUT']) || 0, TEST_TOOLS_CALL_TIMEOUT_MS))
+}
+
+/** Limits count for the account that was active when the run began, whatever becomes active meanwhile. */
+function rateLimitRecorder(accountId: string | undefined): (info: object) => void {
+  const account = accountId && accountExists(accountId, 'claude') ? accountId : activeAccountId('claude')
+  return (info) => recordClaudeRateLimitEvent(info, account)
+}

@@ -1,0 +1,125 @@
+import { join } from 'node:path'
+import { codexMcpConfig } from '../mcp/agentConfig.ts'
+import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { codexDefaultHome } from '../subscriptions/credentials.ts'
+import { accountEnv } from '../subscriptions/store.ts'
+import { createCodexHomeOverlay } from './codexOverlay.ts'
+import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
+import { parseCodexLine, parserState } from './parsers.ts'
+import { permittedCodexMcpServers } from './permittedServers.ts'
+import {
+  errorMessage,
+  isGuardedRun,
+  launchGuarded,
+  parseStructured,
+  type PrivateFiles,
+  privateFiles,
+  refuseForeignSession,
+  runTool,
+  safeListener,
+  withInstructions,
+} from './run.ts'
+
+/** Codex announces on its error output that it reads the prompt. */
+const STDERR_NOISE = /^reading (?:additional )?(?:input|prompt) from stdin/i
+
+export const codexAdapter: AgentAdapter = {
+  provider: 'codex',
+  run: (options, onEvent) => {
+    refuseForeignSession(options)
+    return launchGuarded('codex', options, () => launch(options, onEvent))
+  },
+}
+
+function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
+  const { cwd, guard, jsonSchema, systemAppend = '' } = options
+  if (guard && guard.codexRules.trim() === '') throw new Error('Codex guard rules are required')
+  const files = privateFiles()
+  const state = parserState(options.resumeSessionId)
+  try {
+    const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
+    const args = [...optionArgs(options), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
+    const account = accountEnv('codex', options.accountId)
+    const env = { ...mcp.env, ...account }
+    if (guard) {
+      const overlay = createCodexHomeOverlay(account['CODEX_HOME'] ?? codexDefaultHome(), guard.codexRules)
+      files.add(overlay.cleanup)
+      env['CODEX_HOME'] = overlay.home
+    }
+    return runTool(
+      {
+        command: 'codex',
+        args,
+        cwd,
+        stdin: withInstructions([systemAppend], options.prompt),
+        env,
+        parse: parseCodexLine,
+        state,
+        filterStderr: withoutNoise,
+      },
+      onEvent,
+      ({ exitCode, cancelled, stderr, failed }) => {
+        files.removeAll()
+        const { sessionId, finalText } = state
+        safeListener(onEvent)({ type: 'result', text: finalText, isError: failed })
+        return {
+          exitCode,
+          sessionId,
+          finalText,
+          structured: jsonSchema ? parseStructured(finalText) : null,
+          isError: failed,
+          cancelled,
+          ...(failed
+            ? { errorMessage: errorMessage(state.errorMessage, stderr, `codex exited with ${exitCode}`) }
+            : {}),
+        }
+      },
+    )
+  } catch (error) {
+    files.removeAll()
+    throw error
+  }
+}
+
+function optionArgs(options: AgentRunOptions): readonly string[] {
+  const { resumeSessionId, readOnly, profile, webSearch, images = [] } = options
+  const mode = readOnly ? 'read-only' : 'workspace-write'
+  const withoutApps = options.codexApps === false || profile === 'title' || profile === 'agent' || isGuardedRun(options)
+  return [
+    ...(readOnly && webSearch ? ['-a', 'never', 'exec'] : ['exec']),
+    ...(resumeSessionId
+      ? ['resume', resumeSessionId, ...override('sandbox_mode', mode)]
+      : ['--sandbox', mode, '-C', options.cwd]),
+    ...(readOnly ? [] : override('sandbox_workspace_write.network_access', true)),
+    ...(withoutApps ? ['--disable', 'apps'] : []),
+    ...(isGuardedRun(options) ? override('features.multi_agent', false) : []),
+    ...(webSearch === undefined ? [] : override('web_search', webSearch ? 'live' : 'disabled')),
+    ...(options.skipProjectDocs ? override('project_doc_max_bytes', 0) : []),
+    ...(options.effort ? override('model_reasoning_effort', options.effort) : []),
+    ...(profile === 'title' && !resumeSessionId ? ['--ephemeral'] : []),
+    ...(options.imageGeneration ? ['--enable', 'image_generation'] : []),
+    ...images.flatMap((path) => ['--image', path]),
+    '--json',
+    '--skip-git-repo-check',
+    '-m',
+    options.model,
+  ]
+}
+
+function override(key: string, value: string | number | boolean): readonly string[] {
+  return ['-c', `${key}=${JSON.stringify(value)}`]
+}
+
+function schemaArgs(schema: object | undefined, files: PrivateFiles): readonly string[] {
+  if (!schema) return []
+  const folder = makePrivateTemp('schema')
+  files.add(() => removePrivateTemp(folder))
+  const file = join(folder, 'schema.json')
+  writePrivateFile(file, JSON.stringify(schema))
+  return ['--output-schema', file]
+}
+
+function withoutNoise(text: string): string {
+  const lines = text.split('\n').filter((line) => line.trim() !== '' && !STDERR_NOISE.test(line.trim()))
+  return lines.join('\n')
+}

@@ -1,0 +1,96 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createCodexHomeOverlay, removeLeftoverOverlays, sanitizedConfigToml } from './codexOverlay.ts'
+
+let folder: string
+let base: string
+let root: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'codex-overlay-'))
+  base = join(folder, 'codex')
+  root = join(folder, 'overlays')
+  mkdirSync(base)
+  writeFileSync(join(base, 'auth.json'), 'old login')
+  writeFileSync(join(base, 'config.toml'), 'approval_policy = "never"\n')
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const login = (): string => readFileSync(join(base, 'auth.json'), 'utf8')
+
+/** Saves a login as some versions of Codex do: with a new file in place of the link. */
+function refreshLogin(home: string): void {
+  rmSync(join(home, 'auth.json'))
+  writeFileSync(join(home, 'auth.json'), 'new login')
+}
+
+it('shares login and sessions, but no permissions, and leaves them when it goes', () => {
+  const { home, rulesFile, cleanup } = createCodexHomeOverlay(base, 'rules', root)
+  expect(readdirSync(home).sort()).toEqual(['auth.json', 'config.toml', 'rules', 'sessions'])
+  expect(lstatSync(join(home, 'auth.json')).isSymbolicLink()).toBe(true)
+  expect(readFileSync(join(home, 'config.toml'), 'utf8')).not.toContain('approval_policy')
+  expect(readFileSync(rulesFile, 'utf8')).toBe('rules')
+  expect(statSync(rulesFile).mode & 0o777).toBe(0o600)
+  writeFileSync(join(home, 'sessions', 's1'), 'session')
+  cleanup()
+  cleanup()
+  expect(readdirSync(root)).toEqual([])
+  expect(login()).toBe('old login')
+  expect(existsSync(join(base, 'sessions', 's1'))).toBe(true)
+})
+
+it('keeps a login that Codex has refreshed, unless the user has logged in again since', () => {
+  const refreshed = createCodexHomeOverlay(base, 'rules', root)
+  refreshLogin(refreshed.home)
+  refreshed.cleanup()
+  expect(login()).toBe('new login')
+  expect(statSync(join(base, 'auth.json')).mode & 0o777).toBe(0o600)
+
+  const outdated = createCodexHomeOverlay(base, 'rules', root)
+  refreshLogin(outdated.home)
+  writeFileSync(join(base, 'auth.json'), 'newest login')
+  const later = Date.now() / 1000 + 60
+  utimesSync(join(base, 'auth.json'), later, later)
+  outdated.cleanup()
+  expect(login()).toBe('newest login')
+})
+
+it('clears what a killed core has left behind, with its login', () => {
+  refreshLogin(createCodexHomeOverlay(base, 'rules', root).home)
+  removeLeftoverOverlays(root)
+  expect(readdirSync(root)).toEqual([])
+  expect(login()).toBe('new login')
+  removeLeftoverOverlays(join(folder, 'nothing'))
+})
+
+it('refuses to lie inside the home it protects', () => {
+  const message = 'Codex overlay directory must be outside base CODEX_HOME'
+  expect(() => createCodexHomeOverlay(base, 'rules', base)).toThrow(message)
+  expect(() => createCodexHomeOverlay(base, 'rules', join(base, 'x'))).toThrow(message)
+  expect(existsSync(join(base, 'x'))).toBe(false)
+  createCodexHomeOverlay(join(root, 'home'), 'rules', root).cleanup()
+})
+
+it.each([
+  ['cli_auth_credentials_store = "file"', 'cli_auth_credentials_store = "file"'],
+  [`model = "x"\n  cli_auth_credentials_store='keyring' # safe`, 'cli_auth_credentials_store = "keyring"'],
+  ['cli_auth_credentials_store = "elsewhere"', undefined],
+  ['[profile]\ncli_auth_credentials_store = "file"', undefined],
+])('takes over from %j', (config, expected) => {
+  writeFileSync(join(base, 'config.toml'), config)
+  const lines = sanitizedConfigToml(base, true).split('\n')
+  expect(lines.slice(1)).toEqual([`sqlite_home = ${JSON.stringify(base)}`, ...(expected ? [expected] : []), ''])
+})

@@ -1,0 +1,95 @@
+import { describe, expect, it } from 'vitest'
+import type { AgentConfig, SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
+import type { AgentResult } from './contract.ts'
+import { classifyFallbackFailure, createExhaustionTracker, recordFallbackFailure } from './fallback.ts'
+import { quotaExhaustedUntil, quotaResetAt } from './quota.ts'
+
+const failed = (errorMessage: string, more: Partial<AgentResult> = {}): AgentResult => ({
+  exitCode: 1,
+  sessionId: null,
+  finalText: '',
+  structured: null,
+  isError: true,
+  cancelled: false,
+  errorMessage,
+  ...more,
+})
+
+it.each<[string, string | undefined]>([
+  ["You've hit your usage limit. Try again in 2 hours 5 minutes.", 'hit its usage limit'],
+  ['HTTP 429', 'hit its usage limit'],
+  ['Rate_limited; you are not logged in either', 'hit its usage limit'],
+  ['line 4291', undefined],
+  ['Failed to start codex: spawn codex ENOENT', 'is unavailable'],
+  ["sandbox-exec: execvp() of 'agy' failed: No such file or directory", 'is unavailable'],
+  ['Please login first', 'is unavailable'],
+  ['The model x does not exist', 'model is unavailable'],
+  ['Model gpt-9 was not found', 'model is unavailable'],
+  ['unsupported value for\nthe model', undefined],
+  [`The model ${'x'.repeat(90)} does not exist`, undefined],
+  ['You do not have access to this model', 'model is unavailable'],
+  ['The test for the data model is not finished', undefined],
+  ['OpenRouter weekly budget exhausted', 'OpenRouter budget is exhausted'],
+  ['Boom', undefined],
+])('reads "%s" as a reason to change the agent: %s', (message, reason) => {
+  expect(classifyFallbackFailure(failed(message))?.reason).toBe(reason)
+})
+
+it('judges the final text without a message, the flags before any text, and never a cancelled run', () => {
+  expect(classifyFallbackFailure(failed('', { finalText: 'out of credits' }))?.reason).toBe('hit its usage limit')
+  expect(classifyFallbackFailure(failed('Boom', { rateLimited: true }))?.reason).toBe('hit its usage limit')
+  expect(classifyFallbackFailure(failed('Boom', { budgetRefused: true }))?.scope).toBe('openrouter')
+  expect(classifyFallbackFailure(failed('usage limit', { cancelled: true }))).toBeNull()
+})
+
+describe('recording a failure', () => {
+  const agent: AgentConfig = { provider: 'codex', model: 'gone' }
+  const record = (message: string, quota: Parameters<typeof recordFallbackFailure>[4] = []): number | null => {
+    const result = failed(message)
+    const failure = classifyFallbackFailure(result)
+    if (!failure) throw new Error('The failure was not classified')
+    return recordFallbackFailure(createExhaustionTracker(0), failure, agent, result, quota, 0)
+  }
+
+  it('trusts the usage figures before the error text', () => {
+    expect(record('usage limit, try again in 5 minutes')).toBe(300_000)
+    expect(record('usage limit, try again in 5 minutes', [{ key: 'codex', resetsAt: 7 }])).toBe(7)
+  })
+
+  it('keeps an unknown model out of every later task', () => {
+    expect(createExhaustionTracker().isExhausted(agent)).toBe(false)
+    expect(record('The model gone does not exist')).toBeNull()
+    expect(createExhaustionTracker().isExhausted(agent)).toBe(true)
+    expect(createExhaustionTracker().isExhausted({ ...agent, model: 'other' })).toBe(false)
+  })
+})
+
+it('reads used up pools from the usage figures', () => {
+  const full = (resetsAt: number | null): UsageWindow => ({ usedPercent: 100, resetsAt })
+  const usage = (more: Partial<SubscriptionUsage> & Pick<SubscriptionUsage, 'provider'>): SubscriptionUsage => ({
+    status: 'ok',
+    fiveHour: null,
+    weekly: null,
+    fetchedAt: 0,
+    ...more,
+  })
+  const report: SubscriptionUsageReport = {
+    claude: usage({ provider: 'claude', fiveHour: full(50), weekly: full(90) }),
+    codex: usage({ provider: 'codex', fiveHour: full(null), weekly: full(90) }),
+    gemini: usage({
+      provider: 'gemini',
+      fiveHour: { usedPercent: 99, resetsAt: 50 },
+      quotaGroups: [{ id: 'claude', label: 'Claude', fiveHour: full(40), weekly: null }],
+    }),
+    cursor: usage({ provider: 'cursor', status: 'error', weekly: full(90) }),
+  }
+  expect(quotaExhaustedUntil(report, 10)).toEqual([
+    { key: 'claude', resetsAt: 90 },
+    { key: 'codex', resetsAt: null },
+    { key: 'gemini/claude', resetsAt: 40 },
+  ])
+  expect(quotaExhaustedUntil(report, 60)[0]).toEqual({ key: 'claude', resetsAt: 90 })
+  expect(quotaResetAt(report, ['claude', 'codex', 'gemini', 'gemini/claude'], 10)).toBe(40)
+  expect(quotaResetAt(report, ['claude'], 60)).toBeNull()
+  expect(quotaResetAt(null, ['claude'], 0)).toBeNull()
+})

@@ -1,0 +1,120 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it, vi } from 'vitest'
+import { lineSplitter, type LineProcess, spawnLines } from './process.ts'
+
+// Far shorter than the commands that a broken runner would wait for.
+vi.setConfig({ testTimeout: 30_000 })
+
+const folder = mkdtempSync(join(tmpdir(), 'agent-process-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+interface Heard {
+  readonly lines: string[]
+  readonly errors: string[]
+  readonly process: LineProcess
+}
+
+function start(command: string, args: readonly string[], options: { cwd?: string; stdin?: string } = {}): Heard {
+  const lines: string[] = []
+  const errors: string[] = []
+  const process = spawnLines(
+    command,
+    args,
+    { cwd: folder, ...options },
+    (line) => lines.push(line),
+    (text) => errors.push(text),
+  )
+  return { lines, errors, process }
+}
+
+const sh = (script: string, options?: { stdin?: string }): Heard => start('/bin/sh', ['-c', script], options)
+
+function isAlive(pid: number): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
+  // A killed process stays in the table until its parent has asked for it.
+  return stdout.trim() !== '' && !stdout.startsWith('Z')
+}
+
+it('keeps characters and lines whole wherever the stream is cut', () => {
+  const text = 'größe 😀\n\n   \nzweite Zeile\r\nletzte ohne Ende'
+  for (const size of [1, 2, 3, 7, 1000]) {
+    const lines: string[] = []
+    const splitter = lineSplitter((line) => lines.push(line))
+    const bytes = Buffer.from(text)
+    for (let at = 0; at < bytes.length; at += size) splitter.push(bytes.subarray(at, at + size))
+    splitter.end()
+    expect(lines).toEqual(['größe 😀', 'zweite Zeile', 'letzte ohne Ende'])
+  }
+})
+
+it('delivers a line of 50 MB whole while the core goes on with other work', async () => {
+  const { lines, process } = start(globalThis.process.execPath, [
+    '-e',
+    'process.stdout.write("x".repeat(50e6) + "\\nlast")',
+  ])
+  expect(await process.exit).toBe(0)
+  expect(lines.map((line) => line.length)).toEqual([50e6, 4])
+})
+
+it('hands over the input, the output, the errors and the exit code', async () => {
+  const { lines, errors, process } = sh('cat; echo warning >&2; exit 3', { stdin: 'one\ntwo' })
+  expect(await process.exit).toBe(3)
+  expect(lines).toEqual(['one', 'two'])
+  expect(errors.join('')).toBe('warning\n')
+  expect(process.wasKilled()).toBe(false)
+})
+
+describe('a process that can not be started', () => {
+  it('names a missing tool in the words that fallback understands', async () => {
+    const { errors, process } = start('no-such-agent', [])
+    expect(await process.exit).toBe(127)
+    expect(errors).toEqual(['Failed to start no-such-agent: spawn no-such-agent ENOENT'])
+  })
+
+  it('does not blame the tool for a missing working folder', async () => {
+    const { errors, process } = start('/bin/sh', ['-c', 'true'], { cwd: join(folder, 'gone') })
+    expect(await process.exit).toBe(127)
+    expect(errors.join('')).toContain('does not exist')
+    expect(errors.join('')).not.toContain('ENOENT')
+  })
+})
+
+it('goes on after a listener has failed', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  const heard: string[] = []
+  const running = spawnLines(
+    '/bin/sh',
+    ['-c', 'echo bad; echo good'],
+    { cwd: folder },
+    (line) => {
+      if (line === 'bad') throw new Error('The run is gone')
+      heard.push(line)
+    },
+    () => undefined,
+  )
+  expect(await running.exit).toBe(0)
+  expect(heard).toEqual(['good'])
+  expect(report).toHaveBeenCalledOnce()
+  report.mockRestore()
+})
+
+it('ends a process that ignores SIGTERM, and its child', async () => {
+  const { lines, process } = sh(`trap '' TERM; (trap '' TERM; sleep 600) & echo $!; echo $$; wait; sleep 600`)
+  await vi.waitFor(() => expect(lines).toHaveLength(2), 10_000)
+  process.kill()
+  process.kill()
+  expect(await process.exit).toBeNull()
+  expect(process.wasKilled()).toBe(true)
+  await vi.waitFor(() => expect(lines.map(Number).filter(isAlive)).toEqual([]), 10_000)
+})
+
+it('does not wait for a command that was left behind with the output in its hands', async () => {
+  const { lines, process } = sh('sleep 600 & echo $!; echo done; exit 0')
+  expect(await process.exit).toBe(0)
+  expect(lines).toContain('done')
+  expect(process.wasKilled()).toBe(false)
+  await vi.waitFor(() => expect(isAlive(Number(lines[0]))).toBe(false), 10_000)
+})
