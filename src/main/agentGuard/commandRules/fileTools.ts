@@ -1,0 +1,172 @@
+import { refuse } from '../verdict.ts'
+import {
+  hasShortOption,
+  readArguments,
+  reading,
+  record,
+  refused,
+  splitOption,
+  type CommandRule,
+  type SimpleCommand,
+} from './simpleCommand.ts'
+
+const READERS = [
+  'cat',
+  'head',
+  'tail',
+  'wc',
+  'ls',
+  'pwd',
+  'echo',
+  'true',
+  'false',
+  'grep',
+  'cut',
+  'stat',
+  'du',
+  'df',
+  'which',
+]
+const REMOVERS = ['rm', 'rmdir', 'unlink', 'shred', 'trash']
+const WRITERS = ['truncate', 'chmod', 'chown', 'chgrp', 'touch', 'mkdir', 'tee']
+
+const FIND_ACTIONS = new Set([
+  '-delete',
+  '-exec',
+  '-execdir',
+  '-ok',
+  '-okdir',
+  '-fprint',
+  '-fprint0',
+  '-fprintf',
+  '-fls',
+])
+
+const HARMLESS_FILE_OPTION = new Set([
+  '-b',
+  '--brief',
+  '-i',
+  '--mime',
+  '--mime-type',
+  '--mime-encoding',
+  '-L',
+  '--dereference',
+  '--',
+])
+
+/** The everyday programs that look at files or change them. */
+export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[] = [
+  ...READERS.map((name) => [name, readArguments] as const),
+  ...REMOVERS.map((name) => [name, reading((command) => inspectMutation(command, 'delete'))] as const),
+  ...WRITERS.map((name) => [name, reading((command) => inspectMutation(command, 'write'))] as const),
+  ...['cp', 'mv', 'ln', 'install', 'patch', 'apply_patch'].map(
+    (name) => [name, refused('Use guarded Write/Edit for file mutations')] as const,
+  ),
+  ...['sed', 'awk', 'gawk', 'make', 'just', 'task'].map(
+    (name) => [name, refused('Script execution or output cannot be verified')] as const,
+  ),
+  ['printf', reading(inspectPrintf)],
+  ['test', reading(inspectTest)],
+  [
+    'find',
+    reading(({ args }) => {
+      if (args.some((argument) => FIND_ACTIONS.has(argument))) refuse('Find mutation or hidden execution')
+    }),
+  ],
+  ['uniq', reading(inspectUniq)],
+  [
+    'date',
+    reading(({ args }) => {
+      if (!args.every((argument) => /^(?:-u|--utc|--iso-8601|--rfc-3339=seconds|\+.*)$/s.test(argument))) {
+        refuse('System clock mutation or unverified date option')
+      }
+    }),
+  ],
+  [
+    'file',
+    reading(({ args }) => {
+      if (args.some((argument) => argument.startsWith('-') && !HARMLESS_FILE_OPTION.has(argument))) {
+        refuse('Unverified magic compilation or file option')
+      }
+    }),
+  ],
+  ['rg', reading(refuseOption((argument) => /^--(?:pre|hostname-bin)(?:=|$)/.test(argument)))],
+  ['diff', reading(refuseOption((argument) => argument.startsWith('--output')))],
+  ['sort', reading(refuseOption(isSortOutput))],
+]
+
+function refuseOption(isRefused: (argument: string) => boolean): CommandRule {
+  return ({ args }) => {
+    if (args.some(isRefused)) refuse('Unverified execution or output option')
+  }
+}
+
+const SORT_OUTPUTS = ['--output', '--compress-program', '--temporary-directory']
+
+/** Long options may be shortened: "--out=f" writes too. */
+function isSortOutput(argument: string): boolean {
+  const [name] = splitOption(argument)
+  const isLong = name.length > 2 && SORT_OUTPUTS.some((option) => option.startsWith(name))
+  return isLong || hasShortOption(argument, 'o') || hasShortOption(argument, 'T')
+}
+
+const CONVERSION = /%(?:%|[-+ #0]*(?:\d+|\*)?(?:\.(?:\d+|\*))?[sbcdiouxXfeEgGaAq])/g
+
+/** Some shells can set a variable with printf, also one that decides what is run next. */
+function inspectPrintf({ args }: SimpleCommand): void {
+  const format = args[0] === '--' ? args[1] : args[0]
+  if (format === undefined || (format.startsWith('-') && args[0] !== '--')) {
+    return refuse('Unverified printf option or shell variable assignment')
+  }
+  if (format.replaceAll(CONVERSION, '').includes('%')) refuse('Unverified or state-changing printf conversion')
+}
+
+/** Shells evaluate the index in a variable's name: test -v 'a[$(command)]' runs the command. */
+function inspectTest({ args }: SimpleCommand): void {
+  if (args.some((argument) => /[$`]/.test(argument))) refuse('Shell expansion cannot be verified')
+}
+
+const SIZE = /^[+-]?\d+[A-Za-z]*$/
+const MUTATION_FLAGS = /^(?:-[rfRvpuzac]+|--(?:recursive|force|verbose|dir|parents|append))$/
+const SIZE_OPTIONS: Readonly<Record<string, readonly string[]>> = {
+  truncate: ['-s', '--size'],
+  shred: ['-n', '--iterations', '-s', '--size'],
+}
+
+function inspectMutation(command: SimpleCommand, kind: 'write' | 'delete'): void {
+  const { name, args } = command
+  const paths: string[] = []
+  for (let index = 0; index < args.length; index += 1) {
+    const argument = args[index]!
+    if (argument === '--') {
+      paths.push(...args.slice(index + 1))
+      break
+    }
+    if (SIZE_OPTIONS[name]?.includes(argument)) {
+      index += 1
+      if (!SIZE.test(args[index] ?? '')) refuse('Invalid destructive option value')
+    } else if (!argument.startsWith('-')) {
+      paths.push(argument)
+    } else if (!MUTATION_FLAGS.test(argument) && !(name === 'truncate' && isAttachedSize(argument))) {
+      refuse('Unverified file mutation option')
+    }
+  }
+  // The first is the mode, the owner or the group.
+  if (['chmod', 'chown', 'chgrp'].includes(name)) paths.shift()
+  if (paths.length === 0) refuse('Missing deletion target')
+  for (const path of paths) record(command, path, kind)
+}
+
+function isAttachedSize(argument: string): boolean {
+  const [name, value = ''] = splitOption(argument)
+  return name === '--size' && SIZE.test(value)
+}
+
+/** A second file is where uniq writes. */
+function inspectUniq(command: SimpleCommand): void {
+  const isOption = (argument: string): boolean => argument.startsWith('-') && argument !== '-'
+  if (!command.args.filter(isOption).every((option) => /^-[cdui]+$/.test(option))) refuse('Unverified uniq option')
+  const files = command.args.filter((argument) => !isOption(argument))
+  if (files.length > 2) refuse('Unverified uniq arguments')
+  if (files[1] !== undefined && files[1] !== '-') record(command, files[1])
+}

@@ -1,0 +1,85 @@
+import { resolve } from 'node:path'
+import { CLOUD, DB, HIDDEN, REMOTE, SYSTEM_DENY } from '../denyTables.ts'
+import { refuse } from '../verdict.ts'
+import { BUILD_RULES } from './buildTools.ts'
+import { FILE_RULES } from './fileTools.ts'
+import { inspectGit } from './git.ts'
+import { inspectPackageManager } from './packageManagers.ts'
+import { REMOTE_RULES } from './remoteTools.ts'
+import { reading, record, type CommandRule, type CommandScope, type SimpleCommand } from './simpleCommand.ts'
+
+const REFUSED_NAMES = new Set([...SYSTEM_DENY, ...HIDDEN, ...REMOTE, ...CLOUD])
+const INTERPRETERS = /^(?:node|nodejs|python[\d.]*|ruby|perl|php|lua|deno|bun)$/
+
+const requireVersionOnly = reading(({ args }) => {
+  if (args.length !== 1 || !['--version', '-V'].includes(args[0]!)) {
+    refuse('SQL execution, including INSERT, requires approval')
+  }
+})
+
+const RULES: ReadonlyMap<string, CommandRule> = new Map([
+  ...FILE_RULES,
+  ...BUILD_RULES,
+  ...REMOTE_RULES,
+  ...DB.map((name) => [name, requireVersionOnly] as const),
+  ...['npm', 'pnpm', 'yarn', 'npx'].map((name) => [name, inspectPackageManager] as const),
+  // Their only argument is the question for the version.
+  ...['node', 'python', 'python3', 'ruby', 'perl', 'php', 'deno', 'bun'].map(
+    (name) => [name, () => undefined] as const,
+  ),
+  ['git', inspectGit],
+])
+
+/** Judges one simple command by the rule of its name, and gives the directory that the shell is in after it. */
+export function inspect(words: readonly string[], scope: CommandScope): string {
+  const [path = '', ...args] = unwrap(words)
+  if (path.includes('/') && !/^(?:\/usr)?\/bin\/[^/]+$/.test(path)) refuse('Unverified executable path')
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  if (REFUSED_NAMES.has(name)) refuse('System, remote or hidden execution')
+  if (INTERPRETERS.test(name) && (args.length !== 1 || !['--version', '-v', '-V'].includes(args[0]!))) {
+    refuse('Interpreter execution cannot be verified')
+  }
+  const inspectNested = (nested: readonly string[], cwd: string): void => void inspect(nested, { ...scope, cwd })
+  const command = { ...scope, name, args, inspectNested }
+  if (name === 'cd') return changeDirectory(command)
+  const rule = RULES.get(name)
+  if (!rule) return refuse('Unknown command cannot be verified')
+  rule(command)
+  return scope.cwd
+}
+
+function changeDirectory(command: SimpleCommand): string {
+  const [folder, ...more] = command.args
+  if (folder === undefined || folder.startsWith('-') || more.length > 0) return refuse('Unverifiable working directory')
+  record(command, folder, 'cwd')
+  return resolve(command.cwd, folder)
+}
+
+const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*=/
+
+/** Variables that decide what is run, or that make a program run more than its command line says. */
+const CHANGES_EXECUTION = [
+  /^(?:[A-Z_]*PATH|(?:GIT|LD|DYLD)_[A-Z_]+|BASH_ENV|ENV|SHELLOPTS|BASHOPTS|NODE_OPTIONS|(?:PERL|RUBY)[A-Z_]*)=/,
+  /^(?:npm_config_|pnpm_|yarn_)/i,
+]
+
+/** The words from the command's name on. Only harmless prefixes may stand before it. */
+function unwrap(words: readonly string[]): readonly string[] {
+  let rest = words
+  const skip = (...prefixes: readonly string[]): boolean => {
+    if (rest[0] === undefined || !prefixes.includes(rest[0])) return false
+    rest = rest.slice(1)
+    return true
+  }
+  if (skip('env', '/usr/bin/env')) {
+    skip('-i', '--ignore-environment')
+    skip('--')
+  }
+  for (; rest[0] !== undefined && ASSIGNMENT.test(rest[0]); rest = rest.slice(1)) {
+    const assignment = rest[0]
+    if (CHANGES_EXECUTION.some((pattern) => pattern.test(assignment))) refuse('Execution-changing environment prefix')
+  }
+  if (skip('command')) skip('--')
+  if (!rest[0] || rest[0].startsWith('-')) refuse('Unverifiable command prefix')
+  return rest
+}

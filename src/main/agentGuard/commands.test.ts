@@ -1,0 +1,196 @@
+import { expect, test } from 'vitest'
+import { analyzeCommand } from './commands.ts'
+import { classifyCommand } from './lexicalChecks.ts'
+
+/** The targets of a command line as "kind path", with the directory when it is not the one the line starts in. */
+function targets(command: string, allowGitCommit = false): readonly string[] | string {
+  const analysis = analyzeCommand(command, { allowGitCommit }, '/p')
+  if (!analysis.allow) return analysis.reason.replace('. Use kivo_agent.request_approval.', '')
+  return analysis.paths.map(({ kind, path, cwd }) => `${kind} ${path}${cwd === '/p' ? '' : ` in ${cwd}`}`)
+}
+
+test.each<[command: string, ...targets: string[]]>([
+  // the shell's own language
+  ['ls -la'],
+  ['echo hi > out.txt', 'write out.txt', 'read hi'],
+  ['echo "a b" c\\ d \'$e\' ""', 'read a b', 'read c d', 'read $e'],
+  ['cat <in 2>>err >&2', 'read in', 'write err'],
+  ['echo x "2">f', 'write f', 'read x', 'read 2'],
+  ['ls \\\n  -l # a comment; rm x'],
+  ['ls; > f', 'write f'],
+  ['ls\n\npwd\n'],
+  ['cd sub && npm test', 'cwd sub', 'read test in /p/sub'],
+  ['npm test 2>&1 | tail -20', 'read test'],
+  ['cd /p && ls; pwd', 'cwd /p'],
+  // prefixes
+  ['env -i -- A=1 command -- /usr/bin/wc f', 'read f'],
+  // git
+  ['git -C sub -c color.ui=never diff ../x', 'cwd /p/sub in /p/sub', 'read ../x in /p/sub'],
+  ['git branch --list -a'],
+  ['git grep -n open -- src'],
+  // package managers
+  ['npm ci --ignore-scripts', 'read ci'],
+  ['npm run build:web -w packages/a', 'cwd packages/a', 'read run', 'read build:web', 'read packages/a'],
+  ['pnpm -C sub exec vitest run', 'cwd sub', 'read run in /p/sub'],
+  ['npx -- vitest --outputFile=r.json', 'write r.json', 'read r.json'],
+  ['yarn'],
+  // files
+  ['rm -rf a b', 'delete a', 'delete b', 'read a', 'read b'],
+  ['chmod 755 run', 'write run', 'read 755', 'read run'],
+  ['truncate -s 0 log', 'write log', 'read 0', 'read log'],
+  ['uniq in out', 'write out', 'read in', 'read out'],
+  ["printf '%5.2f%%\\n' 3", 'read %5.2f%%\\n', 'read 3'],
+  ['sort -r --key=2 f', 'read 2', 'read f'],
+  // tools
+  ['tsc --noEmit -p tsconfig.json', 'read tsconfig.json'],
+  ['tsc --outDir lib', 'write-directory lib', 'read lib'],
+  ['eslint -oreport src', 'write report', 'read src'],
+  ['go test --coverprofile=c.out', 'write c.out', 'read test', 'read c.out'],
+  ['curl -sL https://a.b/c -o c', 'write c', 'read c'],
+  ['docker build -t a --file=D .', 'read D', 'read build', 'read a', 'read D', 'read .'],
+  ['node --version'],
+  ['sqlite3 --version'],
+])('%j is allowed and its targets are known', (command, ...expected) => {
+  expect(targets(command)).toEqual(expected)
+})
+
+const EXPANSION = 'Shell expansion cannot be verified'
+const DYNAMIC = 'Dynamic shell syntax cannot be verified'
+const CONTROL = 'Unsupported shell control or redirection'
+const HIDDEN = 'System, remote or hidden execution'
+const OUTPUT_OPTION = 'Unverified execution or output option'
+const OVERRIDE = 'Unverified build/test output or execution override'
+const GLOBAL = 'Package publication or global/system mutation'
+const MOVED = 'Conditional working directory cannot be verified'
+
+test.each([
+  [' ', 'Missing command or absolute cwd'],
+  [`echo ${'a'.repeat(65_536)}`, 'Invalid or oversized command'],
+  ['echo $HOME', EXPANSION],
+  ['echo "`id`"', EXPANSION],
+  ['rm *', DYNAMIC],
+  ['(ls)', DYNAMIC],
+  ['echo "a', 'Unclosed shell quote'],
+  ['echo \\', 'Incomplete escape'],
+  ['ls &', CONTROL],
+  ['ls &> f', CONTROL],
+  ['cat << E', CONTROL],
+  ['ls >', 'Missing redirection target'],
+  ['ls >& f', 'Unverified file descriptor redirection'],
+  ['ls &&', 'Incomplete shell command'],
+  ['> f', 'Incomplete shell command'],
+  ['# only a comment', 'Incomplete shell command'],
+  ['# a comment\nls', 'Empty shell command'],
+  ['cd sub; npm test', MOVED],
+  ['grep -q x f && cd sub && ls; rm a', MOVED],
+  ['git -C sub status || true', 'Ambiguous working directory'],
+  ['cd -', 'Unverifiable working directory'],
+
+  ['PATH=. ls', 'Execution-changing environment prefix'],
+  ['env -u A ls', 'Unverifiable command prefix'],
+  ['/usr/local/bin/ls', 'Unverified executable path'],
+  ['sudo ls', HIDDEN],
+  ['ls | xargs rm', HIDDEN],
+  ['python3.12 -c 1', 'Interpreter execution cannot be verified'],
+  ['nodejs --version', 'Unknown command cannot be verified'],
+  ['frobnicate', 'Unknown command cannot be verified'],
+
+  ['git push', 'Git history or remote mutation'],
+  ['git -c core.fsmonitor=x status', 'Unverified git configuration'],
+  ['git --git-dir=x log', 'Unverified git prefix'],
+  ['git commit -m x', 'Git commit requires approval'],
+  ['git branch -D x', 'Branch or tag mutation'],
+  ['git stash', 'Stash or worktree mutation'],
+  ['git config a.b c', 'Git configuration mutation'],
+  ['git frob', 'Unverified git subcommand or alias'],
+  ['git diff --output=/f', 'Git output or execution override'],
+  ['git grep --open x', 'Git grep pager can execute a shell command'],
+  ['git grep -nO x', 'Git grep pager can execute a shell command'],
+
+  ['npm install left-pad', 'Package installation cannot accept positional arguments'],
+  ['npm run deploy', GLOBAL],
+  ['npm i -g', GLOBAL],
+  ['npm run deploy:prod', 'Package script may deploy, publish or mutate remote state'],
+  ['npm build', 'Unverified package script'],
+  ['yarn run anything', 'Unverified package script'],
+  ['npm test --node-options=x', 'Unverified package manager option'],
+  ['npm test --loglevel loud', 'Unverified package manager option value'],
+  ['npx vitest --run', 'Unverified package execution option'],
+  ['npx --prefix sub vitest', 'Unverified package execution directory'],
+  ['npx rm', 'Missing deletion target'],
+
+  ['printf -v PATH x', 'Unverified printf option or shell variable assignment'],
+  ['printf %n x', 'Unverified or state-changing printf conversion'],
+  ["test -v 'a[$(id)]'", EXPANSION],
+  ['find . -delete', 'Find mutation or hidden execution'],
+  ['find f -fprint0 /any/file', 'Find mutation or hidden execution'],
+  ['sort --out=/any/file f', OUTPUT_OPTION],
+  ['sort -ro f f', OUTPUT_OPTION],
+  ['rg --pre x y', OUTPUT_OPTION],
+  ['sed -n 1p f', 'Script execution or output cannot be verified'],
+  ['mv a b', 'Use guarded Write/Edit for file mutations'],
+  ['chmod 755', 'Missing deletion target'],
+  ['rm --no-preserve-root /', 'Unverified file mutation option'],
+  ['shred -n x f', 'Invalid destructive option value'],
+  ['uniq --output=x', 'Unverified uniq option'],
+  ['uniq a b c', 'Unverified uniq arguments'],
+  ['date -s 0', 'System clock mutation or unverified date option'],
+  ['file -C -m x', 'Unverified magic compilation or file option'],
+
+  ['tsc -p .', 'TypeScript emission requires an explicit output target or --noEmit'],
+  ['tsc --noEmit false', 'TypeScript emission requires an explicit output target or --noEmit'],
+  ['tsc -B', 'Unverified TypeScript response file, project build or cleanup'],
+  ['tsc --outDir null', 'Unverified TypeScript output reset'],
+  ['eslint --fix .', OUTPUT_OPTION],
+  ['prettier -w .', OUTPUT_OPTION],
+  ['eslint -o', 'Missing or unverified output target'],
+  ['go run .', OUTPUT_OPTION],
+  ['go fmt', OVERRIDE],
+  ['go test -exec x', OVERRIDE],
+  ['cargo build --config a=b', OVERRIDE],
+  ['terraform fmt', OVERRIDE],
+  ['terraform apply', 'Deployment or infrastructure mutation'],
+  ['vercel', 'Deployment or infrastructure mutation'],
+  ['docker build --push .', 'Build publication, export or unverified option requires approval'],
+  ['docker build --pull=x .', 'Invalid build flag value'],
+  ['gh pr merge', 'External service mutation'],
+  ['curl -d x https://a.b', 'HTTP mutation or unverified curl option/output'],
+  ["curl 'https://a.b/{/any/file}' -o '#1'", 'HTTP mutation or unverified curl option/output'],
+  ['curl --retry x https://a.b', 'Invalid curl option value'],
+  ['wget https://a.b', 'Unverified wget output; use curl with an explicit output path'],
+  ['wget --post-data=x a', 'HTTP mutation or unverified wget configuration'],
+  ['psql -c x', 'SQL execution, including INSERT, requires approval'],
+  ['rake db', 'Database migration or script execution'],
+])('%j is refused: %s', (command, reason) => {
+  expect(targets(command)).toBe(reason)
+})
+
+test('commits are possible where the run may commit', () => {
+  expect(targets('git commit -a -m "a message" -F note -- f', true)).toEqual(['read note', 'read f'])
+  expect(targets('git commit --amend', true)).toBe('Unverified git commit option requires approval')
+})
+
+test.each([
+  ['touch /r/a', undefined],
+  ['rm -r /p/node_modules/a', undefined],
+  ['touch /tmp/a', undefined],
+  ['cat /elsewhere', undefined],
+  ['cat /private/key', 'Private run path'],
+  ['touch /p/a', 'Path has no snapshot coverage'],
+  ['touch /p/.GIT/config', 'Git metadata is private'],
+  ['rm -r /r', 'Private or uncovered write path'],
+  ['touch /elsewhere', 'Write outside guarded roots'],
+  ['touch /tmp/kivo-run/a', 'kIVO private temp data'],
+])('by its texts alone, %s: %s', (command, reason) => {
+  const context = {
+    roots: ['/p', '/r'],
+    repos: ['/r'],
+    forbiddenRoots: ['/private'],
+    uncoveredPaths: ['/r/big'],
+    allowGitCommit: false,
+    looseSnapshot: false,
+    tempRoots: ['/tmp'],
+  }
+  const verdict = classifyCommand(command, context, '/p')
+  expect(verdict.allow ? undefined : verdict.reason).toBe(reason && `${reason}. Use kivo_agent.request_approval.`)
+})

@@ -1,0 +1,81 @@
+import { inspect } from './commandRules/inspect.ts'
+import type { GuardContext } from './context.ts'
+import { tokenize, type ShellToken } from './shellTokens.ts'
+import type { CommandTarget } from './targets.ts'
+import { denyFailure, refuse, type GuardDenial } from './verdict.ts'
+
+export type CommandAnalysis = { readonly allow: true; readonly paths: readonly CommandTarget[] } | GuardDenial
+
+/**
+ * What a command line touches, read from its words alone; or a denial when they don't tell it.
+ * This is no wall: a test run does whatever the tests say. The sandbox around the agent's commands holds those.
+ */
+export function analyzeCommand(
+  command: string,
+  context: Pick<GuardContext, 'allowGitCommit'>,
+  cwd: string,
+): CommandAnalysis {
+  try {
+    if (command.trim() === '' || !cwd.startsWith('/')) refuse('Missing command or absolute cwd')
+    return { allow: true, paths: findTargets(tokenize(command), context.allowGitCommit, cwd) }
+  } catch (error) {
+    return denyFailure(error, 'Command validation failed')
+  }
+}
+
+function findTargets(
+  tokens: readonly ShellToken[],
+  allowGitCommit: boolean,
+  startDirectory: string,
+): readonly CommandTarget[] {
+  const targets: CommandTarget[] = []
+  let directory = startDirectory
+  let moved = false
+  let words: string[] = []
+  /** A simple command has ended, and no word has followed. */
+  let ended = false
+
+  const endCommand = (): void => {
+    if (words.length === 0) refuse('Empty shell command')
+    const next = inspect(words, { cwd: directory, allowGitCommit, targets })
+    moved ||= next !== directory
+    directory = next
+    words = []
+    ended = true
+  }
+
+  const namesDirectory = tokens.some(({ value, operator }) => !operator && (value === 'cd' || value === '-C'))
+  for (let index = 0; index < tokens.length; index += 1) {
+    const { value, operator } = tokens[index]!
+    if (!operator) {
+      words.push(value)
+      ended = false
+    } else if (/[<>]/.test(value)) {
+      index += 1
+      const target = redirect(value, tokens[index], directory)
+      if (target) targets.push(target)
+    } else {
+      endCommand()
+      // After "cd a && b; c" nobody knows where c runs: the directory has changed only if everything before went well.
+      const goesOn = index < tokens.length - 1
+      if (moved && goesOn && value !== '&&') refuse('Conditional working directory cannot be verified')
+      if (value.startsWith('|') && namesDirectory) refuse('Ambiguous working directory')
+    }
+  }
+  if (words.length > 0) {
+    endCommand()
+  } else {
+    const last = tokens.at(-1)
+    if (!ended || (last?.operator && last.value !== ';' && last.value !== '\n')) refuse('Incomplete shell command')
+  }
+  return targets
+}
+
+function redirect(operator: string, target: ShellToken | undefined, directory: string): CommandTarget | undefined {
+  if (!target || target.operator) return refuse('Missing redirection target')
+  if (operator.endsWith('>&')) {
+    if (!/^\d+$/.test(target.value)) refuse('Unverified file descriptor redirection')
+    return undefined
+  }
+  return { path: target.value, cwd: directory, kind: operator.includes('>') ? 'write' : 'read' }
+}

@@ -1,0 +1,143 @@
+import { chmodSync, copyFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { makeEmptyRepo } from '../../../tests/support/repos.ts'
+import { prepareGuard, type PreparedGuard } from './prepare.ts'
+import { buildHook, hookCommand, makeHome, runHookCommand } from './testSupport.ts'
+
+vi.setConfig({ testTimeout: 30_000 })
+
+let home: string
+let repo: string
+let guard: PreparedGuard
+
+beforeAll(() => {
+  home = makeHome()
+  process.env['TMPDIR'] = join(home, 'temp')
+  mkdirSync(join(home, 'temp'))
+  repo = join(home, 'repo')
+  makeEmptyRepo(repo).commit('First', { tracked: 'a', 'src/a': 'a', 'nested/.keep': '', '.gitignore': 'ignored\n' })
+  makeEmptyRepo(join(repo, 'nested/other'))
+  symlinkSync('..', join(repo, 'out'))
+  guard = prepareGuard({
+    provider: 'claude',
+    cliVersion: '2.1.0',
+    profile: 'worker',
+    script: buildHook(join(home, 'program')),
+    context: {
+      roots: [repo],
+      repos: [repo],
+      forbiddenRoots: [],
+      uncoveredPaths: [],
+      allowGitCommit: true,
+      looseSnapshot: false,
+    },
+  })
+})
+afterAll(() => {
+  guard.cleanup()
+  rmSync(home, { recursive: true, force: true })
+})
+
+function denial(reason: string): string {
+  return `{"hookSpecificOutput":{"hookEventName":"PreToolUse","permissionDecision":"deny","permissionDecisionReason":"${reason}. Use kivo_agent.request_approval."}}\n`
+}
+
+function announce(tool: string, input: object): string {
+  return JSON.stringify({
+    hook_event_name: 'PreToolUse',
+    session_id: 's',
+    cwd: repo,
+    tool_name: tool,
+    tool_input: input,
+  })
+}
+
+async function expectAnswer(tool: string, input: object, reason: string): Promise<void> {
+  const answer = await runHookCommand(hookCommand(guard), announce(tool, input))
+  expect(answer).toEqual({ code: 0, output: reason && denial(reason) })
+}
+
+const OUTSIDE = 'Write outside guarded roots'
+const PRIVATE = 'Git metadata or private configuration'
+
+test.concurrent.each([
+  ['Write', { file_path: 'tracked' }, ''],
+  ['Edit', { file_path: 'new/deep/file' }, ''],
+  ['Write', { file_path: 'ignored' }, 'Gitignored path has no checkpoint coverage'],
+  ['Write', { file_path: '../x' }, OUTSIDE],
+  ['Write', { file_path: 'out/x' }, OUTSIDE],
+  ['Write', { file_path: '.git/config' }, PRIVATE],
+  ['Write', { file_path: '.GIT/hooks/post-commit' }, PRIVATE],
+  ['Write', { file_path: 'nested/other/x' }, 'Uncheckpointed repository boundary'],
+  ['NotebookEdit', { file_path: 'tracked' }, 'Missing write target'],
+  ['Read', { file_path: '/etc/hosts' }, ''],
+  ['Grep', { pattern: 'x' }, ''],
+  ['WebFetch', {}, ''],
+  ['Task', {}, 'Tool is not covered by the agent guard'],
+  ['Bash', { command: 'ls', dangerouslyDisableSandbox: false }, ''],
+  ['Bash', { command: 'ls', dangerouslyDisableSandbox: true }, 'Invalid or unsandboxed Bash request'],
+  ['Bash', { command: 'ls', env: {} }, 'Bash parameter is not allowed in guarded runs: env'],
+])('the hook answers %s %j with "%s"', expectAnswer)
+
+test.concurrent.each([
+  ['ls -la && git status', ''],
+  ['npm test 2>&1 | tail -20', ''],
+  ['echo hi > src/new', ''],
+  ['echo hi > /tmp/guard-scratch', ''],
+  ['cd src && touch a b', ''],
+  ['git commit -m "A change" -- tracked', ''],
+  ['rm -r src', ''],
+  ['rm -rf dist node_modules/a', ''],
+  ['rm -r nested', 'Uncheckpointed repository boundary'],
+  ['rm -rf .', 'Cannot replace a guarded root'],
+  ['echo hi > src', 'Expected a file write target'],
+  ['echo hi > ignored', 'Gitignored path has no checkpoint coverage'],
+  ['touch out/x', OUTSIDE],
+  ['cd out/repo/src && touch a', ''],
+  ['cd out/../repo && ls', 'Ambiguous logical and physical working directory'],
+  ['touch /tmp/kivo-private-data/x', 'kIVO private temp data'],
+  ['rm -r /tmp', OUTSIDE],
+  ['tee .git/config', PRIVATE],
+  ['find . -fprint0 /any/file', 'Find mutation or hidden execution'],
+  ['git push', 'Git history or remote mutation'],
+  ['echo $(id)', 'Shell expansion cannot be verified'],
+])('the hook answers the command %j with "%s"', async (command, reason) => {
+  await expectAnswer('Bash', { command }, reason)
+})
+
+test('its own context is out of reach', async () => {
+  for (const tool of ['Read', 'Write']) {
+    await expectAnswer(tool, { file_path: guard.contextFile }, 'Private or uncovered path')
+  }
+})
+
+test('a doubtful context or input is a denial', async () => {
+  const invalid = { code: 0, output: denial('Guard context or hook input validation failed') }
+  const open = join(home, 'open.json')
+  const link = join(home, 'link.json')
+  copyFileSync(guard.contextFile, open)
+  chmodSync(open, 0o644)
+  symlinkSync(guard.contextFile, link)
+  const event = announce('Bash', { command: 'ls' })
+  for (const contextFile of [open, link, join(home, 'missing')]) {
+    expect(await runHookCommand(hookCommand({ ...guard, contextFile }), event)).toEqual(invalid)
+  }
+  expect(await runHookCommand(hookCommand(guard), '')).toEqual(invalid)
+  const endless = await runHookCommand(hookCommand(guard), 'x'.repeat(1_048_577))
+  expect(endless.output).toBe(denial('Agent guard input limit exceeded'))
+})
+
+test('an input that does not end is a denial after four seconds', async () => {
+  const start = performance.now()
+  expect(await runHookCommand(hookCommand(guard))).toEqual({ code: 0, output: denial('Agent guard timed out') })
+  expect(performance.now() - start).toBeGreaterThan(3900)
+})
+
+test('a missing hook blocks the call', async () => {
+  const script = join(home, 'gone.js')
+  expect(await runHookCommand(hookCommand({ ...guard, script }), announce('WebFetch', {}))).toEqual({
+    code: 2,
+    output: '',
+  })
+})

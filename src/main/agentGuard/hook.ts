@@ -1,0 +1,39 @@
+/**
+ * The guard hook: a program that an agent tool starts before every tool call of a guarded run. It is told of the call on
+ * its input and denies it with one line of output. It must start quickly, so it loads nothing but the guard's own rules.
+ */
+import { GUARD_INPUT_LIMIT } from './context.ts'
+import { hookOutput, runHook } from './hookAnswer.ts'
+import { deny } from './verdict.ts'
+
+const INPUT_TIME_LIMIT = 4000
+
+const pieces: Buffer[] = []
+let size = 0
+let answered = false
+
+function answer(output: string): void {
+  if (answered) return
+  answered = true
+  clearTimeout(timer)
+  process.stdin.destroy()
+  process.stdout.write(output, (error) => process.exit(error ? 2 : 0))
+}
+
+const refuse = (reason: string): void => answer(hookOutput(deny(reason)))
+
+const timer = setTimeout(() => refuse('Agent guard timed out'), INPUT_TIME_LIMIT)
+
+// Agent tools take any other exit code than 2 for a hook that has nothing against the call.
+process.on('uncaughtException', () => {
+  if (answered) process.exit(2)
+  refuse('Agent guard failed')
+})
+
+process.stdin.on('data', (piece: Buffer) => {
+  pieces.push(piece)
+  size += piece.length
+  if (size > GUARD_INPUT_LIMIT) refuse('Agent guard input limit exceeded')
+})
+process.stdin.on('error', () => refuse('Cannot read hook input'))
+process.stdin.on('end', () => answer(runHook(process.argv[2], Buffer.concat(pieces).toString('utf8'))))

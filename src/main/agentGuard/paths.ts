@@ -1,0 +1,245 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { canonicalPath } from '../git/paths.ts'
+import { PATH_LIMIT, type GuardContext } from './context.ts'
+import { entryBelow, REGENERABLE_DIRS, within, type AccessKind } from './targets.ts'
+import { isKivoPrivateTempName } from './tempRoots.ts'
+import { denyFailure, refuse, type GuardVerdict } from './verdict.ts'
+
+/** How long one check may take, with everything it looks into. */
+export const TIME_LIMIT = 2000
+
+const DEPTH_LIMIT = 256
+const GIT_OUTPUT_LIMIT = 65_536
+const PRIVATE_SEGMENTS = new Set(['.git', '.codex', '.claude', '.aws', '.ssh', '.gnupg'])
+
+/** Judges one path. The deadline is a time in milliseconds since the epoch. Never throws: every failure is a denial. */
+export type PathGuard = (path: string, cwd: string, kind?: AccessKind, deadline?: number) => GuardVerdict
+
+/**
+ * The judge of the paths of one tool call. It looks up where the places of the context really lie only once, which for
+ * thousands of them takes longer than anything else; so it must not outlive the call.
+ */
+export function pathGuard(context: GuardContext): PathGuard {
+  let places: Places | undefined
+  return (path, cwd, kind = 'write', deadline = Date.now() + TIME_LIMIT) => {
+    try {
+      const target = locateTarget(path, cwd, kind, deadline)
+      places ??= locatePlaces(context)
+      judge(target, places)
+      return { allow: true }
+    } catch (error) {
+      return denyFailure(error, 'Path validation failed')
+    }
+  }
+}
+
+export function checkGuardPath(
+  path: string,
+  context: GuardContext,
+  cwd: string,
+  kind?: AccessKind,
+  deadline?: number,
+): GuardVerdict {
+  return pathGuard(context)(path, cwd, kind, deadline)
+}
+
+interface Place {
+  /** As the context names it. */
+  readonly lexical: string
+  readonly canonical: string
+}
+
+interface Places {
+  readonly roots: readonly Place[]
+  /** The longest name first, so that a repository inside another is found before it. */
+  readonly repos: readonly Place[]
+  readonly forbidden: readonly Place[]
+  readonly uncovered: readonly Place[]
+  readonly temp: readonly Place[]
+  readonly systemTemp: Place
+  readonly looseSnapshot: boolean
+}
+
+function locatePlaces(context: GuardContext): Places {
+  const locate = (path: string): Place => ({ lexical: resolve(path), canonical: canonicalPath(path) })
+  return {
+    roots: context.roots.map(locate),
+    repos: context.repos.toSorted((a, b) => b.length - a.length).map(locate),
+    forbidden: context.forbiddenRoots.map(locate),
+    uncovered: context.uncoveredPaths.map(locate),
+    temp: (context.tempRoots ?? []).map(locate),
+    systemTemp: locate(tmpdir()),
+    looseSnapshot: context.looseSnapshot,
+  }
+}
+
+/**
+ * One path in the forms that programs may take it for. They differ where ".." follows a symbolic link: the system climbs
+ * from where the link leads, a shell that keeps its directory as text climbs from the link.
+ */
+interface Target {
+  readonly path: string
+  readonly cwd: string
+  readonly kind: AccessKind
+  readonly deadline: number
+  /** "." and ".." removed from the text, links left alone. */
+  readonly lexical: string
+  /** Where the system finds it. */
+  readonly physical: string
+  /** Where such a shell finds it. */
+  readonly logical: string
+  /** As `physical`, but a link at the end is the target itself. */
+  readonly entry: string
+}
+
+function locateTarget(path: string, cwd: string, kind: AccessKind, deadline: number): Target {
+  if (path === '' || path.includes('\0') || !isAbsolute(cwd)) refuse('Invalid tool path')
+  if (Date.now() > deadline) refuse('Guard path validation timed out')
+  const lexical = resolve(cwd, path)
+  const { physical, entry } = walk(path, cwd)
+  return { path, cwd, kind, deadline, lexical, physical, entry, logical: canonicalPath(lexical) }
+}
+
+/** Follows a path step by step, as the system does. */
+function walk(path: string, cwd: string): Pick<Target, 'physical' | 'entry'> {
+  const text = isAbsolute(path) ? path : `${cwd}/${path}`
+  if (text.length > PATH_LIMIT) refuse('Tool path is too long')
+  const segments = text.split('/').filter((segment) => segment !== '')
+  if (segments.length > DEPTH_LIMIT) refuse('Tool path is too deep')
+  let physical = '/'
+  let entry = '/'
+  for (const segment of segments) {
+    entry = join(physical, segment)
+    physical = canonicalPath(entry)
+  }
+  // With a slash at the end even a command that removes links follows them.
+  return { physical, entry: text.endsWith('/') ? physical : entry }
+}
+
+function judge(target: Target, places: Places): void {
+  const { path, kind, lexical, physical, logical } = target
+  if (kind === 'cwd' && physical !== logical) refuse('Ambiguous logical and physical working directory')
+  if (
+    places.forbidden.some((place) => blocks(place, target, true)) ||
+    places.uncovered.some((place) => blocks(place, target, false))
+  ) {
+    refuse('Private or uncovered path')
+  }
+  if (kind === 'read') return
+  if ([path, lexical, physical].some(hasPrivateSegment)) refuse('Git metadata or private configuration')
+
+  const root = places.roots.find(({ canonical }) => within(canonical, physical) && within(canonical, logical))
+  if (root) requireCovered(target, root, places)
+  else requireScratch(target, places)
+  if (kind !== 'cwd') requireExpectedEntry(target, root, places)
+}
+
+/** A place blocks what lies in it, and mostly also what holds it. */
+function blocks(place: Place, { kind, lexical, physical }: Target, isPrivate: boolean): boolean {
+  if (within(place.lexical, lexical) || within(place.canonical, physical)) return true
+  if (kind === 'cwd' || (kind === 'read' && !isPrivate)) return false
+  return within(lexical, place.lexical) || within(physical, place.canonical)
+}
+
+/** Disks of macOS ignore letter case: there ".GIT" is the same folder. */
+function hasPrivateSegment(path: string): boolean {
+  return path.split('/').some((segment) => PRIVATE_SEGMENTS.has(segment.toLowerCase()))
+}
+
+/** Inside the project: a checkpoint must be able to undo the change. */
+function requireCovered(target: Target, root: Place, places: Places): void {
+  const { kind, physical } = target
+  const repository = places.repos.find(({ canonical }) => within(canonical, physical))
+  const isNested = (folder: string): boolean =>
+    folder !== repository?.canonical &&
+    places.roots.some(({ canonical }) => within(canonical, folder)) &&
+    existsSync(join(folder, '.git'))
+  if (foldersUpwards(isFolder(physical) ? physical : dirname(physical)).some(isNested)) {
+    refuse('Uncheckpointed repository boundary')
+  }
+  if (kind === 'cwd') return
+  if (places.roots.some(({ canonical }) => within(physical, canonical))) refuse('Cannot replace a guarded root')
+  if (kind === 'delete' && isRegenerable(physical, root)) return
+  if (repository) requireNotIgnored(target, repository)
+  else if (!places.looseSnapshot) refuse('No checkpoint coverage')
+}
+
+function foldersUpwards(folder: string): readonly string[] {
+  return folder === '/' ? [folder] : [folder, ...foldersUpwards(dirname(folder))]
+}
+
+function isRegenerable(physical: string, root: Place): boolean {
+  return relative(root.canonical, physical)
+    .split('/')
+    .some((segment) => REGENERABLE_DIRS.includes(segment))
+}
+
+/** Checkpoints leave out what git ignores. */
+function requireNotIgnored({ kind, physical, deadline }: Target, repository: Place): void {
+  const remaining = deadline - Date.now()
+  if (remaining <= 0) refuse('Guard path validation timed out')
+  // Without "./" a name that begins with ":" would be read as a pattern. A pattern for folders needs the slash at the end.
+  const path = `./${relative(repository.canonical, physical)}${kind === 'write-directory' ? '/' : ''}`
+  const { status } = spawnSync('git', ['check-ignore', '--no-index', '-q', '--', path], {
+    cwd: repository.lexical,
+    env: Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    timeout: remaining,
+    killSignal: 'SIGKILL',
+    maxBuffer: GIT_OUTPUT_LIMIT,
+  })
+  if (status === 0) refuse('Gitignored path has no checkpoint coverage')
+  if (status !== 1) refuse('Cannot establish gitignore coverage')
+}
+
+/** Outside the project: only scratch files in a temporary folder, and nothing there that belongs to the application. */
+function requireScratch({ kind, lexical, physical, logical }: Target, places: Places): void {
+  const forms = [lexical, physical, logical]
+  const temp = places.temp.flatMap(bothForms)
+  const isScratch = (path: string): boolean =>
+    temp.some((root) => within(root, path) && (kind === 'cwd' || path !== root))
+  if (!isScratch(physical) || !isScratch(logical)) refuse('Write outside guarded roots')
+
+  const holders = [...temp, ...bothForms(places.systemTemp)]
+  if (kind !== 'cwd') {
+    const holdsOneOf = (paths: readonly string[]): boolean =>
+      paths.some((path) => forms.some((form) => within(form, path)))
+    if (holdsOneOf(holders)) refuse('Cannot replace a system temp directory')
+    if (holdsOneOf([...places.roots, ...places.repos].flatMap(bothForms))) refuse('Cannot replace a guarded root')
+  }
+  if (holders.some((root) => forms.some((form) => isKivoPrivateTempName(entryBelow(root, form))))) {
+    refuse('kIVO private temp data')
+  }
+}
+
+function bothForms({ lexical, canonical }: Place): readonly string[] {
+  return [lexical, canonical]
+}
+
+/** What is there already must fit the kind of access, and everything in a folder must be allowed to change with it. */
+function requireExpectedEntry(target: Target, root: Place | undefined, places: Places): void {
+  const { kind, physical, entry } = target
+  if (kind === 'write-directory') {
+    if (!existsSync(physical)) return
+    if (!isFolder(physical)) refuse('Expected a directory output target')
+    for (const found of readdirSync(physical, { withFileTypes: true })) {
+      judgeEntry(join(physical, found.name), found.isDirectory() ? 'write-directory' : 'write', target, places)
+    }
+    return
+  }
+  if (!lstatSync(entry, { throwIfNoEntry: false })?.isDirectory()) return
+  if (kind !== 'delete') refuse('Expected a file write target')
+  if (root && isRegenerable(physical, root)) return
+  for (const name of readdirSync(entry)) judgeEntry(join(entry, name), 'delete', target, places)
+}
+
+function judgeEntry(path: string, kind: AccessKind, { cwd, deadline }: Target, places: Places): void {
+  judge(locateTarget(path, cwd, kind, deadline), places)
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+}

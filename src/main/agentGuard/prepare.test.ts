@@ -1,0 +1,68 @@
+import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
+import { privateTempRoot } from '../privateTemp.ts'
+import type { GuardContext } from './context.ts'
+import { codexRules, CLAUDE_DENY_RULES } from './denyRules.ts'
+import { prepareGuard, type PreparedGuard } from './prepare.ts'
+
+// Private folders lie below it.
+process.env['TMPDIR'] = makeFolder()
+const script = join(makeFolder({ 'hook.js': '// the hook' }), 'hook.js')
+
+function prepare(repository: string, more: Partial<GuardContext> = {}, cliVersion = '1.2.3'): PreparedGuard {
+  const context = {
+    roots: [repository],
+    repos: [repository],
+    forbiddenRoots: [],
+    uncoveredPaths: [],
+    allowGitCommit: false,
+    looseSnapshot: false,
+    ...more,
+  }
+  return prepareGuard({ provider: 'codex', cliVersion, profile: 'worker', context, script })
+}
+
+test('a linked worktree is guarded with both its git folders, until the run ends', () => {
+  const repo = makeRepo()
+  const worktree = makeWorktree(repo)
+  const guard = prepare(worktree.path)
+  expect(guard.sandboxDenyWrite).toEqual([worktree.git('rev-parse', '--absolute-git-dir'), join(repo.path, '.git')])
+  const folder = dirname(guard.contextFile)
+  expect([statSync(folder).mode & 0o777, statSync(guard.contextFile).mode & 0o777]).toEqual([0o700, 0o600])
+  const written = JSON.parse(readFileSync(guard.contextFile, 'utf8')) as GuardContext
+  expect(written.forbiddenRoots).toEqual([folder, script, dirname(script)])
+  expect(written.tempRoots).toContain('/tmp')
+
+  guard.cleanup()
+  guard.cleanup()
+  expect(readdirSync(privateTempRoot())).toEqual([])
+})
+
+test('what can not be guarded is refused and leaves nothing behind', () => {
+  const { path, write } = makeRepo()
+  expect(() => prepare(path, { roots: [] })).toThrow('Incomplete guard context')
+  expect(() => prepare(path, { tempRoots: ['/tmp/..'] })).toThrow('Invalid guard tempRoots')
+  expect(() => prepare(path, { uncoveredPaths: Array(2001).fill('/a') })).toThrow('Invalid guard uncoveredPaths')
+  expect(() => prepare(path, { more: 1 } as object)).toThrow('Unknown guard context field')
+  const longPaths = Array.from({ length: 300 }, (_, index) => `/${index}${`/${'x'.repeat(250)}`.repeat(15)}`)
+  expect(() => prepare(path, { uncoveredPaths: longPaths })).toThrow('Guard context is too large')
+  expect(() => prepare(path, {}, '1.2')).toThrow('Agent guard unavailable for this provider/CLI version')
+  write({ '.git': null })
+  writeFileSync(join(path, '.git'), 'broken')
+  expect(() => prepare(path)).toThrow('Unreadable git metadata for a guarded repository')
+  rmSync(join(path, '.git'))
+  symlinkSync('elsewhere', join(path, '.git'))
+  expect(() => prepare(path)).toThrow('Unsupported git metadata for a guarded repository')
+  expect(readdirSync(privateTempRoot())).toEqual([])
+})
+
+test('agent tools get the deny rules in their own languages', () => {
+  expect(CLAUDE_DENY_RULES).toHaveLength(90)
+  expect([CLAUDE_DENY_RULES[0], CLAUDE_DENY_RULES.at(-1)]).toEqual(['Bash(git push:*)', 'Bash(helm uninstall:*)'])
+  const lines = codexRules({ allowGitCommit: false }).split('\n')
+  expect(lines).toHaveLength(93)
+  expect(lines).toContain('prefix_rule(pattern=["git","stash",["drop","clear"]], decision="forbidden")')
+  expect(codexRules({ allowGitCommit: true })).not.toContain('"commit"')
+})

@@ -1,0 +1,92 @@
+import { dirname, join, resolve } from 'node:path'
+import type { AgentProvider } from '../../shared/types.ts'
+import { canonicalPath } from '../git/paths.ts'
+import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { requireGuardCompatibility } from './admission.ts'
+import { GUARD_INPUT_LIMIT, validateGuardContext, type GuardContext } from './context.ts'
+import { codexRules } from './denyRules.ts'
+import { gitMetadataDirs } from './gitMetadata.ts'
+import { agentGuardScript, isProgram } from './script.ts'
+import { systemTempRoots } from './tempRoots.ts'
+
+/** All that an adapter needs to launch its agent guarded. */
+export interface PreparedGuard {
+  /** The hook's only argument. Its folder is private to the run. */
+  readonly contextFile: string
+  /** The hook, a script for `execPath`. */
+  readonly script: string
+  readonly execPath: string
+  /** The rules file for Codex. */
+  readonly codexRules: string
+  /** Git folders: no command of the agent may write there, though they can lie inside the roots. */
+  readonly sandboxDenyWrite: readonly string[]
+  /** Temporary folders that commands may write. */
+  readonly sandboxAllowWrite: readonly string[]
+  /** Where the agent may work. */
+  readonly roots: readonly string[]
+  /** For the end of the run: until then every tool call reads the context file. */
+  readonly cleanup: () => void
+}
+
+export interface GuardOptions {
+  readonly provider: AgentProvider
+  /** As the admission of the runtime gave it. */
+  readonly cliVersion: string
+  readonly profile: string
+  readonly context: GuardContext
+  /** The hook of the application's build, when absent. */
+  readonly script?: string
+  /** The program that runs the core, when absent. */
+  readonly execPath?: string
+}
+
+/** Makes the guard of one agent attempt. It leaves nothing behind when it throws. */
+export function prepareGuard(options: GuardOptions): PreparedGuard {
+  const context = validateGuardContext(options.context)
+  const script = options.script ?? agentGuardScript()
+  if (script === undefined || !isProgram(script)) {
+    throw new Error('Agent guard artifact is missing; build the application first')
+  }
+  requireGuardCompatibility(options.provider, options.cliVersion, options.profile)
+
+  const folder = makePrivateTemp('agent-guard')
+  const cleanup = (): void => removePrivateTemp(folder)
+  try {
+    const written = canonicalContext(context, [folder, script, dirname(script)])
+    const contextFile = join(folder, 'context.json')
+    const text = JSON.stringify(written)
+    if (Buffer.byteLength(text) > GUARD_INPUT_LIMIT) throw new Error('Guard context is too large')
+    writePrivateFile(contextFile, text)
+    return {
+      contextFile,
+      script,
+      execPath: options.execPath ?? process.execPath,
+      codexRules: codexRules(context),
+      sandboxDenyWrite: distinct(written.repos.flatMap(gitMetadataDirs)),
+      sandboxAllowWrite: distinct(written.tempRoots.map(canonicalPath)),
+      roots: written.roots,
+      cleanup,
+    }
+  } catch (error) {
+    cleanup()
+    throw error
+  }
+}
+
+function canonicalContext(context: Required<GuardContext>, guardPaths: readonly string[]): Required<GuardContext> {
+  return {
+    roots: context.roots.map(canonicalPath),
+    repos: context.repos.map(canonicalPath),
+    forbiddenRoots: [...context.forbiddenRoots, ...guardPaths].map(canonicalPath),
+    uncoveredPaths: context.uncoveredPaths.map(canonicalPath),
+    allowGitCommit: context.allowGitCommit,
+    looseSnapshot: context.looseSnapshot,
+    tempRoots: distinct(
+      [...context.tempRoots, ...systemTempRoots()].flatMap((path) => [resolve(path), canonicalPath(path)]),
+    ),
+  }
+}
+
+function distinct(paths: readonly string[]): readonly string[] {
+  return [...new Set(paths)]
+}

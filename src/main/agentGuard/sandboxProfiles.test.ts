@@ -1,0 +1,157 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { canonicalPath } from '../git/paths.ts'
+import { gateEnforcementRules } from './gateEnforcement.ts'
+import { projectSandboxProfile } from './sandboxProfiles.ts'
+import { sbplString, tempSandboxRules } from './tempRoots.ts'
+
+type Expression = string | readonly Expression[]
+
+/** What a process attempts: an operation on a file, or on a connection to "host:port" or to a socket's path. */
+interface Attempt {
+  readonly operation: string
+  readonly path?: string
+  readonly local?: string
+  readonly remote?: string
+  readonly sameSandbox?: boolean
+}
+
+/**
+ * Decides as the macOS sandbox does: the last rule that matches holds, but one for an operation's own name holds against
+ * every rule for its group.
+ */
+function allows(profile: string, attempt: Attempt): boolean {
+  let allowed = false
+  let byName = false
+  for (const [verdict, ...rest] of parse(profile)) {
+    const words = rest.filter((part) => typeof part === 'string')
+    const filters = rest.filter((part) => typeof part !== 'string' && part[0] !== 'with')
+    const named = words.includes(attempt.operation)
+    const covered = named || words.some((word) => word === 'default' || coversGroup(word, attempt.operation))
+    if (verdict === 'version' || !covered || (byName && !named)) continue
+    if (filters.length > 0 && !filters.some((filter) => matches(filter, attempt))) continue
+    allowed = verdict === 'allow'
+    byName = named
+  }
+  return allowed
+}
+
+function coversGroup(word: string, operation: string): boolean {
+  return word.endsWith('*') && operation.startsWith(word.slice(0, -1))
+}
+
+function matches(filter: Expression, attempt: Attempt): boolean {
+  const [kind, ...rest] = filter as readonly Expression[]
+  const text = typeof rest.at(-1) === 'string' ? (JSON.parse(rest.at(-1) as string) as string) : ''
+  const path = attempt.path ?? ''
+  switch (kind) {
+    case 'literal':
+    case 'path-literal':
+      return path === text
+    case 'subpath':
+      return path === text || path.startsWith(`${text}/`)
+    case 'regex':
+      return new RegExp(text).test(path)
+    case 'require-any':
+      return rest.some((part) => matches(part, attempt))
+    case 'require-all':
+      return rest.every((part) => matches(part, attempt))
+    case 'require-not':
+      return !matches(rest[0]!, attempt)
+    case 'target':
+      return attempt.sameSandbox === true
+    case 'local':
+    case 'remote': {
+      const address = attempt[kind]
+      if (address === undefined) return false
+      if (rest[0] === 'unix-socket') return matches(rest[1]!, { ...attempt, path: address })
+      return address === text || (text.endsWith(':*') && address.startsWith(text.slice(0, -1)))
+    }
+    default:
+      throw new Error(`Unknown filter ${String(kind)}`)
+  }
+}
+
+function parse(profile: string): readonly (readonly Expression[])[] {
+  const tokens = profile.replaceAll(/^;;.*$/gm, '').match(/"(?:[^"\\]|\\.)*"|[()]|[^\s()"]+/g) ?? []
+  const stack: Expression[][] = [[]]
+  for (const token of tokens) {
+    if (token === '(') stack.push([])
+    else if (token === ')') stack.at(-2)!.push(stack.pop()!)
+    // The only bare word in a place for texts.
+    else stack.at(-1)!.push(token === 'same-sandbox' ? '"same-sandbox"' : token)
+  }
+  return stack[0] as (readonly Expression[])[]
+}
+
+const temp = canonicalPath(tmpdir())
+const project = canonicalPath(mkdtempSync('/var/tmp/sandbox-test-'))
+const scratch = join(temp, 'kivo-private-1/kivo-gate')
+const socket = join(temp, 'kivo-private-1/broker')
+afterAll(() => rmSync(project, { recursive: true }))
+
+const write = (path: string): Attempt => ({ operation: 'file-write-create', path })
+const connect = (remote: string): Attempt => ({ operation: 'network-outbound', remote })
+const listen = (local: string): Attempt => ({ operation: 'network-inbound', local })
+
+/** Each attempt, and whether a check and a command without a network of its own may do it. */
+const ATTEMPTS: readonly (readonly [attempt: Attempt, check: boolean, command: boolean])[] = [
+  [write(join(project, 'a')), true, true],
+  [write(`${project}-other/a`), false, false],
+  [write('/etc/hosts'), false, false],
+  [write('/dev/null'), true, true],
+  [write(join(temp, 'a/b')), true, true],
+  [write(join(temp, 'kivo-private-1/a')), false, false],
+  [write(join(temp, 'kivo-npm-cache/a')), true, true],
+  [write(join(scratch, 'a')), true, false],
+  [connect('localhost:80'), true, false],
+  [connect('localhost:9222'), false, false],
+  [connect('example.org:80'), false, false],
+  [connect(socket), true, false],
+  [connect(join(scratch, 's')), true, false],
+  [listen('localhost:80'), true, false],
+  [{ operation: 'signal', sameSandbox: true }, true, true],
+  [{ operation: 'signal', sameSandbox: false }, false, false],
+  [{ operation: 'mach-lookup' }, false, false],
+]
+
+test.each([
+  ['a check', { scratchDir: scratch, brokerSocket: socket, loopback: true }],
+  ['a command', undefined],
+])('the profile holds %s, also when it asks for a sandbox that allows everything', (_name, options) => {
+  vi.stubEnv('KIVO_DEBUG_PORT', '9222')
+  const profile = projectSandboxProfile(project, options)
+  const generous = ['file-write-create', 'network-outbound', 'network-inbound', 'signal', 'mach-lookup']
+  const requested = ['(version 1)', '(allow default)', ...generous.map((name) => `(allow ${name})`)]
+  const enforced = [...requested, ...gateEnforcementRules(project, options)].join('\n')
+  for (const [attempt, check, command] of ATTEMPTS) {
+    const expected = options ? check : command
+    expect([attempt, allows(profile, attempt), allows(enforced, attempt)]).toEqual([attempt, expected, expected])
+  }
+  expect(allows(profile, { operation: 'file-read-data', path: '/etc/hosts' })).toBe(true)
+  vi.unstubAllEnvs()
+})
+
+test('enforcement keeps the one port that a check has opened for itself', () => {
+  const requested = '(version 1)\n(deny default)\n(allow network-outbound (remote ip "localhost:80"))'
+  const options = { loopback: true, outboundAlreadyLoopbackOnly: true }
+  const enforced = [requested, ...gateEnforcementRules(project, options)].join('\n')
+  expect([connect('localhost:80'), connect('localhost:81')].map((attempt) => allows(enforced, attempt))).toEqual([
+    true,
+    false,
+  ])
+})
+
+test('rules for temporary folders are made only for usable ones', () => {
+  expect(tempSandboxRules(['/', 'relative'])).toEqual([])
+  expect(tempSandboxRules([project])).toEqual([`(allow file-write* (subpath "${project}"))`])
+  expect(() => sbplString('/a\nb')).toThrow('Invalid sandbox path')
+  vi.stubEnv('TMPDIR', join(project, 'a.b'))
+  expect(existsSync(tmpdir())).toBe(false)
+  expect(tempSandboxRules([project])[1]).toBe(
+    `(deny file-write* (regex "^${project.replaceAll('.', '\\\\.')}/a\\\\.b/kivo-"))`,
+  )
+  vi.unstubAllEnvs()
+})

@@ -1,0 +1,81 @@
+import { isAbsolute } from 'node:path'
+import { analyzeCommand } from './commands.ts'
+import type { GuardContext } from './context.ts'
+import { pathGuard, TIME_LIMIT } from './paths.ts'
+import { deny, denyFailure, type GuardVerdict } from './verdict.ts'
+
+const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background', 'dangerouslyDisableSandbox']
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** Judges a tool call, as an agent tool announces it. Never throws. */
+export function checkGuardTool(event: unknown, context: GuardContext): GuardVerdict {
+  try {
+    return judgeTool(event, context)
+  } catch (error) {
+    return denyFailure(error, 'Tool validation failed')
+  }
+}
+
+function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
+  if (!isRecord(event)) return deny('Invalid hook input')
+  const { hook_event_name: eventName, cwd, tool_name: tool, tool_input: input } = event
+  if (eventName !== 'PreToolUse' || typeof cwd !== 'string' || !isAbsolute(cwd)) {
+    return deny('Invalid hook event or cwd')
+  }
+  if (!isRecord(input)) return deny('Invalid tool input')
+  switch (tool) {
+    case 'Bash':
+      return judgeBash(input, context, cwd)
+    case 'Edit':
+    case 'Write':
+    case 'MultiEdit':
+    case 'NotebookEdit': {
+      const path = tool === 'NotebookEdit' ? input['notebook_path'] : input['file_path']
+      return typeof path === 'string' ? pathGuard(context)(path, cwd, 'write') : deny('Missing write target')
+    }
+    case 'Read':
+    case 'Glob':
+    case 'Grep': {
+      const path = input['file_path'] ?? input['path'] ?? cwd
+      return typeof path === 'string' ? pathGuard(context)(path, cwd, 'read') : deny('Invalid read target')
+    }
+    case 'WebSearch':
+    case 'WebFetch':
+    case 'TodoWrite':
+      return { allow: true }
+    default:
+      return deny('Tool is not covered by the agent guard')
+  }
+}
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function judgeBash(input: Fields, context: GuardContext, cwd: string): GuardVerdict {
+  const { command, dangerouslyDisableSandbox } = input
+  if (typeof command !== 'string' || dangerouslyDisableSandbox === true) {
+    return deny('Invalid or unsandboxed Bash request')
+  }
+  const unknown = Object.keys(input).find((key) => !BASH_INPUT_KEYS.includes(key))
+  if (unknown !== undefined) {
+    return deny(`Bash parameter is not allowed in guarded runs: ${Array.from(unknown).slice(0, 40).join('')}`)
+  }
+  return checkGuardCommand(command, context, cwd)
+}
+
+/** Judges a shell command that starts in `cwd`. Never throws. */
+export function checkGuardCommand(command: string, context: GuardContext, cwd: string): GuardVerdict {
+  const check = pathGuard(context)
+  const start = check(cwd, cwd, 'cwd')
+  if (!start.allow) return start
+  const analysis = analyzeCommand(command, context, cwd)
+  if (!analysis.allow) return analysis
+  const deadline = Date.now() + TIME_LIMIT
+  for (const target of analysis.paths) {
+    const verdict = check(target.path, target.cwd, target.kind, deadline)
+    if (!verdict.allow) return verdict
+  }
+  return { allow: true }
+}
