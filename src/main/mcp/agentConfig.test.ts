@@ -1,0 +1,60 @@
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { expect, it } from 'vitest'
+import { claudeMcpConfig, codexMcpConfig } from './agentConfig.ts'
+import type { ResolvedMcpServer } from './inject.ts'
+
+const servers: readonly ResolvedMcpServer[] = [
+  { name: 'kivo_tests', transport: 'stdio', command: 'node', args: ['tests'], headers: {} },
+  { name: 'old', transport: 'sse', url: 'https://old.example', headers: { A: 'secret-0' } },
+  { name: 'my-docs', transport: 'http', url: 'https://docs.example', headers: { A: 'secret-1', B: 'secret-2' } },
+  {
+    name: 'kivo_agent',
+    transport: 'stdio',
+    command: '/a "b"\\c',
+    args: ['line\nfeed\u007f'],
+    env: { X: '1' },
+    headers: {},
+  },
+  { name: 'plain', transport: 'stdio', command: 'plain', headers: {} },
+]
+const variables = { KIVO_MCP_MY_DOCS_2_0: 'secret-1', KIVO_MCP_MY_DOCS_2_1: 'secret-2' }
+
+it('writes a private file for Claude Code, without the credentials', () => {
+  const { file = '', env, cleanup } = claudeMcpConfig(servers)
+  const text = readFileSync(file, 'utf8')
+  expect(JSON.parse(text)).toEqual({
+    mcpServers: {
+      kivo_tests: { type: 'stdio', command: 'node', args: ['tests'], env: {} },
+      old: { type: 'sse', url: 'https://old.example', headers: { A: '${KIVO_MCP_OLD_1_0}' } },
+      'my-docs': {
+        type: 'http',
+        url: 'https://docs.example',
+        headers: { A: '${KIVO_MCP_MY_DOCS_2_0}', B: '${KIVO_MCP_MY_DOCS_2_1}' },
+      },
+      kivo_agent: { type: 'stdio', command: '/a "b"\\c', args: ['line\nfeed\u007f'], env: { X: '1' } },
+      plain: { type: 'stdio', command: 'plain', args: [], env: {} },
+    },
+  })
+  expect(text).not.toContain('secret')
+  expect(env).toEqual({ KIVO_MCP_OLD_1_0: 'secret-0', ...variables })
+  expect([file, dirname(file)].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700])
+  cleanup()
+  cleanup()
+  expect(existsSync(dirname(file))).toBe(false)
+  expect(claudeMcpConfig([]).file).toBeUndefined()
+})
+
+it('writes overrides for Codex, one valid table per server it can use', () => {
+  expect(codexMcpConfig(servers)).toEqual({
+    env: variables,
+    args: [
+      '-c',
+      'mcp_servers.my-docs={enabled=true,url="https://docs.example",env_http_headers={"A"="KIVO_MCP_MY_DOCS_2_0","B"="KIVO_MCP_MY_DOCS_2_1"}}',
+      '-c',
+      String.raw`mcp_servers.kivo_agent={enabled=true,command="/a \"b\"\\c",args=["line\nfeed\u007f"],env={"X"="1"},default_tools_approval_mode="approve"}`,
+      '-c',
+      'mcp_servers.plain={enabled=true,command="plain",args=[],env={}}',
+    ],
+  })
+})

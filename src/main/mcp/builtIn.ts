@@ -1,0 +1,52 @@
+import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import type { ResolvedMcpServer } from './inject.ts'
+
+export const AGENT_TOOLS_SERVER = 'kivo_agent'
+export const BROWSER_TOOLS_SERVER = 'kivo_browser'
+export const TEST_TOOLS_SERVER = 'kivo_tests'
+
+/** A tool server of our own: a script and the private file that tells it what it may do. */
+export interface ToolServer {
+  readonly file: string
+  readonly script: string
+  readonly execPath?: string
+}
+
+export interface BrowserToolServer {
+  /** Takes screenshots and other results. */
+  readonly outputDir: string
+  readonly script: string
+  readonly execPath?: string
+  /** Omitted for models that can't look at pictures. */
+  readonly imageResponses: 'allow' | 'omit'
+}
+
+export function builtinProjectTools(server: ToolServer): ResolvedMcpServer {
+  return scriptServer(PROJECT_TOOLS_SERVER, server, [], { [PROJECT_TOOLS_CONTEXT_ENV]: server.file })
+}
+
+export function builtinAgentTools(server: ToolServer): ResolvedMcpServer {
+  return scriptServer(AGENT_TOOLS_SERVER, server, [], { KIVO_AGENT_TOOLS_CONTEXT: server.file })
+}
+
+export function builtinTestTools(server: ToolServer): ResolvedMcpServer {
+  return scriptServer(TEST_TOOLS_SERVER, server, [], { KIVO_TEST_TOOLS_CONTEXT: server.file })
+}
+
+export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServer {
+  const browser = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
+  const args = server.imageResponses === 'omit' ? ['--image-responses', 'omit'] : []
+  return scriptServer(BROWSER_TOOLS_SERVER, server, args, {
+    KIVO_BROWSER_OUTPUT_DIR: server.outputDir,
+    ...(browser ? { KIVO_BROWSER_EXECUTABLE_PATH: browser } : {}),
+  })
+}
+
+function scriptServer(
+  name: string,
+  { script, execPath = process.execPath }: { readonly script: string; readonly execPath?: string },
+  args: readonly string[],
+  env: Readonly<Record<string, string>>,
+): ResolvedMcpServer {
+  return { name, transport: 'stdio', command: execPath, args: [script, ...args], env, headers: {} }
+}

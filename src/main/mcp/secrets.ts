@@ -1,0 +1,70 @@
+import { z } from 'zod'
+import { setting, writeSetting } from '../appSettings.ts'
+
+/** Encrypts with the operating system's keychain. */
+export interface McpSecureStorage {
+  readonly isEncryptionAvailable: () => boolean
+  readonly encryptString: (text: string) => Uint8Array
+  readonly decryptString: (bytes: Uint8Array) => string
+}
+
+/** A token that the user gave, or what an OAuth login left. */
+export interface McpSecret {
+  readonly token?: string
+  readonly accessToken?: string
+  readonly refreshToken?: string
+  readonly expiresAt?: number
+  /** Renewing the login has failed. */
+  readonly needsLogin?: boolean
+  readonly clientId?: string
+  readonly clientSecret?: string
+  readonly redirectUri?: string
+  readonly tokenEndpoint?: string
+}
+
+const SECRETS_KEY = 'mcpSecrets'
+
+let storage: McpSecureStorage | undefined
+
+export function configureMcpStorage(secureStorage: McpSecureStorage): void {
+  storage = secureStorage
+}
+
+export function requireSecureStorage(): McpSecureStorage {
+  if (!storage?.isEncryptionAvailable()) {
+    throw new Error('System secure storage is unavailable. Unlock your keychain and retry.')
+  }
+  return storage
+}
+
+/** Null also when the secret can't be read now: the server then counts as one without a login. */
+export function getSecret(id: string): McpSecret | null {
+  const text = secretMap()[id]
+  if (text === undefined) return null
+  try {
+    return JSON.parse(requireSecureStorage().decryptString(Buffer.from(text, 'base64'))) as McpSecret
+  } catch {
+    return null
+  }
+}
+
+export function setSecret(id: string, secret: McpSecret): void {
+  const { encryptString } = requireSecureStorage()
+  let text: string
+  try {
+    text = Buffer.from(encryptString(JSON.stringify(secret))).toString('base64')
+  } catch {
+    throw new Error('Could not encrypt MCP credentials. Unlock system secure storage and retry.')
+  }
+  writeSetting(SECRETS_KEY, { ...secretMap(), [id]: text })
+}
+
+/** Needs no keychain. */
+export function removeSecret(id: string): void {
+  const { [id]: _removed, ...others } = secretMap()
+  writeSetting(SECRETS_KEY, others)
+}
+
+function secretMap(): Readonly<Record<string, string>> {
+  return z.record(z.string(), z.string()).parse(setting<unknown>(SECRETS_KEY, {}))
+}
