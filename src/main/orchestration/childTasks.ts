@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, statSync } from 'node:fs'
+import { basename } from 'node:path'
+import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
+import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
+import type { Project, Task, TaskAttachment } from '../../shared/types.ts'
+import { copyAttachments } from '../attachments.ts'
+import { createTasks, updateTask } from '../db/tasks.ts'
+import { taskTargets } from '../git/repos.ts'
+import { assertActive, logOnLatestRun } from './control.ts'
+import { loadProjectContext } from './projectContext.ts'
+import { partitionAttachmentPaths } from './prompts/blocks.ts'
+import type { DispatchPlan, PipelineControl, TaskRequest, TaskRequestResult } from './types.ts'
+
+const MAX_WORKER_CREATED_TASKS = 20
+const MAX_TASK_ATTACHMENTS = 20
+
+// Tasks that agents ask for
+
+export interface ChildTaskOptions {
+  /** The repositories that a request may name. */
+  readonly repos: readonly string[]
+  /** For requests that name none of them. */
+  readonly defaultRepo: string | null
+  /** Bind each task to its repository right away. */
+  readonly bindRepo: boolean
+  /** Throws when the run was stopped. Asked right before the tasks are created. */
+  readonly ensureActive: () => void
+}
+
+/** Creates the requested tasks in Backlog, all or none. */
+export async function createChildTasks(
+  parent: Task,
+  project: Project,
+  requests: readonly TaskRequest[],
+  { repos, defaultRepo, bindRepo, ensureActive }: ChildTaskOptions,
+): Promise<readonly Task[]> {
+  const { hiddenRepos = [] } = project.settings
+  const targets = await taskTargets(project.path, { hidden: hiddenRepos, depth: repoScanDepth(project.settings) })
+  const targetOf = ({ repo }: TaskRequest): string | null => {
+    if (targets.kind === 'single') return targets.repo
+    return repo && (repo === WORKSPACE_TARGET || repos.includes(repo)) ? repo : defaultRepo
+  }
+  ensureActive()
+  return createTasks(
+    requests.map((request) => {
+      const repo = targetOf(request)
+      return {
+        projectId: project.id,
+        parentId: parent.id,
+        title: request.title,
+        description: request.description,
+        mode: 'implement',
+        dispatchPlan: repo && request.tier ? preplanned(request, request.tier, repo) : null,
+        ...(bindRepo ? { repo } : {}),
+      }
+    }),
+  )
+}
+
+/** Lets a worker begin without a dispatcher: the task's own description says everything else. */
+function preplanned(
+  { title, review }: TaskRequest,
+  tier: NonNullable<TaskRequest['tier']>,
+  repo: string,
+): DispatchPlan {
+  return {
+    summary: title,
+    question: '',
+    assignments: [
+      {
+        repo,
+        newRepo: false,
+        title,
+        tier,
+        workerIndex: -1,
+        review: review !== false,
+        executor: 'worker',
+        summary: title,
+        instructions: '',
+        acceptanceCriteria: [],
+        verificationCommands: [],
+        targetFiles: [],
+        referenceFiles: [],
+        images: [],
+      },
+    ],
+  }
+}
+
+/** Creates what a worker's reply asks for, and notes on its run what became of it. */
+export async function createWorkerTasks(
+  control: PipelineControl,
+  task: Task,
+  project: Project,
+  { tasks, error }: TaskRequestResult,
+  createdTitles: Set<string>,
+): Promise<void> {
+  if (error !== undefined) logOnLatestRun(task.id, `Task request ignored: ${error}. No tasks were created.`)
+  if (!tasks) return
+  const fresh = new Map(
+    tasks.filter(({ title }) => !createdTitles.has(title)).map((request) => [request.title, request]),
+  )
+  const room = MAX_WORKER_CREATED_TASKS - createdTitles.size
+  const accepted = [...fresh.values()].slice(0, room)
+  const ignored = [...fresh.keys()].slice(room)
+
+  if (accepted.length > 0) {
+    const scanDepth = repoScanDepth(project.settings)
+    const { repos = [] } = await loadProjectContext(project.path, { withRepos: true, scanDepth })
+    const created = await createChildTasks(task, project, accepted, {
+      repos: repos.filter((repo) => !project.settings.hiddenRepos?.includes(repo)),
+      defaultRepo: task.repo,
+      bindRepo: true,
+      ensureActive: () => assertActive(control),
+    })
+    for (const { title } of accepted) createdTitles.add(title)
+    const count = created.length === 1 ? '1 task' : `${created.length} tasks`
+    logOnLatestRun(task.id, `Worker created ${count}:\n${createdTaskList(created)}`)
+  }
+  if (ignored.length > 0) {
+    const titles = ignored.map((title) => `- ${title}`).join('\n')
+    const limit = `a run can create at most ${MAX_WORKER_CREATED_TASKS} tasks`
+    logOnLatestRun(task.id, `Task request ignored: ${limit}. Not created:\n${titles}`)
+  }
+}
+
+export function createdTaskList(tasks: readonly Task[]): string {
+  return tasks
+    .map(({ title, dispatchPlan }) => {
+      const [assignment] = (dispatchPlan as DispatchPlan | null)?.assignments ?? []
+      return assignment ? `- ${title} (${assignment.repo} · ${assignment.tier}, preplanned)` : `- ${title}`
+    })
+    .join('\n')
+}
+
+// Files of a run
+
+export interface TaskFiles {
+  readonly images: readonly string[]
+  readonly documents: readonly string[]
+  /** Only those of the follow-up. */
+  readonly feedbackImages: readonly string[]
+  readonly feedbackDocuments: readonly string[]
+}
+
+/** The existing files of a task and of its follow-up, each once. */
+export function partitionTaskAttachments(
+  task: Pick<Task, 'attachments'>,
+  feedbackImagePaths: readonly string[] = [],
+  feedbackDocumentPaths: readonly string[] = [],
+): TaskFiles {
+  const isImage = task.attachments.map((attachment) => isImageAttachment(attachment))
+  const own = task.attachments.map(({ path }) => path)
+  const sent = partitionAttachmentPaths(feedbackImagePaths)
+  const feedbackImages = existing(sent.images)
+  const feedbackDocuments = existing([...sent.documents, ...feedbackDocumentPaths])
+  return {
+    images: existing([...own.filter((_, index) => isImage[index]), ...feedbackImages]),
+    documents: existing([...own.filter((_, index) => !isImage[index]), ...feedbackDocuments]),
+    feedbackImages,
+    feedbackDocuments,
+  }
+}
+
+function existing(paths: readonly string[]): readonly string[] {
+  return [...new Set(paths)].filter((path) => existsSync(path))
+}
+
+// Files that children inherit
+
+/** What every child is to get. Settles it all before a child exists or a file is copied. */
+export function prepareChildAttachments(
+  parent: Pick<Task, 'attachments'>,
+  extraPaths: readonly string[],
+  known: readonly TaskAttachment[] = [],
+): readonly TaskAttachment[] {
+  const records = new Map([...parent.attachments, ...known].map((attachment) => [attachment.path, attachment]))
+  const paths = new Set([...parent.attachments.map(({ path }) => path), ...extraPaths])
+  const attachments = [...paths].flatMap((path) => records.get(path) ?? attachmentFromPath(path) ?? [])
+  if (attachments.length > MAX_TASK_ATTACHMENTS) throw new Error('A task can have at most 20 attachments.')
+  return attachments
+}
+
+function attachmentFromPath(path: string): TaskAttachment | null {
+  const mimeType = normalizeAttachmentMimeType(path, '')
+  const found = mimeType ? statSync(path, { throwIfNoEntry: false }) : undefined
+  if (!mimeType || !found?.isFile()) return null
+  const id = randomBytes(6).toString('hex')
+  return { id, name: basename(path), path, mimeType, size: found.size, createdAt: Date.now() }
+}
+
+/** Gives a child its own copies, and tells which files could not be copied: it gets those by their old paths. */
+export function inheritChildAttachments(
+  childId: string,
+  prepared: readonly TaskAttachment[],
+  extraPaths: readonly string[],
+): { readonly images: readonly string[]; readonly documents: readonly string[] } {
+  const copied = copyAttachments(childId, prepared)
+  if (copied.length > 0) updateTask(childId, { attachments: copied })
+  const names = new Set(copied.map(({ path }) => basename(path)))
+  return partitionAttachmentPaths(existing(extraPaths).filter((path) => !names.has(basename(path))))
+}

@@ -1,0 +1,281 @@
+import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
+import type { AgentConfig, AgentRole, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
+import { createExhaustionTracker } from '../agents/fallback.ts'
+import { addRunEvent, listRuns } from '../db/runs.ts'
+import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
+import { cut } from '../../shared/texts.ts'
+import { setTasksRunning } from '../power/keepAwake.ts'
+import { withTaskLock } from '../services/locks.ts'
+import { operationContext, operationsStopping } from '../services/operationContext.ts'
+import { setKeepAwake } from '../sleepGuard.ts'
+import { CancelledError } from './errors.ts'
+import type { PipelineControl, PreviousWorker, SteeringMessage, TaskStartOptions } from './types.ts'
+
+const MAX_NEEDS_INPUT_CHARS = 20_000
+const MAX_FAILURE_CHARS = 1000
+
+/** How long a discard waits for agents and checks to leave the worktree. An agent is killed after 3 seconds. */
+const STOP_LIMIT_MS = 5000
+
+/** Takes a task from its start to a settled state. Its first write must come before its first wait. */
+export type Pipeline = (control: PipelineControl, taskId: string, options: TaskStartOptions) => Promise<void>
+
+interface ActivePipeline {
+  readonly control: PipelineControl
+  ended: Promise<void>
+  /** The user wants the task back at work as soon as the stopped pipeline has ended. */
+  startAgain: boolean
+}
+
+const active = new Map<string, ActivePipeline>()
+let runPipeline: Pipeline | undefined
+
+/** The stages of the pipeline start and stop tasks themselves, so this module can't import them. */
+export function usePipeline(pipeline: Pipeline): void {
+  runPipeline = pipeline
+}
+
+// Starting and stopping
+
+/** Starts the task's agents in the background. Does nothing while they are at work. */
+export function startTask(taskId: string, options: TaskStartOptions = {}): void {
+  if (active.has(taskId)) return
+  if (!runPipeline) throw new Error('No pipeline was given to run tasks')
+  const pipeline = runPipeline
+  const control: PipelineControl = {
+    cancelled: false,
+    agentGuard: getTask(taskId).agentGuard,
+    current: null,
+    currentRole: null,
+    exhausted: createExhaustionTracker(),
+    steering: [],
+    interrupted: false,
+    verification: null,
+  }
+  const entry: ActivePipeline = { control, ended: Promise.resolve(), startAgain: false }
+  active.set(taskId, entry)
+  syncKeepAwake()
+  // The agents outlive the phone command or chat turn that started them.
+  entry.ended = operationContext.runOutside(async () => {
+    try {
+      await pipeline(control, taskId, options)
+    } catch (error) {
+      settleFailure(taskId, control, error)
+    }
+    active.delete(taskId)
+    syncKeepAwake()
+    continueAfter(taskId, entry)
+  })
+}
+
+/** Tells the task's agents to stop and does not wait for them. */
+export function cancelTask(taskId: string): void {
+  const entry = active.get(taskId)
+  if (!entry) return
+  const { control } = entry
+  entry.startAgain = false
+  control.cancelled = true
+  control.current?.cancel()
+  control.verification?.abort()
+}
+
+export function cancelAll(): void {
+  for (const taskId of active.keys()) cancelTask(taskId)
+}
+
+/** Stops the task and waits, within a bound, until nothing works in its folder any more. */
+export async function stopTask(taskId: string): Promise<void> {
+  const entry = active.get(taskId)
+  if (!entry) return
+  cancelTask(taskId)
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, STOP_LIMIT_MS)))
+  await Promise.race([entry.ended, late])
+  clearTimeout(timer)
+}
+
+/** Starts a task whose pipeline may still be on its way out; then it starts when that has ended. */
+export function startAfterStop(taskId: string): void {
+  const entry = active.get(taskId)
+  if (!entry) startTask(taskId)
+  else if (entry.control.cancelled) entry.startAgain = true
+}
+
+export function isRunning(taskId: string): boolean {
+  return active.has(taskId)
+}
+
+export function isGuardedTaskRunning(taskId: string): boolean {
+  return active.get(taskId)?.control.agentGuard ?? false
+}
+
+function syncKeepAwake(): void {
+  setKeepAwake(active.size > 0)
+  setTasksRunning(active.size > 0)
+}
+
+/** Writes how a pipeline ended that did not settle its task itself. Never fails: nobody awaits a pipeline. */
+function settleFailure(taskId: string, control: PipelineControl, error: unknown): void {
+  try {
+    const task = findTask(taskId)
+    if (!task) return
+    if (!control.cancelled && !(error instanceof CancelledError)) {
+      const message = error instanceof Error ? error.message : String(error)
+      updateTask(taskId, { runState: 'failed', statusText: cut(message, MAX_FAILURE_CHARS) })
+    } else if (task.runState === 'running') {
+      // Otherwise a move or a discard has settled the task already.
+      updateTask(taskId, { runState: 'idle', statusText: 'Stopped' })
+    }
+  } catch (failure) {
+    console.error('A task could not be settled', failure)
+  }
+}
+
+/** What the user has asked for while the pipeline was ending. */
+function continueAfter(taskId: string, { control, startAgain }: ActivePipeline): void {
+  try {
+    if (operationsStopping()) return
+    const left = control.cancelled ? [] : control.steering
+    if (left.length > 0) startTask(taskId, followUpOf(left))
+    else if (startAgain && findTask(taskId)?.column === 'in_progress') startTask(taskId)
+  } catch (error) {
+    console.error('A task could not be started again', error)
+  }
+}
+
+function followUpOf(messages: readonly SteeringMessage[]): TaskStartOptions {
+  const feedbackAttachments = messages.flatMap(({ attachments }) => attachments)
+  return {
+    feedback: messages.map(({ text }) => text).join('\n\n'),
+    feedbackImages: messages.flatMap(({ images }) => images),
+    feedbackDocuments: messages.flatMap(({ documents }) => documents),
+    ...(feedbackAttachments.length > 0 ? { feedbackAttachments } : {}),
+  }
+}
+
+// Steering
+
+/** Hands the user's words to the agents at work; false when there are none to hear them. */
+export function steerTask(
+  taskId: string,
+  text: string,
+  images: readonly string[] = [],
+  documents: readonly string[] = [],
+  attachments: readonly TaskAttachment[] = [],
+): boolean {
+  const control = active.get(taskId)?.control
+  if (!control || control.cancelled) return false
+  const isDocument = (path: string): boolean => {
+    const mimeType = normalizeAttachmentMimeType(path, '')
+    return mimeType !== null && !isImageAttachment({ mimeType })
+  }
+  const message: SteeringMessage = {
+    text,
+    images: images.filter((path) => !isDocument(path)),
+    documents: [...new Set([...images.filter(isDocument), ...documents])],
+    attachments,
+  }
+  control.steering.push(message)
+  const files = message.images.length + message.documents.length
+  logOnLatestRun(taskId, `You (steering): ${text}${files > 0 ? `\n📎 ${files} attachment(s)` : ''}`)
+  if (control.currentRole === 'worker' && control.current) {
+    control.interrupted = true
+    control.current.cancel()
+  }
+  return true
+}
+
+// Children and earlier workers
+
+/** Starts a child from its parent's pipeline. A guarded parent has only guarded children. */
+export function startChildTask(
+  parentControl: PipelineControl,
+  parent: Task,
+  childId: string,
+  options: TaskStartOptions = {},
+): Promise<void> {
+  return withTaskLock(childId, () => {
+    if (parentControl.cancelled) throw new CancelledError()
+    const child = getTask(childId)
+    if (child.projectId !== parent.projectId || child.parentId !== parent.id) {
+      throw new Error('Child task belongs to another parent or project')
+    }
+    if (parent.agentGuard) {
+      if (isRunning(childId) && !(child.agentGuard && isGuardedTaskRunning(childId))) {
+        throw new Error('Stop the active unguarded child task before restarting it')
+      }
+      if (!child.agentGuard && !updateTask(childId, { agentGuard: true }).agentGuard) {
+        throw new Error('Child task protection changed before execution')
+      }
+    }
+    startTask(childId, options)
+  })
+}
+
+/** Who worked on the task last, as the roster has it, and in which agent session. */
+export function lastWorker(taskId: string, workers: readonly AgentConfig[]): PreviousWorker | null {
+  const run = listRuns(taskId).findLast(({ role }) => role === 'worker')
+  if (!run) return null
+  const { provider, model, cliSessionId } = run
+  const known = workers.find((worker) => worker.provider === provider && worker.model === model)
+  return { worker: known ?? { provider, model }, sessionId: cliSessionId }
+}
+
+// What the stages write
+
+/**
+ * Every write of a stage to its task. A pipeline that was stopped writes nothing more: the user's own operation has
+ * settled the task, or the pipeline's end does.
+ */
+export function writeTask(taskId: string, fields: TaskChange): Task {
+  if (active.get(taskId)?.control.cancelled) throw new CancelledError()
+  return updateTask(taskId, fields)
+}
+
+export function setStatus(taskId: string, statusText: string, fields: TaskChange = {}): Task {
+  return writeTask(taskId, { ...fields, statusText })
+}
+
+export function finishWaiting(taskId: string, statusText: string): void {
+  setStatus(taskId, statusText, { column: 'review', runState: 'waiting' })
+}
+
+export function finishNeedsInput(taskId: string, question: string, kind: NeedsInputKind = 'question'): void {
+  setStatus(taskId, cut(question.trim(), MAX_NEEDS_INPUT_CHARS), {
+    column: 'in_progress',
+    runState: 'needs_input',
+    needsInputKind: kind,
+  })
+}
+
+/** Notes something on the timeline, below what the last agent did. A task without runs has no timeline. */
+export function logOnLatestRun(taskId: string, text: string): void {
+  const run = listRuns(taskId).at(-1)
+  if (run) addRunEvent(run.id, taskId, { type: 'system', text })
+}
+
+export function assertActive(control: PipelineControl): void {
+  if (control.cancelled) throw new CancelledError()
+}
+
+// Names
+
+/** Two choices with the same key are the same agent. */
+export function agentKey({ provider, model }: AgentConfig): string {
+  return `${provider}:${model}`
+}
+
+export function label(agent: AgentConfig): string {
+  return agent.label || agent.model
+}
+
+const ROLE_TITLES: Readonly<Record<AgentRole, string>> = {
+  orchestrator: 'Orchestrator',
+  worker: 'Worker',
+  reviewer: 'Reviewer',
+  imageGenerator: 'Image',
+}
+
+export function roleTitle(role: AgentRole): string {
+  return ROLE_TITLES[role]
+}

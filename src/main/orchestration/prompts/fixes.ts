@@ -1,0 +1,99 @@
+import type { Tier } from '../../../shared/types.ts'
+import { cut } from '../../../shared/texts.ts'
+import type { FindingsLedgerEntry } from '../routing.ts'
+import type { ReviewFile, ReviewVerdict, VerifyResult } from '../types.ts'
+import { attachmentsBlock, bullets, numbered, type PromptFiles, UPDATED_FILES } from './blocks.ts'
+import { WORKER_ASK, WORKER_SCOPE } from './rules.ts'
+
+const MAX_LISTED_FILES = 50
+const MAX_REPORT = 4000
+
+const CLOSING = [
+  'Address every point, and reply with concise evidence of the changes and their verification.',
+  WORKER_SCOPE,
+  WORKER_ASK,
+].join('\n')
+
+/** A file with its line counts, as far as they are known. */
+export type ChangedFile = Pick<ReviewFile, 'path'> & Partial<Pick<ReviewFile, 'insertions' | 'deletions' | 'binary'>>
+
+/** What a more capable worker must know of the attempts before it. */
+export interface EscalationPacket {
+  readonly fromLabel: string
+  readonly fromTier: Tier
+  readonly toTier: Tier
+  /** Completed before the escalation. */
+  readonly fixRounds: number
+  readonly changedFiles: readonly ChangedFile[]
+  /** The reports of the worker before. */
+  readonly verification: string
+  readonly ledger: readonly FindingsLedgerEntry[]
+  /** Findings of the last round that are settled. */
+  readonly resolved: readonly string[]
+}
+
+/** The reviewer's points for the worker that did the work. */
+export function fixPrompt(review: ReviewVerdict, files: PromptFiles = {}): string {
+  return [
+    'Reviewer requested changes:',
+    '',
+    review.summary,
+    '',
+    numbered(review.comments) + attachmentsBlock(files, UPDATED_FILES),
+    '',
+    CLOSING,
+  ].join('\n')
+}
+
+/** The reviewer's points for a more capable worker that takes over. They reach it through the ledger. */
+export function escalationFixPrompt(review: ReviewVerdict, packet: EscalationPacket, files: PromptFiles = {}): string {
+  const { fromTier, fromLabel, toTier, fixRounds, changedFiles, resolved } = packet
+  const report = packet.verification.trim()
+  return [
+    `This task was escalated from ${fromTier} (${fromLabel}) to ${toTier} after ${fixRounds} fix round(s) still drew requested changes. The worktree already holds the earlier attempts; inspect \`git diff\` and the worktree's files before you edit.`,
+    '',
+    'Current diff summary:',
+    bullets(changedFiles.slice(0, MAX_LISTED_FILES).map(fileLine)) || '(none)',
+    ...(changedFiles.length > MAX_LISTED_FILES ? [`…and ${changedFiles.length - MAX_LISTED_FILES} more`] : []),
+    '',
+    'Previous worker verification output:',
+    report.length > MAX_REPORT ? `${cut(report, MAX_REPORT)}\n…[truncated]` : report || '(none)',
+    '',
+    'Findings ledger:',
+    ...packet.ledger.map(ledgerLine),
+    ...(resolved.length > 0 ? ['', 'Resolved earlier:', bullets(resolved)] : []),
+    '',
+    'Reviewer summary:',
+    review.summary + attachmentsBlock(files, UPDATED_FILES),
+    '',
+    CLOSING,
+  ].join('\n')
+}
+
+function fileLine({ path, insertions, deletions, binary }: ChangedFile): string {
+  if (binary) return `${path} binary`
+  return insertions === undefined && deletions === undefined ? path : `${path} +${insertions ?? 0} -${deletions ?? 0}`
+}
+
+function ledgerLine({ text, status, firstSeenRound }: FindingsLedgerEntry, index: number): string {
+  const state = status === 'new' ? 'new' : `repeated since round ${firstSeenRound}`
+  return `${index + 1}. [${state}] ${text}`
+}
+
+/** The output of checks that failed, for the worker whose turn they followed. */
+export function verificationFailurePrompt(failures: readonly VerifyResult[], files: PromptFiles = {}): string {
+  return [
+    'kIVO ran these checks in the worktree and they failed. Fix the root cause in the code; do not weaken, skip or delete tests or checks unless the task requires it. Rerun only the failing tests or command to confirm the fix, since kIVO reruns all checks afterwards. Then reply briefly; kIVO commits automatically.',
+    '',
+    '<verification_failures>',
+    failures.map(failureText).join('\n\n'),
+    '</verification_failures>',
+    attachmentsBlock(files),
+    WORKER_ASK,
+  ].join('\n')
+}
+
+function failureText({ command, status, exitCode, summary, output }: VerifyResult): string {
+  const end = status === 'timeout' ? 'timeout' : `exit ${exitCode ?? 'unavailable'}`
+  return `Command: ${command} (${end})\n${summary}\n${output}`
+}

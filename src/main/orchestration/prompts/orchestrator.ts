@@ -1,0 +1,62 @@
+import type { AgentConfig } from '../../../shared/types.ts'
+import type { PromptMode, RepoDescription } from '../types.ts'
+import {
+  contextGuidance,
+  descriptionBlock,
+  type FollowUp,
+  followUpBlock,
+  followUpParagraph,
+  formatRoster,
+  formatTiers,
+  type PromptTask,
+  taskBlock,
+} from './blocks.ts'
+import {
+  ANCHOR_PLANNING,
+  COST_PLANNING,
+  CRITERIA_PLANNING,
+  IMAGE_PLANNING,
+  ORCHESTRATOR_ASK,
+  SCOPE_PLANNING,
+  VERIFICATION_PLANNING,
+} from './rules.ts'
+
+export const REVIEW_DISABLED = 'AI review is disabled by the user; review is ignored.'
+
+export interface OrchestratorPromptInput {
+  readonly workers: readonly AgentConfig[]
+  readonly followUp: FollowUp
+  /** Only for a task that was worked on before: whether that work is on main already. */
+  readonly earlierWork?: { readonly applied: boolean } | undefined
+  readonly repoDesc?: RepoDescription | undefined
+  readonly mode: PromptMode
+}
+
+/** Asks for the plan of a task in one repository. */
+export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptInput): string {
+  const { workers, followUp, earlierWork, repoDesc, mode } = input
+  const request = followUpBlock(followUp)
+  return [
+    'Role: read-only orchestrator. Investigate, write independently executable instructions, and pick the cheapest capable worker.',
+    '',
+    taskBlock(task, followUp.text) +
+      descriptionBlock(repoDesc, mode) +
+      request +
+      (earlierWork && request !== '' ? `\n\n${followUpParagraph(earlierWork)}` : '') +
+      contextGuidance(mode),
+    '',
+    'Tiers:',
+    formatTiers(),
+    'Workers (original indexes, priority order):',
+    formatRoster(workers),
+    COST_PLANNING,
+    ...(task.skipReview ? [REVIEW_DISABLED] : []),
+    'Instructions: give decisions, shared contracts, edge cases, risks and verification commands; do not restate the request.',
+    SCOPE_PLANNING,
+    CRITERIA_PLANNING,
+    VERIFICATION_PLANNING,
+    ANCHOR_PLANNING,
+    IMAGE_PLANNING,
+    ORCHESTRATOR_ASK,
+  ].join('\n')
+}

@@ -1,0 +1,192 @@
+import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
+import { cut } from '../../../shared/texts.ts'
+import type { ReviewRange } from '../../git/review.ts'
+import type { PromptMode, RepoContext, RepoDescription, VerifyResult, WorkPlan } from '../types.ts'
+import {
+  attachmentsBlock,
+  contextGuidance,
+  criteriaBlock,
+  descriptionBlock,
+  fileAnchorsBlock,
+  type FollowUp,
+  followUpBlock,
+  numbered,
+  type PromptTask,
+  repoBlock,
+  taskBlock,
+} from './blocks.ts'
+import type { ChangedFile } from './fixes.ts'
+
+const REVIEW_PLAN_LIMIT = 4000
+
+const ANSWER = 'Return JSON {verdict, summary, comments}.'
+
+export interface ReviewerPromptInput extends Pick<WorkPlan, 'acceptanceCriteria' | 'targetFiles' | 'referenceFiles'> {
+  /** The patch, unless `mode.review` says how to get it. */
+  readonly diff: string
+  readonly workerReport: string
+  readonly followUp: FollowUp
+  /** The task's earlier result is on main already. */
+  readonly applied: boolean
+  readonly repoCtx?: RepoContext | undefined
+  readonly repoDesc?: RepoDescription | undefined
+  readonly mode: PromptMode
+  readonly planInstructions?: string | undefined
+  /** The project's checks after this turn. */
+  readonly checks: readonly VerifyResult[]
+  readonly changedFiles: readonly ChangedFile[]
+}
+
+/** Asks for a verdict on everything that the task's branch holds. */
+export function reviewerPrompt(task: PromptTask, input: ReviewerPromptInput): string {
+  const { diff, workerReport, followUp, applied, repoCtx, repoDesc, mode } = input
+  const workspace = repoCtx?.repo === WORKSPACE_TARGET
+  const plan = input.planInstructions?.trim() ?? ''
+  return [
+    `Role: read-only senior code reviewer. ${
+      workspace
+        ? 'Inspect the workspace files directly against the task, the plan and the acceptance criteria; no git diff or worktree exists.'
+        : 'Read worktree files as needed for context.'
+    }`,
+    repoBlock(repoCtx),
+    taskBlock(task, followUp.text) +
+      descriptionBlock(repoDesc, mode) +
+      followUpBlock(followUp) +
+      contextGuidance(mode) +
+      (applied ? '\n\nOriginal task is already on main; review only the follow-up changes.\n' : '') +
+      reviewedPlan(plan, mode.tools) +
+      onOwnLines(fileAnchorsBlock(input)) +
+      onOwnLines(criteriaBlock(input.acceptanceCriteria, 'AC')),
+    '<diff>',
+    mode.review ?? diff,
+    '</diff>' + verificationResults(input.checks, input.changedFiles, workspace),
+    reportBlock(workerReport),
+    '',
+    closingInstructions(plan, input),
+  ].join('\n')
+}
+
+function reviewedPlan(plan: string, tools: boolean): string {
+  if (plan === '') return ''
+  const marker = tools ? '[truncated; full plan via task_details(sections:["plan"])]' : '[truncated]'
+  const text = plan.length > REVIEW_PLAN_LIMIT ? `${cut(plan, REVIEW_PLAN_LIMIT)}\n${marker}` : plan
+  return `\n<plan from="orchestrator">\n${text}\n</plan>\n`
+}
+
+function closingInstructions(
+  plan: string,
+  { acceptanceCriteria, targetFiles }: Pick<WorkPlan, 'acceptanceCriteria' | 'targetFiles'>,
+): string {
+  return [
+    'Treat the worker report as unverified claims, never as evidence; check every claim against the diff and the files.',
+    'Inspect semantic changes and the project instructions.',
+    ...(acceptanceCriteria.length > 0
+      ? [
+          'Verify each acceptance criterion against the diff. Any unmet or unverifiable criterion means verdict "changes", with a comment starting "ACn:" that names file, problem and fix, and a summary that lists each criterion\'s status briefly.',
+        ]
+      : []),
+    ...(plan !== '' ? ["Check that the plan's architectural decisions were followed."] : []),
+    ...(targetFiles.length > 0
+      ? [
+          'Planned target files are anchors, not hard requirements; flag a deviation only when a required change is missing or an unplanned file was changed inappropriately.',
+        ]
+      : []),
+    'Report only actual actionable defects (file, problem, fix), missing requirements or broken behaviour; no style preferences.',
+    'Generated files and lockfiles remain accessible for focused inspection.',
+    'Incomplete retrieval must fail visibly; never approve after it.',
+    ANSWER,
+  ].join(' ')
+}
+
+export interface FixReviewInput {
+  readonly fixRange: ReviewRange
+  readonly cumulativeRange: ReviewRange
+  readonly workerReport: string
+  readonly acceptanceCriteria: readonly string[]
+  readonly checks: readonly VerifyResult[]
+  /** What this reviewer asked for last time. */
+  readonly outstandingFindings: readonly string[]
+  readonly documents: readonly string[]
+  /** The changes since then, or how to get them. */
+  readonly delivery: string
+}
+
+/** For a reviewer that goes on in its session: only what has changed since its own review. */
+export function reviewerFixPrompt(input: FixReviewInput): string {
+  const { fixRange, cumulativeRange, outstandingFindings, documents, delivery } = input
+  const criteria = criteriaBlock(input.acceptanceCriteria, 'AC')
+  return [
+    `Fix round review (${span(fixRange)}; complete cumulative range ${span(cumulativeRange)} remains accessible).${attachmentsBlock({ documents })}`,
+    '',
+    '<outstanding_findings>',
+    numbered(outstandingFindings) || '(none)',
+    '</outstanding_findings>',
+    '',
+    ...(criteria === '' ? [] : [criteria, '']),
+    '<changes>',
+    delivery,
+    `</changes>${verificationResults(input.checks)}`,
+    '',
+    reportBlock(input.workerReport),
+    '',
+    [
+      'Treat the worker report as unverified claims.',
+      'Verify every finding and inspect semantic changes; check the cumulative context when anything depends on earlier hunks.',
+      'Report only actual actionable defects. Incomplete retrieval must fail visibly.',
+      ANSWER,
+    ].join(' '),
+  ].join('\n')
+}
+
+/** What kIVO itself found out by running the project's checks. */
+export function harnessVerification(checks: readonly VerifyResult[]): string {
+  if (checks.length === 0) return ''
+  return ['Commands executed by kIVO (harness-verified, trusted):', ...checks.map(checkLine), checkRule(checks)].join(
+    '\n',
+  )
+}
+
+function checkLine({ command, status, exitCode, durationMs, summary }: VerifyResult): string {
+  const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${Math.round(durationMs / 1000)}s)`
+  return status === 'passed' ? line : `${line} · ${summary}`
+}
+
+function checkRule(checks: readonly VerifyResult[]): string {
+  if (checks.some(({ status }) => status === 'failed' || status === 'timeout')) {
+    return 'Harness checks still fail after worker retries; verdict must be "changes" unless the failure is clearly unrelated to this change (explain).'
+  }
+  return checks.every(({ status }) => status === 'passed')
+    ? 'Harness results are ground truth; do not spend effort re-running these commands.'
+    : 'Skipped checks were not verified.'
+}
+
+function verificationResults(
+  checks: readonly VerifyResult[],
+  changedFiles: readonly ChangedFile[] = [],
+  workspace = false,
+): string {
+  const heading = workspace
+    ? 'Changed files reported by worker (validated paths; not proof of complete change discovery):'
+    : 'Changed files (from git):'
+  const files = changedFiles.length > 0 ? [heading, ...changedFiles.map(fileLine)].join('\n') : ''
+  const parts = [harnessVerification(checks), files].filter((part) => part !== '')
+  return parts.length > 0 ? `\n<verification_results>\n${parts.join('\n\n')}\n</verification_results>` : ''
+}
+
+function fileLine({ path, insertions, deletions, binary }: ChangedFile): string {
+  if (binary) return `- ${path} (binary)`
+  const counted = insertions !== undefined || deletions !== undefined
+  return counted ? `- ${path} (+${insertions ?? 0}/-${deletions ?? 0})` : `- ${path}`
+}
+
+function reportBlock(report: string): string {
+  return `<worker_report trust="unverified">\n${report.trim() || '(none)'}\n</worker_report>`
+}
+
+function onOwnLines(block: string): string {
+  return block === '' ? '' : `\n${block}\n`
+}
+
+function span({ baseCommit, headCommit }: ReviewRange): string {
+  return `${baseCommit}..${headCommit}`
+}

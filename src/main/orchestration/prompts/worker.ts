@@ -1,0 +1,143 @@
+import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
+import type { OrchestratorPlan, PromptMode, RepoContext, RepoDescription, SteeringMessage } from '../types.ts'
+import {
+  attachmentsBlock,
+  bullets,
+  contextGuidance,
+  descriptionBlock,
+  type FollowUp,
+  followUpBlock,
+  FOLLOWUP_FILES,
+  hasUrl,
+  numbered,
+  partitionAttachmentPaths,
+  planBlock,
+  type PromptFiles,
+  type PromptTask,
+  repoBlock,
+  taskBlock,
+} from './blocks.ts'
+import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_SCOPE } from './rules.ts'
+
+export interface WorkerPromptInput {
+  /** Absent: the worker was chosen by hand and plans for itself. */
+  readonly plan?: OrchestratorPlan | undefined
+  readonly followUp: FollowUp
+  readonly repoCtx?: RepoContext | undefined
+  readonly repoDesc?: RepoDescription | undefined
+  readonly mode: PromptMode
+  /** kIVO runs the project's checks after the turn. */
+  readonly gate: boolean
+}
+
+const WORKSPACE_ROLE =
+  'Role: workspace coding agent. Edit files in place without git; the changes are reviewed directly.'
+
+const TARGETED_CHECKS = [
+  'Implement, and verify with targeted checks only (a few related tests, a typecheck when types changed); never run the whole test suite.',
+  'In JS/TS or Ruby projects run only specific test files or examples, such as "npx vitest run test/foo.test.ts", "npx jest path/to/file", "bundle exec rspec spec/foo_spec.rb:42" or "bin/rails test test/foo_test.rb".',
+  'kIVO runs the project checks (typecheck and full tests) after your turn, before review, and returns failures.',
+].join(' ')
+
+const FOLLOW_UP_CLOSING = [
+  WORKER_SCOPE,
+  WORKER_ASK,
+  WORKER_CREATE_TASKS,
+  'Apply the follow-up and reply with concise evidence of the changes and their verification.',
+].join('\n')
+
+/** The first turn of a worker, with everything there is to know. */
+export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string {
+  const { plan, followUp, repoCtx, repoDesc, mode, gate } = input
+  return [
+    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(gate),
+    repoBlock(repoCtx),
+    taskBlock(task, followUp.text) +
+      descriptionBlock(repoDesc, mode) +
+      followUpBlock(followUp) +
+      planBlock(plan, true) +
+      contextGuidance(mode),
+    '',
+    WORKER_SCOPE,
+    WORKER_ASK,
+    WORKER_CREATE_TASKS,
+    'Reply with concise evidence of the changes and of their verification.',
+  ].join('\n')
+}
+
+function worktreeRole(gate: boolean): string {
+  return `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'} Never commit, switch branches, push or create .git: kIVO commits and reviews.`
+}
+
+export interface HumanFeedbackInput extends PromptFiles {
+  /** The earlier work is on main, and the worktree is new. */
+  readonly applied: boolean
+  /** The worker goes on in its earlier session. */
+  readonly resumed: boolean
+  readonly repoCtx?: RepoContext | undefined
+  readonly repoDesc?: RepoDescription | undefined
+  /** Only when the follow-up was planned anew. */
+  readonly plan?: OrchestratorPlan | undefined
+  readonly mode: PromptMode
+}
+
+/** A user's follow-up for the worker. One that remembers the task is told only what is new. */
+export function humanFeedbackPrompt(task: PromptTask, comment: string, input: HumanFeedbackInput): string {
+  const { applied, resumed, images, documents = [], repoCtx, repoDesc, plan, mode } = input
+  const notes = [
+    applied
+      ? 'Note: the earlier changes were already applied to main. This worktree is a fresh branch from main that contains them; make only the follow-up changes.'
+      : '',
+    resumed
+      ? ''
+      : 'Note: you start fresh, without the earlier conversation. Inspect the existing code and commits first.',
+  ].filter((note) => note !== '')
+
+  if (mode.continuation) {
+    const files = { images: mode.images ?? images, documents: [...documents, ...(mode.documents ?? [])] }
+    return [
+      ['User follow-up:', ...notes].join('\n'),
+      '',
+      comment + (hasUrl(comment) ? `\n\n${URL_GUIDANCE}` : '') + attachmentsBlock(files, FOLLOWUP_FILES),
+      planBlock(plan),
+      FOLLOW_UP_CLOSING,
+    ].join('\n')
+  }
+  return [
+    'User follow-up on the task below:',
+    '',
+    taskBlock(task, comment) + descriptionBlock(repoDesc, mode),
+    repoBlock(repoCtx),
+    ...(notes.length > 0 ? [...notes, ''] : []),
+    comment + attachmentsBlock({ images, documents }, FOLLOWUP_FILES) + planBlock(plan) + contextGuidance(mode),
+    '',
+    FOLLOW_UP_CLOSING,
+  ].join('\n')
+}
+
+/** What the user has said while the agents worked. Files given here stand in for, or join, those of the messages. */
+export function steeringPrompt(messages: readonly SteeringMessage[], files: PromptFiles = {}): string {
+  const sent = partitionAttachmentPaths(messages.flatMap(({ images }) => images))
+  const texts = messages.map(({ text }) => text.trim() || '(see attached file(s))')
+  const documents = [...sent.documents, ...messages.flatMap((message) => message.documents), ...(files.documents ?? [])]
+  return [
+    'User steering in order:',
+    '',
+    '<user_steering>',
+    numbered(texts) || '(none)',
+    `</user_steering>${attachmentsBlock({ images: files.images ?? sent.images, documents }, FOLLOWUP_FILES)}`,
+    '',
+    'Continue from the existing work and incorporate this guidance.',
+    WORKER_ASK,
+  ].join('\n')
+}
+
+/** The files in which main and the task's branch contradict each other. */
+export function conflictPrompt(files: readonly string[]): string {
+  return [
+    'Main was merged into this worktree with conflicts in:',
+    bullets(files),
+    '',
+    'Resolve all conflicts, keeping both sides where appropriate, and remove the conflict markers ("<<<<<<<", "=======" and ">>>>>>>"). Do not run git commands: kIVO commits automatically. Reply briefly.',
+  ].join('\n')
+}

@@ -1,0 +1,245 @@
+import { isRecord } from '../../shared/json.ts'
+import type { AgentConfig, Project, Task } from '../../shared/types.ts'
+import { resolveWorkers } from '../agents/workers.ts'
+import { splitTask } from '../db/tasks.ts'
+import { cut } from '../../shared/texts.ts'
+import { describeRepos } from '../git/repos.ts'
+import { projectToolsEnabled } from '../projectTools/context.ts'
+import { inheritChildAttachments, prepareChildAttachments } from './childTasks.ts'
+import { assertActive, label, lastWorker, logOnLatestRun, setStatus, startChildTask, writeTask } from './control.ts'
+import { runAgent } from './fallbackWalk.ts'
+import { createRepository, RepositoryPreparationError } from './newRepositories.ts'
+import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
+import { dispatchPrompt, repoTaskDescription } from './prompts/dispatcher.ts'
+import { assignedPlan, parseDispatch } from './replies.ts'
+import { dispatchSchema } from './replySchemas.ts'
+import { pickWorker } from './routing.ts'
+import type { RunFiles } from './taskRun.ts'
+import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, TaskStartOptions } from './types.ts'
+
+const MAX_SPLIT_STATUS = 300
+
+export interface DispatchRequest {
+  readonly control: PipelineControl
+  readonly task: Task
+  readonly project: Project
+  /** The visible repositories. */
+  readonly repos: readonly string[]
+  readonly options: TaskStartOptions
+  /** What the task failed with, or asked, before this start. */
+  readonly previousFailure: string | undefined
+  readonly files: RunFiles
+}
+
+export type DispatchOutcome =
+  | { readonly needsInput: string }
+  | { readonly split: true }
+  | {
+      readonly split: false
+      /** Bound to its repository. */
+      readonly task: Task
+      readonly plan: OrchestratorPlan
+      /** The repository was made just now. */
+      readonly created: boolean
+    }
+
+// Dispatch
+
+/** Decides which repositories a task changes: one, to which it is bound, or several, for which it is split. */
+export async function dispatchTask(request: DispatchRequest): Promise<DispatchOutcome> {
+  const { task, project, repos } = request
+  const workers = resolveWorkers(project.settings.agents.workers)
+  const plan = savedPlan(request) ?? (await askDispatcher(request, workers))
+  if (plan.question !== '') {
+    logOnLatestRun(task.id, `Question for you: ${plan.question}`)
+    return { needsInput: plan.question }
+  }
+  if (plan.assignments.length === 0) {
+    const summary = plan.summary === '' ? '' : `: ${plan.summary}`
+    throw new Error(
+      `Dispatch repository failed in ${project.path}: orchestrator did not pick any repository for this task (and did not create a new one)${summary}`,
+    )
+  }
+  if (task.agentGuard && plan.assignments.some(({ repo, newRepo }) => newRepo || !repos.includes(repo))) {
+    throw new Error(
+      'Guarded tasks require an existing project repository; workspace and new repositories are not supported',
+    )
+  }
+
+  const assignments = withDirectWorkers(task, plan.assignments, workers)
+  for (const { repo, newRepo } of assignments) {
+    if (!newRepo) continue
+    try {
+      await createRepository(project, repo)
+    } catch (error) {
+      if (!(error instanceof RepositoryPreparationError)) throw error
+      writeTask(task.id, { dispatchPlan: null })
+      return {
+        needsInput: `${error.message}\nWhich different folder name or existing repository from Repos should this task use? Send your choice in a follow-up. Files and history were kept.`,
+      }
+    }
+    logOnLatestRun(task.id, `Prepared new repository ${repo} (local only, no remote)`)
+  }
+
+  const describe = (assignment: DispatchAssignment): string => describeAssignment(assignment, task, project, workers)
+  const [only, ...others] = assignments
+  if (only && others.length === 0) {
+    logOnLatestRun(task.id, `Plan: ${plan.summary}\nRepository ${describe(only)}`)
+    const bound = writeTask(task.id, { repo: only.repo, dispatchPlan: null })
+    return { split: false, task: bound, plan: assignedPlan(only), created: only.newRepo }
+  }
+  const notes = assignments.map((assignment) => `- ${describe(assignment)}`).join('\n')
+  await splitIntoChildren(
+    request,
+    assignments,
+    `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`,
+  )
+  return { split: true }
+}
+
+/**
+ * The decision of an earlier start. A follow-up may change it, unless the task is bound to that repository already:
+ * then it belongs to a split, or was planned by another agent, and the worker hears the follow-up.
+ */
+function savedPlan({ task, options, files }: DispatchRequest): DispatchPlan | undefined {
+  if (!isRecord(task.dispatchPlan) || !Array.isArray(task.dispatchPlan['assignments'])) return undefined
+  const plan = task.dispatchPlan as unknown as DispatchPlan
+  const { images, documents } = files.followUp
+  const followUp = Boolean(options.feedback?.trim()) || images.length > 0 || documents.length > 0
+  const bound = plan.assignments.length === 1 && plan.assignments[0]?.repo === task.repo
+  if (!followUp || bound) return plan
+  writeTask(task.id, { dispatchPlan: null })
+  return undefined
+}
+
+async function askDispatcher(
+  { control, task, project, repos, options, previousFailure, files }: DispatchRequest,
+  workers: readonly AgentConfig[],
+): Promise<DispatchPlan> {
+  const { settings, path: folder } = project
+  const { orchestrator } = settings.agents
+  const [context, overviews] = await Promise.all([loadProjectContext(folder), describeRepos(folder, repos)])
+  const text = [previousFailure, options.feedback].filter(Boolean).join('\n\n')
+  setStatus(task.id, `Orchestrator · ${label(orchestrator)} is choosing repositories…`)
+  const { res } = await runAgent(control, task, 'orchestrator', orchestrator, {
+    pinnedAgent: true,
+    cwd: folder,
+    promptKind: 'dispatcher',
+    launchProfile: 'read-only',
+    wantProjectTools: projectToolsEnabled(project),
+    promptFor: (mode) =>
+      dispatchPrompt(task, {
+        repos: overviews,
+        workers,
+        followUp: { text, ...files.followUp },
+        repoDescriptions: settings.repoDescriptions,
+        mode,
+      }),
+    systemAppendFor: ({ provider }, { tools }) =>
+      tools ? toolsInstructions(context.isGitRepo, false) : projectInstructions(provider, context, folder),
+    images: files.all.images,
+    documents: files.all.documents,
+    webSearch: true,
+    jsonSchema: dispatchSchema(),
+    readOnly: true,
+  })
+  const plan = parseDispatch(res, repos, { projectPath: folder, hidden: settings.hiddenRepos ?? [] })
+  if (plan.question === '' && plan.assignments.length > 0) writeTask(task.id, { dispatchPlan: plan })
+  return plan
+}
+
+/** The user wanted a direct task done without much planning. */
+function withDirectWorkers(
+  task: Task,
+  assignments: readonly DispatchAssignment[],
+  workers: readonly AgentConfig[],
+): readonly DispatchAssignment[] {
+  if (!isDirect(task, workers)) return assignments
+  logOnLatestRun(task.id, 'Direct: repository selection still uses the dispatcher; execution uses light-tier workers')
+  return assignments.map((assignment) => ({ ...assignment, tier: 'light', workerIndex: -1, executor: 'worker' }))
+}
+
+function isDirect(task: Task, workers: readonly AgentConfig[]): boolean {
+  return task.direct && !lastWorker(task.id, workers)
+}
+
+function describeAssignment(
+  { repo, newRepo, summary, title, executor, tier, workerIndex, review }: DispatchAssignment,
+  task: Task,
+  { settings }: Project,
+  workers: readonly AgentConfig[],
+): string {
+  const who =
+    executor === 'orchestrator'
+      ? `Executor: orchestrator (${label(settings.agents.orchestrator)})`
+      : `tier: ${tier} → ${label(pickWorker(workers, tier, workerIndex).worker)}`
+  const unreviewed = task.skipReview || !review ? ' · no AI review' : ''
+  return `${named(repo, newRepo)}: ${summary || title} (${who}${unreviewed})`
+}
+
+function named(repo: string, isNew: boolean): string {
+  return isNew ? `${repo} (new)` : repo
+}
+
+// Split
+
+/** Closes the task and starts one child for each repository, with its files and with what the user has said since. */
+async function splitIntoChildren(
+  { control, task, project, options, files }: DispatchRequest,
+  assignments: readonly DispatchAssignment[],
+  note: string,
+): Promise<void> {
+  assertActive(control)
+  const steering = control.steering.splice(0)
+  const extraPaths = [
+    ...files.followUp.images,
+    ...files.followUp.documents,
+    ...steering.flatMap(({ images, documents }) => [...images, ...documents]),
+  ]
+  const attachments = prepareChildAttachments(task, extraPaths, [
+    ...(options.feedbackAttachments ?? []),
+    ...steering.flatMap((message) => message.attachments),
+  ])
+
+  const direct = isDirect(task, resolveWorkers(project.settings.agents.workers))
+  const repos = assignments.map(({ repo }) => repo)
+  const names = assignments.map(({ repo, newRepo }) => named(repo, newRepo)).join(', ')
+  const children = splitTask(
+    task.id,
+    assignments.map((assignment) => ({
+      projectId: project.id,
+      title: assignment.title.trim() || `${task.title} (${assignment.repo})`,
+      description: repoTaskDescription(
+        task,
+        assignment,
+        repos.filter((repo) => repo !== assignment.repo),
+      ),
+      column: 'in_progress',
+      repo: assignment.repo,
+      skipReview: task.skipReview,
+      direct,
+      dispatchPlan: childPlan(assignment),
+    })),
+    cut(`Split into ${assignments.length} repository tasks: ${names}`, MAX_SPLIT_STATUS),
+  )
+  logOnLatestRun(task.id, note)
+
+  const feedback = steering
+    .map(({ text }) => text)
+    .filter((text) => text !== '')
+    .join('\n\n')
+  for (const child of children) {
+    const { images, documents } = inheritChildAttachments(child.id, attachments, extraPaths)
+    await startChildTask(control, task, child.id, {
+      ...(feedback === '' ? {} : { feedback }),
+      ...(images.length > 0 ? { feedbackImages: images } : {}),
+      ...(documents.length > 0 ? { feedbackDocuments: documents } : {}),
+    })
+  }
+}
+
+/** The child's description carries what is left out here. */
+function childPlan(assignment: DispatchAssignment): DispatchPlan {
+  const rest = { newRepo: false, instructions: '', targetFiles: [], referenceFiles: [] }
+  return { summary: assignment.summary, assignments: [{ ...assignment, ...rest }], question: '' }
+}

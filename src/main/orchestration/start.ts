@@ -1,0 +1,101 @@
+import type { Task } from '../../shared/types.ts'
+import { getProject } from '../db/projects.ts'
+import { getTask, listTasks } from '../db/tasks.ts'
+import { bindTask, prepareRun } from './binding.ts'
+import { partitionTaskAttachments } from './childTasks.ts'
+import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
+import { generateImages } from './images.ts'
+import { runPlanPipeline } from './planMode.ts'
+import { steeringPrompt } from './prompts/worker.ts'
+import { chooseRoute } from './route.ts'
+import { takeSteering } from './steering.ts'
+import { isFollowUp, type RunFiles, type TaskRun, type TaskStart } from './taskRun.ts'
+import { ensureTitle, isBlankTitle, isTitlePending } from './titles.ts'
+import { runTurns } from './turns.ts'
+import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts'
+
+/**
+ * Takes a task from its start to a settled state. Whoever starts a task reads its run state right afterwards, so nothing
+ * is awaited before it is "running".
+ */
+export async function runPipeline(control: PipelineControl, taskId: string, options: TaskStartOptions): Promise<void> {
+  const before = getTask(taskId)
+  const start: TaskStart = {
+    control,
+    project: getProject(before.projectId),
+    options,
+    before,
+    files: filesOf(before, options),
+  }
+  const children = isFollowUp(start) ? [] : childrenOfSplit(before)
+  if (children.length > 0) return restartChildren(control, before, children)
+
+  setStatus(taskId, 'Preparing…', { column: 'in_progress', runState: 'running' })
+  if (isTitlePending(taskId) || isBlankTitle(before.title)) {
+    setStatus(taskId, 'Generating title…')
+    await ensureTitle(taskId, control)
+    assertActive(control)
+  }
+  const task = getTask(taskId)
+  if (task.mode === 'plan') return runPlanPipeline(start, task)
+
+  const bound = await bindTask(start, task)
+  if (bound === 'asked') return
+  if (bound === 'split') return handSteeringToChildren(control, task)
+  const run = await prepareRun(start, bound)
+  const assignment = await chooseRoute(run, bound.plan)
+  if (!assignment) return
+  const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
+  const steering = takeSteering(run, true)
+  await runTurns(run, assignment, steering.length > 0 ? `${images}\n\n${steeringPrompt(steering)}` : images)
+}
+
+function filesOf(task: Task, { feedbackImages, feedbackDocuments }: TaskStartOptions): RunFiles {
+  const found = partitionTaskAttachments(task, feedbackImages, feedbackDocuments)
+  return {
+    all: { images: [...found.images], documents: [...found.documents] },
+    followUp: { images: [...found.feedbackImages], documents: [...found.feedbackDocuments] },
+    steered: { images: [], documents: [] },
+    steeredLater: { images: [], documents: [] },
+  }
+}
+
+function makeImages(run: TaskRun, requests: readonly ImageRequest[]): Promise<string> {
+  const { control, task, project, cwd, repoCtx, wantTools, systemAppendFor } = run
+  return generateImages({
+    control,
+    task,
+    generator: project.settings.agents.imageGenerator,
+    cwd,
+    requests,
+    repoCtx,
+    systemAppendFor: (agent, mode) => systemAppendFor(agent, mode, true),
+    wantProjectTools: wantTools,
+  })
+}
+
+// Tasks that were split, one for each repository
+
+/** A split leaves its parent without repository and without plan. */
+function childrenOfSplit({ id, projectId, mode, repo, dispatchPlan }: Task): readonly Task[] {
+  if (mode === 'plan' || repo || dispatchPlan) return []
+  return listTasks(projectId).filter(({ parentId }) => parentId === id)
+}
+
+async function restartChildren(control: PipelineControl, parent: Task, children: readonly Task[]): Promise<void> {
+  writeTask(parent.id, { column: 'done', runState: 'idle' })
+  for (const child of children) {
+    if (child.column === 'in_progress' && child.runState !== 'needs_input') {
+      await startChildTask(control, parent, child.id)
+    }
+  }
+}
+
+/** What the user said while the task was being split. Words that no child can hear any more stay with the parent. */
+function handSteeringToChildren(control: PipelineControl, parent: Task): void {
+  const children = listTasks(parent.projectId).filter(({ parentId }) => parentId === parent.id)
+  for (const { text, images, documents, attachments } of control.steering.splice(0)) {
+    const heard = children.filter((child) => steerTask(child.id, text, images, documents, attachments))
+    if (heard.length === 0) control.steering.push({ text, images, documents, attachments })
+  }
+}

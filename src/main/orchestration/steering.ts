@@ -1,0 +1,28 @@
+import { existsSync } from 'node:fs'
+import { present } from '../../shared/json.ts'
+import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
+import type { PromptBuilder, TaskRun } from './taskRun.ts'
+import type { PromptMode, SteeringMessage } from './types.ts'
+
+/** Takes what the user has said since the last look, and its files with it. */
+export function takeSteering({ control, files }: TaskRun, beforeFirstTurn = false): readonly SteeringMessage[] {
+  const messages = control.steering.splice(0)
+  const lists = [files.all, files.steered, ...(beforeFirstTurn ? [] : [files.steeredLater])]
+  for (const kind of ['images', 'documents'] as const) {
+    const paths = messages.flatMap((message) => message[kind]).filter((path) => existsSync(path))
+    for (const { [kind]: list } of lists) list.push(...new Set(paths.filter((path) => !list.includes(path))))
+  }
+  return messages
+}
+
+/** The next turn's prompt: what the user has said, and the files that the interrupted worker has left in conflict. */
+export function steeredPrompt(run: TaskRun, conflicts: readonly string[] = []): PromptBuilder {
+  const messages = takeSteering(run)
+  const unresolved = conflicts.length > 0 ? `\n\n${conflictPrompt(conflicts)}` : ''
+  return (mode) => steeringPrompt(messages, newFiles(mode)) + unresolved
+}
+
+/** A session that goes on is shown only the files that it has not received; a fresh one hears of all in its introduction. */
+export function newFiles({ continuation, images, documents }: PromptMode): Pick<PromptMode, 'images' | 'documents'> {
+  return continuation ? present({ images, documents }) : {}
+}

@@ -1,0 +1,140 @@
+import type { AgentConfig, Project, Task } from '../../shared/types.ts'
+import type {
+  ImageRequest,
+  OrchestratorPlan,
+  PipelineControl,
+  PromptMode,
+  RepoContext,
+  RepoDescription,
+  ReviewContext,
+  TaskStartOptions,
+  VerifyResult,
+} from './types.ts'
+
+/** What is known of a start before the task has its place to work in. */
+export interface TaskStart {
+  readonly control: PipelineControl
+  readonly project: Project
+  readonly options: TaskStartOptions
+  /** The task as the start found it. */
+  readonly before: Task
+  readonly files: RunFiles
+}
+
+/** What all stages work with, once the task has its place. */
+export interface TaskRun extends TaskStart {
+  readonly task: Task
+  readonly workers: readonly AgentConfig[]
+  /** The task edits loose files of a project folder: no repository, no worktree, no commits. */
+  readonly isWorkspace: boolean
+  /** The main checkout, or the project folder of loose files. */
+  readonly repoPath: string
+  /** Where the agents work. */
+  readonly cwd: string
+  /** What remains of the work done before this start. */
+  readonly earlierWork: 'none' | 'in place' | 'on main'
+  /** None for a project folder that is itself the repository. */
+  readonly repoCtx: RepoContext | undefined
+  readonly repoDesc: RepoDescription
+  readonly wantTools: boolean
+  readonly systemAppendFor: SystemAppend
+  /** The project's checks run after each worker turn. */
+  readonly gate: boolean
+}
+
+export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string
+export type PromptBuilder = (mode: PromptMode) => string
+
+/** The start brings words or files of the user: a follow-up, or the answer to a question. */
+export function isFollowUp({ options, files }: Pick<TaskStart, 'options' | 'files'>): boolean {
+  const { feedback, resolveConflicts } = options
+  return !resolveConflicts && Boolean(feedback || files.followUp.images.length || files.followUp.documents.length)
+}
+
+// Files
+
+export interface FileLists {
+  readonly images: string[]
+  readonly documents: string[]
+}
+
+/** Absolute paths of files that exist, each once. */
+export interface RunFiles {
+  /** Everything that the agents may look at. */
+  readonly all: FileLists
+  /** Sent with the follow-up that started the run. */
+  readonly followUp: FileLists
+  readonly steered: FileLists
+  /** Steered after the first worker turn had begun, whose prompt could not name them. */
+  readonly steeredLater: FileLists
+}
+
+// Work
+
+/** Who does the work and by which plan. */
+export interface Assignment {
+  readonly worker: AgentConfig
+  /** The agent session that the worker goes on in. */
+  readonly sessionId: string | null
+  /** The first turn's prompt. */
+  readonly prompt: PromptBuilder
+  /** The prompt tells the whole task; any other needs an introduction when the session can't be continued. */
+  readonly selfContained: boolean
+  readonly plan?: OrchestratorPlan | undefined
+  readonly imageRequests: readonly ImageRequest[]
+  readonly review: boolean
+  /** The user chose the worker. */
+  readonly byHand: boolean
+  /** The orchestrator does the work itself. */
+  readonly byOrchestrator: boolean
+  /** For the timeline of the first worker run. */
+  readonly note?: string | undefined
+}
+
+/** One worker turn to come. */
+export interface Turn {
+  readonly worker: AgentConfig
+  readonly sessionId: string | null
+  readonly prompt: PromptBuilder
+  readonly selfContained: boolean
+  readonly note?: string | undefined
+  /** The worker is to repair failed checks. */
+  readonly repairsChecks?: true
+}
+
+export interface ReviewerSession {
+  readonly agent: AgentConfig
+  readonly sessionId: string
+  reused: number
+}
+
+/** How far the worker and the reviewer have come with each other. */
+export interface Progress {
+  /** Fix rounds begun. */
+  fixes: number
+  /** Turns spent on failed checks since the last review. */
+  verifyRetries: number
+  /** What the worker has reported since its last turn for a reviewer or the user. */
+  report: string
+  /** What the reviewer still asks for. */
+  findings: readonly string[]
+  /** What it asked for in each fix round. */
+  readonly findingsHistory: (readonly string[])[]
+  previousReview: ReviewContext | undefined
+  lastReviewer: ReviewerSession | null
+  lastGate: { readonly head: string; readonly commands: string; readonly results: readonly VerifyResult[] } | undefined
+  noChecksReported: boolean
+  /** Titles of the tasks that the worker has had created. */
+  readonly createdTitles: Set<string>
+}
+
+/** A worker turn that is done, committed and checked. */
+export interface FinishedTurn {
+  readonly worker: AgentConfig
+  readonly sessionId: string | null
+  readonly report: string
+  /** The change to be judged; none for loose files. */
+  readonly review: ReviewContext | undefined
+  /** Failed ones included, once the worker has had its tries. */
+  readonly checks: readonly VerifyResult[]
+}

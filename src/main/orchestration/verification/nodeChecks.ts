@@ -1,0 +1,37 @@
+import { has, readPackage, record } from './markers.ts'
+
+interface PackageManager {
+  readonly locks: readonly string[]
+  readonly run: string
+  readonly compile: string
+}
+
+/** The first whose lock file exists. */
+const MANAGERS: readonly PackageManager[] = [
+  { locks: ['pnpm-lock.yaml'], run: 'pnpm -s run', compile: 'pnpm exec tsc --noEmit' },
+  { locks: ['yarn.lock'], run: 'yarn run', compile: 'yarn exec tsc --noEmit' },
+  { locks: ['bun.lock', 'bun.lockb'], run: 'bun run', compile: 'bun exec tsc --noEmit' },
+]
+const NPM: PackageManager = { locks: [], run: 'npm run -s', compile: 'npm exec --no -- tsc --noEmit' }
+
+/** What `npm init` writes in place of a test. */
+const NO_TEST_RE = /^\s*echo\s+(["'])Error: no test specified\1\s*&&\s*exit\s+1\s*;?\s*$/
+
+/** A type check and the tests of a package. */
+export function nodeChecks(worktree: string): readonly string[] {
+  const description = readPackage(worktree)
+  if (!description) return []
+  const manager = MANAGERS.find(({ locks }) => locks.some((lock) => has(worktree, lock))) ?? NPM
+  const scripts = record(description['scripts'])
+  const script = (name: string): string => {
+    const body = scripts?.[name]
+    return typeof body === 'string' ? body.trim() : ''
+  }
+  const usesTypeScript = ['dependencies', 'devDependencies'].some((list) => record(description[list])?.['typescript'])
+
+  const checks: string[] = []
+  if (script('typecheck') !== '') checks.push(`${manager.run} typecheck`)
+  else if (usesTypeScript && has(worktree, 'tsconfig.json')) checks.push(manager.compile)
+  if (script('test') !== '' && !NO_TEST_RE.test(script('test'))) checks.push(`${manager.run} test`)
+  return checks
+}

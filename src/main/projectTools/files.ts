@@ -1,0 +1,25 @@
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
+
+/** The largest file that the tools read whole. */
+export const MAX_FILE_BYTES = 20 * 1024 * 1024
+
+const BINARY_PROBE_BYTES = 8192
+
+/** Null unless there is a regular file that can be read. A pipe of that name would keep its reader waiting for ever. */
+export function readIfExists(path: string): string | null {
+  try {
+    return statSync(path).isFile() ? readFileSync(path, 'utf8') : null
+  } catch {
+    return null
+  }
+}
+
+export function isBinary(path: string): boolean {
+  const file = openSync(path, 'r')
+  try {
+    const start = Buffer.alloc(BINARY_PROBE_BYTES)
+    return start.subarray(0, readSync(file, start)).includes(0)
+  } finally {
+    closeSync(file)
+  }
+}
