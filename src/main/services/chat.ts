@@ -1,0 +1,248 @@
+import type {
+  AttachmentUpload,
+  ChatApproval,
+  ChatConversation,
+  ChatMessage,
+  ChatMode,
+  ChatSchedule,
+  ChatSnapshot,
+  Project,
+  ScheduleSpec,
+} from '../../shared/types.ts'
+import { getChatSchedule } from '../db/chatSchedules.ts'
+import { getProject } from '../db/projects.ts'
+import {
+  assertAllowedKeys,
+  optionalId,
+  requireId,
+  requireMode,
+  requirePlainObject,
+  requirePublicSpec,
+  requireText,
+} from './chatInput.ts'
+import { ServiceError } from './errors.ts'
+
+export interface ScheduleContent {
+  readonly title: string
+  readonly prompt: string
+  readonly spec: ScheduleSpec
+  readonly mode: ChatMode
+}
+
+interface ApprovalInvalidation {
+  readonly invalidateApproval: (approvalId: string) => void
+}
+
+/** The assistant behind the door: it owns the rules of turns, schedules and approvals. */
+export interface ChatAssistant {
+  readonly listConversations: (projectId: string) => readonly ChatConversation[]
+  readonly createConversation: (projectId: string, title?: string) => ChatConversation
+  readonly deleteConversation: (projectId: string, conversationId: string) => ChatSnapshot
+  readonly chatHistory: (projectId: string, conversationId?: string) => ChatSnapshot
+  readonly sendChat: (
+    projectId: string,
+    content: string,
+    images: readonly AttachmentUpload[] | undefined,
+    conversationId?: string,
+  ) => ChatSnapshot | Promise<ChatSnapshot>
+  readonly chatAttachmentData: (messageId: string, attachmentId: string) => string | Promise<string>
+  readonly cancelChat: (projectId: string, messageId?: string) => void
+  readonly clearChat: (projectId: string, conversationId?: string) => ChatSnapshot
+  readonly agentModeAvailability: (
+    project: Project,
+  ) => Promise<{ readonly available: true } | { readonly available: false; readonly reason: string }>
+  readonly undoChatTurn: (messageId: string) => Promise<ChatMessage>
+  readonly validateScheduleSpec: (spec: ScheduleSpec) => void
+  readonly listSchedules: (projectId: string) => readonly ChatSchedule[]
+  readonly createSchedule: (projectId: string, input: ScheduleContent, author: 'user') => ChatSchedule
+  readonly updateSchedule: (
+    projectId: string,
+    id: string,
+    patch: Partial<ScheduleContent>,
+    options: ApprovalInvalidation,
+  ) => ChatSchedule
+  readonly pauseSchedule: (projectId: string, id: string) => ChatSchedule
+  readonly resumeSchedule: (projectId: string, id: string) => ChatSchedule
+  readonly removeSchedule: (projectId: string, id: string, options: ApprovalInvalidation) => void
+  readonly runScheduleNow: (
+    projectId: string,
+    id: string,
+    conversationId?: string,
+  ) => ChatSnapshot | Promise<ChatSnapshot>
+  readonly invalidateScheduleApproval: (approvalId: string) => void
+  readonly listApprovals: (projectId: string) => readonly ChatApproval[]
+  readonly approve: (id: string, input?: { readonly secret?: string }) => ChatApproval
+  readonly reject: (id: string, note?: string) => ChatApproval
+}
+
+/** The door to the chat: checks what comes in from the window or a phone and hands it on. */
+export function chatService(assistant: ChatAssistant) {
+  const invalidation = { invalidateApproval: assistant.invalidateScheduleApproval }
+
+  return {
+    conversations: (projectId: unknown) => assistant.listConversations(requireId(projectId, 'projectId')),
+
+    createConversation(projectId: unknown, title?: unknown) {
+      const project = requireId(projectId, 'projectId')
+      if (title === undefined) return assistant.createConversation(project)
+      if (typeof title !== 'string' || title.includes('\0') || title.trim().length > 120) {
+        throw new ServiceError('invalid_request', 'Title must contain at most 120 characters.')
+      }
+      return assistant.createConversation(project, title.trim())
+    },
+
+    deleteConversation: (projectId: unknown, conversationId: unknown) =>
+      assistant.deleteConversation(requireId(projectId, 'projectId'), requireId(conversationId, 'conversationId')),
+
+    history: (projectId: unknown, conversationId?: unknown) =>
+      assistant.chatHistory(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
+
+    send: (
+      projectId: unknown,
+      content: string,
+      images: readonly AttachmentUpload[] | undefined,
+      conversationId?: unknown,
+    ) =>
+      assistant.sendChat(
+        requireId(projectId, 'projectId'),
+        content,
+        images,
+        optionalId(conversationId, 'conversationId'),
+      ),
+
+    attachmentData: assistant.chatAttachmentData,
+    cancel: assistant.cancelChat,
+
+    clear: (projectId: unknown, conversationId?: unknown) =>
+      assistant.clearChat(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
+
+    async agentAvailability(projectId: unknown) {
+      const answer = await assistant.agentModeAvailability(getProject(requireId(projectId, 'projectId')))
+      return answer.available ? { available: true } : { available: false, reason: answer.reason }
+    },
+
+    schedules: (projectId: unknown) => assistant.listSchedules(requireId(projectId, 'projectId')),
+
+    createSchedule(input: unknown) {
+      const fields = requirePlainObject(input, 'schedule input')
+      assertAllowedKeys(fields, 'schedule', ['projectId', 'title', 'prompt', 'spec', 'mode'])
+      const projectId = requireId(fields['projectId'], 'projectId')
+      const content: ScheduleContent = {
+        title: requireText(fields['title'], 'Title', 120),
+        prompt: requireText(fields['prompt'], 'Prompt', 8000),
+        spec: requirePublicSpec(fields['spec'], Date.now(), assistant.validateScheduleSpec),
+        mode: requireMode(fields['mode']),
+      }
+      return assistant.createSchedule(projectId, content, 'user')
+    },
+
+    updateSchedule(id: unknown, patch: unknown) {
+      const schedule = requireSchedule(id)
+      const fields = requirePlainObject(patch, 'schedule patch')
+      assertAllowedKeys(fields, 'schedule', ['title', 'prompt', 'spec', 'mode', 'status'])
+      const status = fields['status']
+      if (status !== undefined && status !== 'active' && status !== 'paused') {
+        throw new ServiceError('invalid_request', 'Invalid schedule status.')
+      }
+      const content: Partial<ScheduleContent> = {
+        ...(fields['title'] === undefined ? {} : { title: requireText(fields['title'], 'Title', 120) }),
+        ...(fields['prompt'] === undefined ? {} : { prompt: requireText(fields['prompt'], 'Prompt', 8000) }),
+        ...(fields['spec'] === undefined
+          ? {}
+          : { spec: requirePublicSpec(fields['spec'], Date.now(), assistant.validateScheduleSpec) }),
+        ...(fields['mode'] === undefined ? {} : { mode: requireMode(fields['mode']) }),
+      }
+      const edited = Object.keys(content).length > 0
+      refuseConflict(schedule, content, edited, status)
+
+      const current = edited
+        ? assistant.updateSchedule(schedule.projectId, schedule.id, content, invalidation)
+        : schedule
+      if (status === 'paused') return assistant.pauseSchedule(current.projectId, current.id)
+      if (status === 'active' && current.status !== 'active') {
+        return assistant.resumeSchedule(current.projectId, current.id)
+      }
+      return current
+    },
+
+    removeSchedule(id: unknown) {
+      const schedule = requireSchedule(id)
+      assistant.removeSchedule(schedule.projectId, schedule.id, invalidation)
+    },
+
+    runScheduleNow(id: unknown, conversationId?: unknown) {
+      const schedule = requireSchedule(id)
+      return assistant.runScheduleNow(schedule.projectId, schedule.id, optionalId(conversationId, 'conversationId'))
+    },
+
+    approvals: (projectId: unknown) => assistant.listApprovals(requireId(projectId, 'projectId')),
+
+    approve(id: unknown, input?: unknown) {
+      const approval = requireId(id, 'approval id')
+      if (input === undefined) return assistant.approve(approval)
+      const fields = requirePlainObject(input, 'approval input')
+      assertAllowedKeys(fields, 'approval input', ['secret'])
+      const secret = fields['secret']
+      if (secret === undefined) return assistant.approve(approval, {})
+      if (typeof secret !== 'string' || secret.length > 8192 || /[\r\n\0]/.test(secret)) {
+        throw new ServiceError('invalid_request', 'Invalid approval secret.')
+      }
+      return assistant.approve(approval, { secret })
+    },
+
+    reject(id: unknown, note?: unknown) {
+      const approval = requireId(id, 'approval id')
+      if (note === undefined) return assistant.reject(approval)
+      if (typeof note !== 'string' || note.length > 4000 || note.includes('\0')) {
+        throw new ServiceError('invalid_request', 'Invalid rejection note.')
+      }
+      return assistant.reject(approval, note)
+    },
+
+    undoTurn: async (messageId: unknown) => assistant.undoChatTurn(requireId(messageId, 'message id')),
+  }
+}
+
+export type ChatService = ReturnType<typeof chatService>
+
+function requireSchedule(id: unknown): ChatSchedule {
+  const schedule = getChatSchedule(requireId(id, 'schedule id'))
+  if (!schedule) throw new ServiceError('not_found', 'Schedule not found.')
+  return schedule
+}
+
+function refuseConflict(
+  schedule: ChatSchedule,
+  content: Partial<ScheduleContent>,
+  edited: boolean,
+  status: 'active' | 'paused' | undefined,
+): void {
+  const conflict = (message: string): never => {
+    throw new ServiceError('conflict', message)
+  }
+  const switchable = schedule.status === 'active' || schedule.status === 'paused'
+  if (edited && (schedule.purpose !== 'recurring' || schedule.status === 'finished')) {
+    conflict('Schedule cannot be edited.')
+  }
+  if (status === 'paused' && !switchable) conflict('Only active schedules can be paused.')
+  if (status === 'active' && !switchable) conflict('Only paused schedules can be resumed.')
+  if (status !== undefined && schedule.createdBy === 'agent' && differs(schedule, content)) {
+    conflict('Edited agent schedules require approval before changing status.')
+  }
+}
+
+function differs(schedule: ChatSchedule, content: Partial<ScheduleContent>): boolean {
+  return (
+    (content.title !== undefined && content.title !== schedule.title) ||
+    (content.prompt !== undefined && content.prompt !== schedule.prompt) ||
+    (content.mode !== undefined && content.mode !== schedule.mode) ||
+    (content.spec !== undefined && !sameSpec(content.spec, schedule.spec))
+  )
+}
+
+function sameSpec(a: ScheduleSpec, b: ScheduleSpec): boolean {
+  if (a.kind === 'once') return b.kind === 'once' && a.at === b.at
+  if (a.kind === 'interval') return b.kind === 'interval' && a.everyMinutes === b.everyMinutes
+  if (a.kind !== 'daily' || b.kind !== 'daily') return false
+  return a.time === b.time && (a.weekdays ?? []).join() === (b.weekdays ?? []).join()
+}

@@ -1,0 +1,34 @@
+import { relative, sep } from 'node:path'
+import type { DocumentEntry } from '../../shared/types.ts'
+import { revealFile } from '../../platform/shell.ts'
+import { documentFile, listDocuments, readDocument, removeDocument } from '../chat/documents.ts'
+import { getProject } from '../db/projects.ts'
+import { listTasks, updateTask } from '../db/tasks.ts'
+import { isRunning } from '../orchestration/control.ts'
+import { ServiceError } from './errors.ts'
+
+export const documents = {
+  list: (projectId: string): Promise<readonly DocumentEntry[]> =>
+    listDocuments(getProject(projectId), listTasks(projectId)),
+
+  read: (projectId: string, path: string): Promise<string> =>
+    readDocument(getProject(projectId), path, listTasks(projectId)),
+
+  remove: async (projectId: string, path: string): Promise<void> => {
+    const project = getProject(projectId)
+    const tasks = listTasks(projectId)
+    const file = relative(project.path, documentFile(project, path, tasks))
+      .split(sep)
+      .join('/')
+    const linked = tasks.filter((task) => task.documentPath === file)
+    if (linked.some((task) => isRunning(task.id))) {
+      throw new ServiceError('busy', 'Stop the planner before deleting its document.')
+    }
+    await removeDocument(project, path, tasks)
+    for (const task of linked) updateTask(task.id, { documentPath: null })
+  },
+
+  reveal: (projectId: string, path: string): void => {
+    revealFile(documentFile(getProject(projectId), path, listTasks(projectId)))
+  },
+}

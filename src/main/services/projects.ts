@@ -1,0 +1,73 @@
+import { basename } from 'node:path'
+import { repoScanDepth, validateProjectSettings } from '../../shared/settings.ts'
+import type { Project, ProjectContext, ProjectPatch, ProjectSettingsData } from '../../shared/types.ts'
+import { cancelChat, removeChatAttachments } from '../chat/conversations.ts'
+import { pauseAgentFollowUps } from '../chat/schedules.ts'
+import { createProject, getProject, listProjects, removeProject, updateProject } from '../db/projects.ts'
+import { listTasks } from '../db/tasks.ts'
+import { listProjectFilesCached } from '../files/projectFiles.ts'
+import { rankFiles } from '../files/rankFiles.ts'
+import { scanRepos } from '../git/repos.ts'
+import { cancelTask } from '../orchestration/control.ts'
+import { loadProjectContext } from '../orchestration/projectContext.ts'
+import { killTerminal } from '../terminal/terminals.ts'
+
+const MAX_QUERY = 500
+
+export const projects = {
+  list: (): readonly Project[] => listProjects(),
+
+  update: (id: string, patch: ProjectPatch): Project => {
+    const project = updateProject(id, {
+      ...(patch.name === undefined ? {} : { name: patch.name }),
+      ...(patch.settings === undefined ? {} : { settings: withStoredRepos(id, patch.settings) }),
+    })
+    if (project.settings.chatMode !== 'agent') pauseAgentFollowUps(id)
+    return project
+  },
+
+  /** Tells everything that works for the project to stop, and does not wait for it. */
+  remove: (id: string): void => {
+    cancelChat(id)
+    for (const task of listTasks(id)) {
+      cancelTask(task.id)
+      killTerminal(`worktree:${task.id}`)
+    }
+    killTerminal(`project:${id}`)
+    removeProject(id)
+    removeChatAttachments(id)
+  },
+
+  context: (id: string): Promise<ProjectContext> => {
+    const { path, settings } = getProject(id)
+    return loadProjectContext(path, { withRepos: true, scanDepth: repoScanDepth(settings) })
+  },
+
+  searchFiles: async (id: string, query?: string, limit?: number): Promise<readonly string[]> => {
+    const { path, settings } = getProject(id)
+    const files = await listProjectFilesCached(id, path, settings.repos ?? [])
+    const wanted = Math.floor(Number(limit)) || 50
+    return rankFiles(files, String(query ?? '').slice(0, MAX_QUERY), Math.min(200, Math.max(1, wanted)))
+  },
+}
+
+/** The project of a folder, created when there is none yet. */
+export async function createFromPath(path: string): Promise<Project> {
+  const known = listProjects().find((project) => project.path === path)
+  if (known) return known
+  const { id } = createProject(basename(path), path)
+  const repos = await scanRepos(path)
+  return updateProject(id, { settings: { ...getProject(id).settings, repos } })
+}
+
+/** Which repositories there are, and which are shown, changes only through the repositories service. */
+function withStoredRepos(id: string, input: unknown): ProjectSettingsData {
+  const { repos: _repos, hiddenRepos: _hidden, repoScanDepth: _depth, ...settings } = validateProjectSettings(input)
+  const stored = getProject(id).settings
+  return {
+    ...settings,
+    ...(stored.repos === undefined ? {} : { repos: stored.repos }),
+    ...(stored.hiddenRepos === undefined ? {} : { hiddenRepos: stored.hiddenRepos }),
+    ...(stored.repoScanDepth === undefined ? {} : { repoScanDepth: stored.repoScanDepth }),
+  }
+}

@@ -1,0 +1,11 @@
+import type { ModelOption, SubscriptionUsageReport } from '../../shared/types.ts'
+import { listModels } from '../agents/registry.ts'
+import { getSubscriptionUsage } from '../usage/usage.ts'
+
+export const system = {
+  models: (): readonly ModelOption[] => listModels(),
+
+  /** A forced reading still keeps half a minute between two questions to the providers. */
+  usage: (options?: { readonly force?: boolean }): Promise<SubscriptionUsageReport> =>
+    options?.force ? getSubscriptionUsage({ force: true, minAgeMs: 30_000 }) : getSubscriptionUsage(),
+}

@@ -1,0 +1,32 @@
+import { usePipeline } from '../orchestration/control.ts'
+import { runPipeline } from '../orchestration/start.ts'
+import { serialized } from './tasks/access.ts'
+import * as board from './tasks/board.ts'
+import * as changes from './tasks/changes.ts'
+
+usePipeline(runPipeline)
+
+/** The one door to a project's tasks, for the window and for phones. Code that holds a task's lock calls the plain operations. */
+export const tasks = {
+  list: board.list,
+  create: board.create,
+  update: serialized(board.update),
+  addAttachments: serialized(board.addAttachments),
+  removeAttachment: serialized(board.removeAttachment),
+  attachmentData: board.attachmentData,
+  move: serialized(board.move),
+  start: serialized(board.start),
+  cancel: serialized(board.cancel),
+  requestChanges: serialized(board.requestChanges),
+  steer: serialized(board.steer),
+  remove: serialized(board.remove),
+  runs: board.runs,
+  events: board.events,
+  diffSummary: changes.diffSummary,
+  diff: changes.diff,
+  conflicts: changes.conflicts,
+  apply: serialized(changes.apply, { writesMain: true }),
+  copyToMain: serialized(changes.copyToMain, { writesMain: true }),
+  resolveConflicts: serialized(changes.resolveConflicts),
+  discard: serialized(changes.discard),
+}
