@@ -1,0 +1,38 @@
+import type { Project } from '../../../shared/types.ts'
+import { Board } from '../features/board/Board.tsx'
+import { ChatView } from '../features/chat/ChatView.tsx'
+import { DocumentsView } from '../features/documents/DocumentsView.tsx'
+import { ReposView } from '../features/repos/ReposView.tsx'
+import type { ProjectTabId } from '../store/state.ts'
+import { ErrorBoundary } from './ErrorBoundary.tsx'
+import { Welcome } from './Welcome.tsx'
+
+const LABELS: Readonly<Record<ProjectTabId, string>> = {
+  tasks: 'Board',
+  chat: 'Chat',
+  repos: 'Repos',
+  documents: 'Documents',
+}
+
+export interface TabScreenProps {
+  readonly project: Project | null
+  readonly tab: ProjectTabId
+}
+
+export function TabScreen({ project, tab }: TabScreenProps) {
+  return <ErrorBoundary label={LABELS[project ? tab : 'tasks']}>{screen(project, tab)}</ErrorBoundary>
+}
+
+function screen(project: Project | null, tab: ProjectTabId) {
+  if (!project) return <Welcome />
+  switch (tab) {
+    case 'chat':
+      return <ChatView project={project} />
+    case 'repos':
+      return <ReposView project={project} />
+    case 'documents':
+      return <DocumentsView project={project} />
+    default:
+      return <Board />
+  }
+}

@@ -1,0 +1,33 @@
+import { Plus } from 'lucide-react'
+import { Button } from '../components/Button.tsx'
+import { AppMenu } from '../features/board/AppMenu.tsx'
+import { useActiveProject, useStore } from '../store/useStore.ts'
+
+export function TitleBar() {
+  const project = useActiveProject()
+  const set = useStore((state) => state.set)
+  return (
+    <header className="flex h-(--titlebar) flex-none items-center gap-2 bg-chrome pr-2 pl-4">
+      <span className="text-lg font-[640] tracking-[-0.02em]">kivo</span>
+      {project && (
+        <>
+          <span className="font-[300] text-faint">/</span>
+          <span className="truncate text-muted">{project.name}</span>
+        </>
+      )}
+      <span className="flex-1" />
+      {project && (
+        <Button
+          variant="gradient"
+          size="sm"
+          icon={<Plus />}
+
+          onClick={() => set({ newTaskOpen: true })}
+        >
+          New task
+        </Button>
+      )}
+      <AppMenu />
+    </header>
+  )
+}

@@ -1,0 +1,183 @@
+import { Paperclip } from 'lucide-react'
+import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react'
+import {
+  ATTACHMENT_ACCEPT,
+  isImageAttachment,
+  MAX_ATTACHMENT_BYTES,
+  normalizeAttachmentMimeType,
+} from '../../../shared/attachmentTypes.ts'
+import type { AttachmentUpload } from '../../../shared/types.ts'
+import { Button, type ButtonProps } from './Button.tsx'
+import { toast } from './toast.tsx'
+
+const MAX_AT_A_TIME = 10
+
+/** A file that was chosen and not yet sent. */
+export interface PendingAttachment {
+  readonly id: string
+  readonly file: File
+  readonly name: string
+  readonly mimeType: string
+  readonly isImage: boolean
+  /** Shows an image; "" for documents. */
+  readonly url: string
+}
+
+export interface PendingAttachments {
+  readonly items: readonly PendingAttachment[]
+  readonly add: (files: readonly File[]) => void
+  readonly remove: (id: string) => void
+  readonly clear: () => void
+  readonly toUploads: () => Promise<readonly AttachmentUpload[]>
+}
+
+export function isImageFile(file: File): boolean {
+  return isImageAttachment({ name: file.name, mimeType: file.type })
+}
+
+/** The files that may be attached beside those already chosen. Tells the user why each of the others may not. */
+export function filterAttachments(files: readonly File[], existing = 0): readonly File[] {
+  const accepted: File[] = []
+  for (const file of files) {
+    const problem = problemOf(file)
+    if (problem) {
+      toast.error(problem)
+    } else if (existing + accepted.length >= MAX_AT_A_TIME) {
+      toast.error(`At most ${MAX_AT_A_TIME} attachments at a time.`)
+      break
+    } else {
+      accepted.push(file)
+    }
+  }
+  return accepted
+}
+
+function problemOf(file: File): string | null {
+  const name = file.name || 'File'
+  if (!normalizeAttachmentMimeType(file.name, file.type)) {
+    return `${name} is not a supported attachment (PNG, JPEG, GIF, WebP, Markdown, TXT or PDF).`
+  }
+  if (file.size === 0) return `${name} is empty.`
+  if (file.size > MAX_ATTACHMENT_BYTES) return `${name} is larger than ${MAX_ATTACHMENT_BYTES / 1024 / 1024} MB.`
+  return null
+}
+
+export function filesToUploads(files: readonly File[]): Promise<readonly AttachmentUpload[]> {
+  return Promise.all(
+    files.map(async (file) => ({
+      name: file.name || 'attachment',
+      mimeType: normalizeAttachmentMimeType(file.name, file.type) ?? file.type,
+      data: new Uint8Array(await file.arrayBuffer()),
+    })),
+  )
+}
+
+/** What a composer holds until it sends. Shown by `ThumbStrip`. */
+export function usePendingAttachments(): PendingAttachments {
+  const [items, setItems] = useState<readonly PendingAttachment[]>([])
+  // Files can come in twice before the list is drawn again.
+  const latest = useRef(items)
+  const change = (next: readonly PendingAttachment[]): void => {
+    release(latest.current.filter((item) => !next.includes(item)))
+    latest.current = next
+    setItems(next)
+  }
+  useEffect(() => () => release(latest.current), [])
+
+  return {
+    items,
+    add: (files) => {
+      const added = filterAttachments(files, latest.current.length).map(pending)
+      if (added.length > 0) change([...latest.current, ...added])
+    },
+    remove: (id) => change(latest.current.filter((item) => item.id !== id)),
+    clear: () => change([]),
+    toUploads: () => filesToUploads(latest.current.map(({ file }) => file)),
+  }
+}
+
+function pending(file: File): PendingAttachment {
+  const isImage = isImageFile(file)
+  return {
+    id: Math.random().toString(36).slice(2),
+    file,
+    name: file.name || 'attachment',
+    mimeType: normalizeAttachmentMimeType(file.name, file.type) ?? file.type,
+    isImage,
+    url: isImage ? URL.createObjectURL(file) : '',
+  }
+}
+
+function release(items: readonly PendingAttachment[]): void {
+  for (const { url } of items) if (url) URL.revokeObjectURL(url)
+}
+
+export interface AttachmentDropHandlers {
+  readonly onPaste: (event: ClipboardEvent) => void
+  readonly onDragOver: (event: DragEvent) => void
+  readonly onDrop: (event: DragEvent) => void
+}
+
+/** Takes images pasted into a field and any files dropped on it; other pastes and drops go on as ever. */
+export function useAttachmentDropHandlers(add: (files: readonly File[]) => void): AttachmentDropHandlers {
+  return {
+    onPaste: (event) => {
+      const images = [...event.clipboardData.files].filter(isImageFile)
+      if (images.length === 0) return
+      event.preventDefault()
+      add(images)
+    },
+    onDragOver: (event) => {
+      if (carriesFiles(event)) event.preventDefault()
+    },
+    onDrop: (event) => {
+      if (!carriesFiles(event)) return
+      event.preventDefault()
+      const files = [...event.dataTransfer.files]
+      if (files.length > 0) add(files)
+      else toast.error('Only PNG, JPEG, GIF, WebP, Markdown, TXT or PDF files can be attached.')
+    },
+  }
+}
+
+function carriesFiles(event: DragEvent): boolean {
+  return event.dataTransfer.types.includes('Files')
+}
+
+export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
+  readonly onFiles: (files: readonly File[]) => void
+}
+
+export function AttachButton({
+  onFiles,
+  title = 'Attach images or documents',
+  size = 'icon',
+  ...rest
+}: AttachButtonProps) {
+  const picker = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <Button
+        variant="ghost"
+        size={size}
+        title={title}
+        icon={<Paperclip />}
+        onClick={() => picker.current?.click()}
+        {...rest}
+      />
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        accept={ATTACHMENT_ACCEPT}
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])]
+          // Else the same file could not be chosen again.
+          target.value = ''
+          if (files.length > 0) onFiles(files)
+        }}
+      />
+    </>
+  )
+}

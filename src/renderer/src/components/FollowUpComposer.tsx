@@ -1,0 +1,130 @@
+import { Reply } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import type { Task } from '../../../shared/types.ts'
+import { useOneAtATime } from '../lib/useOneAtATime.ts'
+import { ThumbStrip } from './AttachmentList.tsx'
+import { AttachButton, useAttachmentDropHandlers, usePendingAttachments } from './AttachmentPicker.tsx'
+import { Button } from './Button.tsx'
+import { Composer } from './Composer.tsx'
+import { FileMentionTextarea } from './MentionTextarea.tsx'
+
+const ATTACH_TITLE = 'Attach images or documents (or paste images / drop files)'
+
+export interface FollowUpComposerProps {
+  readonly task: Task
+  readonly placeholder: string
+  /** The core has taken the message. */
+  readonly onSent?: (() => void) | undefined
+  readonly autoFocus?: boolean
+  /** One line beside other actions, or the place to answer a question. */
+  readonly variant?: 'compact' | 'answer'
+  readonly submitLabel?: string
+}
+
+/** Writes to the agents of a task: steers them while they work, else asks them for changes. */
+export function FollowUpComposer({ onSent, ...props }: FollowUpComposerProps) {
+  const { id } = props.task
+  const shown = useRef(id)
+  useEffect(() => {
+    shown.current = id
+  }, [id])
+  // A message belongs to its task: another task starts with an empty field.
+  return <TaskComposer key={id} {...props} onSent={() => shown.current === id && onSent?.()} />
+}
+
+function TaskComposer({
+  task,
+  placeholder,
+  onSent,
+  autoFocus = false,
+  variant = 'compact',
+  submitLabel = 'Send answer',
+}: FollowUpComposerProps) {
+  const [text, setText] = useState('')
+  const [sending, run] = useOneAtATime()
+  const files = usePendingAttachments()
+  const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
+  const hasContent = text.trim() !== '' || files.items.length > 0
+
+  const send = (): void => {
+    if (!hasContent) return
+    run('Could not send the message', async () => {
+      const request = task.runState === 'running' ? kivo.tasks.steer : kivo.tasks.requestChanges
+      await request(task.id, text.trim(), await files.toUploads())
+      setText('')
+      files.clear()
+      onSent?.()
+    })
+  }
+
+  const field = {
+    value: text,
+    onValueChange: setText,
+    projectId: task.projectId,
+    placeholder,
+    'aria-label': placeholder,
+    autoFocus,
+    onPaste,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+      event.preventDefault()
+      send()
+    },
+  }
+  const strip = <ThumbStrip items={files.items} onRemove={files.remove} className="mb-2" />
+
+  if (variant === 'answer') {
+    return (
+      <div {...dropZone}>
+        {strip}
+        <FileMentionTextarea {...field} rows={3} className="field-sizing-content max-h-60 min-h-[73px]" />
+        <div className="mt-2 flex items-center justify-between">
+          <AttachButton title={ATTACH_TITLE} disabled={sending} onFiles={files.add} className="-ml-[7px]" />
+          <Button
+            variant="primary"
+            title="Send answer (⌘↵)"
+            icon={<Reply />}
+            busy={sending}
+            disabled={!hasContent}
+            onClick={send}
+          >
+            {submitLabel}
+          </Button>
+        </div>
+      </div>
+    )
+  }
+  return (
+    <div {...dropZone}>
+      {strip}
+      <Composer
+        actions={
+          <>
+            <AttachButton size="icon-sm" title={ATTACH_TITLE} disabled={sending} onFiles={files.add} />
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              title={SEND_TITLES[task.runState] ?? 'Send to the agent (⌘↵)'}
+              icon={<Reply />}
+              busy={sending}
+              disabled={!hasContent}
+              onClick={send}
+            />
+          </>
+        }
+      >
+        <FileMentionTextarea
+          {...field}
+          bare
+          rows={1}
+          className="field-sizing-content max-h-40 placeholder:whitespace-nowrap"
+        />
+      </Composer>
+    </div>
+  )
+}
+
+const SEND_TITLES: Partial<Record<Task['runState'], string>> = {
+  running: 'Send to the running agent (⌘↵)',
+  needs_input: 'Send answer (⌘↵)',
+}

@@ -1,0 +1,23 @@
+import { renderToStaticMarkup } from 'react-dom/server'
+import { expect, test } from 'vitest'
+import { Markdown } from './Markdown.tsx'
+
+test.each([
+  ['[docs](https://example.org/a)', 'href="https://example.org/a"'],
+  ['<HTTP://EXAMPLE.ORG/>', 'href="HTTP://EXAMPLE.ORG/"'],
+  ['![a dot](data:image/png;base64,AAAA)', 'src="data:image/png;base64,AAAA"'],
+])('%s keeps its address', (text, attribute) => {
+  expect(renderToStaticMarkup(<Markdown>{text}</Markdown>)).toContain(attribute)
+})
+
+test.each([
+  ['[notes](file:///tmp/notes.txt)', 'notes'],
+  ['[here](docs/a.md)', 'here'],
+  ['[run](javascript:alert(1))', 'run'],
+  ['![a spy](https://example.org/pixel.png)', 'a spy'],
+  ['before <img src="https://example.org/pixel.png"> after', 'after'],
+])('%s reaches nothing outside', (text, visible) => {
+  const html = renderToStaticMarkup(<Markdown>{text}</Markdown>)
+  expect(html).toContain(visible)
+  expect(html).not.toMatch(/href=|src=/)
+})

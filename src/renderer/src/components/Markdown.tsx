@@ -1,0 +1,44 @@
+import { memo } from 'react'
+import ReactMarkdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { cn } from '../lib/cn.ts'
+
+export interface MarkdownProps {
+  readonly children: string
+  /** In the size of a page to read. */
+  readonly document?: boolean
+  readonly className?: string | undefined
+}
+
+const PLUGINS = [remarkGfm]
+
+const COMPONENTS: Components = {
+  // The bridge hands web addresses to the system's browser.
+  a: ({ href, children }) =>
+    href ? (
+      <a href={href} target="_blank" rel="noopener noreferrer" onClick={(event) => event.stopPropagation()}>
+        {children}
+      </a>
+    ) : (
+      // A press on a link that leads nowhere must not press what lies around it either.
+      <a onClick={(event) => event.stopPropagation()}>{children}</a>
+    ),
+  img: ({ src, alt }) => (src ? <img src={src} alt={alt} /> : <span>{alt}</span>),
+}
+
+/** Texts of agents and users. They may come from anywhere: no HTML, web links only, no pictures from outside. */
+export const Markdown = memo(function Markdown({ children, document = false, className }: MarkdownProps) {
+  return (
+    <div className={cn('markdown', document && 'is-document', className)}>
+      <ReactMarkdown remarkPlugins={PLUGINS} skipHtml components={COMPONENTS} urlTransform={safeUrl}>
+        {children}
+      </ReactMarkdown>
+    </div>
+  )
+})
+
+/** The address if it may be used there; an empty text leaves the element without one. */
+export function safeUrl(url: string, key: string): string {
+  const allowed = key === 'src' ? /^(data|blob):/i : /^https?:\/\//i
+  return allowed.test(url) ? url : ''
+}

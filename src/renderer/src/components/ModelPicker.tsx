@@ -1,0 +1,106 @@
+import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openRouterIssues.ts'
+import type { AgentConfig, AgentProvider, ModelOption } from '../../../shared/types.ts'
+import { cn } from '../lib/cn.ts'
+import { ProviderDot } from './ProviderDot.tsx'
+import { Select } from './Select.tsx'
+
+const GROUPS: readonly (readonly [provider: AgentProvider, label: string])[] = [
+  ['claude', 'Claude (Claude Code)'],
+  ['codex', 'ChatGPT (Codex)'],
+  ['gemini', 'Gemini (Antigravity CLI)'],
+  ['cursor', 'Cursor (cursor-agent)'],
+  ['openrouter', 'OpenRouter (API key · direct API)'],
+]
+const NO_HOSTED_MODELS = 'OpenRouter (choose models in OpenRouter settings)'
+
+export interface ModelPickerProps {
+  readonly models: readonly ModelOption[]
+  readonly value: AgentConfig
+  readonly onChange: (value: AgentConfig) => void
+  readonly disabled?: boolean
+  readonly label?: string
+  /** What the role needs of a hosted model. */
+  readonly requires?: OpenRouterRequirements | undefined
+  readonly className?: string
+}
+
+/** Chooses the agent of a role. */
+export function ModelPicker({
+  models,
+  value,
+  onChange,
+  disabled = false,
+  label = 'Model',
+  requires,
+  className,
+}: ModelPickerProps) {
+  const current = models.find((option) => keyOf(option) === keyOf(value))
+  const note = noteOn(value, current, requires)
+  return (
+    <div className={cn('min-w-0', className)}>
+      <div className="flex items-center gap-2">
+        <ProviderDot provider={value.provider} />
+        <Select
+          aria-label={label}
+          disabled={disabled}
+          value={keyOf(value)}
+          onChange={(key) => {
+            const chosen = models.find((option) => keyOf(option) === key)
+            if (chosen) onChange({ ...value, provider: chosen.provider, model: chosen.model, label: chosen.label })
+          }}
+        >
+          {!current && (
+            <option value={keyOf(value)}>
+              {value.label || value.model}
+              {value.provider === 'openrouter' && ' (not enabled)'}
+            </option>
+          )}
+          {GROUPS.map(([provider, groupLabel]) => {
+            const offered = models.filter((option) => option.provider === provider)
+            const empty = provider === 'openrouter' && offered.length === 0
+            return (
+              <optgroup key={provider} label={empty ? NO_HOSTED_MODELS : groupLabel}>
+                {offered.map((option) => (
+                  <ModelChoice key={option.model} option={option} current={option === current} requires={requires} />
+                ))}
+              </optgroup>
+            )
+          })}
+        </Select>
+      </div>
+      {note && (
+        <p role="status" className="mt-1 pl-4 text-cap/[15px] text-waiting">
+          {note}
+        </p>
+      )}
+    </div>
+  )
+}
+
+interface ModelChoiceProps {
+  readonly option: ModelOption
+  readonly current: boolean
+  readonly requires: OpenRouterRequirements | undefined
+}
+
+function ModelChoice({ option, current, requires }: ModelChoiceProps) {
+  if (option.provider !== 'openrouter') return <option value={keyOf(option)}>{option.label}</option>
+  const callsTools = option.openrouter?.supportedParameters.includes('tools') ?? false
+  const limited = openRouterIssues(option.openrouter, { structuredOutput: requires?.structuredOutput ?? false }).length
+  return (
+    <option value={keyOf(option)} title={option.model} disabled={!callsTools && !current}>
+      {option.label}
+      {limited > 0 && (callsTools ? ' · limited' : ' · no tool calling')}
+    </option>
+  )
+}
+
+function keyOf({ provider, model }: AgentConfig | ModelOption): string {
+  return `${provider}:${model}`
+}
+
+function noteOn(value: AgentConfig, current: ModelOption | undefined, requires?: OpenRouterRequirements): string {
+  if (value.provider !== 'openrouter') return ''
+  if (current) return openRouterIssues(current.openrouter, requires).join(' ')
+  return 'Not enabled in OpenRouter settings. Enable it there to see capability checks. Runs need it in the current catalog.'
+}

@@ -1,0 +1,80 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+
+const DELAY_MS = 350
+const GAP = 6
+const MARGIN = 8
+
+interface Tip {
+  readonly text: string
+  readonly of: HTMLElement
+}
+
+/** Draws every `title` of the window in our style. Stands once in the window. */
+export function Tooltips() {
+  const [tip, setTip] = useState<Tip | null>(null)
+  useEffect(() => followTitles(setTip), [])
+  return tip && createPortal(<Bubble key={tip.text} {...tip} />, document.body)
+}
+
+function Bubble({ text, of }: Tip) {
+  const bubble = useRef<HTMLSpanElement>(null)
+  useLayoutEffect(() => {
+    if (!bubble.current) return
+    const at = of.getBoundingClientRect()
+    const { offsetWidth: width, offsetHeight: height } = bubble.current
+    const left = at.left + at.width / 2 - width / 2
+    const below = at.bottom + GAP + height + MARGIN <= innerHeight
+    bubble.current.style.left = `${Math.max(MARGIN, Math.min(left, innerWidth - width - MARGIN))}px`
+    bubble.current.style.top = `${below ? at.bottom + GAP : at.top - GAP - height}px`
+  }, [of])
+  return (
+    <span
+      ref={bubble}
+      role="tooltip"
+      className="pointer-events-none fixed z-(--z-tip) max-w-80 rounded-[5px] bg-raised px-2 py-1 text-cap/[15px] wrap-anywhere whitespace-pre-line text-fg shadow-[0_4px_14px_rgb(0_0_0/0.45)]"
+    >
+      {text}
+    </span>
+  )
+}
+
+/** The browser's own bubble is kept away by holding the attribute for as long as ours shows. */
+function followTitles(show: (tip: Tip | null) => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let current: Tip | null = null
+
+  const hide = (): void => {
+    clearTimeout(timer)
+    if (!current) return
+    if (!current.of.hasAttribute('title')) current.of.setAttribute('title', current.text)
+    current = null
+    show(null)
+  }
+  const onEnter = (event: Event): void => {
+    const target = event.target instanceof Element ? event.target : null
+    if (current?.of.contains(target)) return
+    hide()
+    const of = target?.closest<HTMLElement>('[title]')
+    // With the pointer every title shows, with the keyboard only that of the focused control.
+    if (!of || (event.type === 'focusin' && !(of === target && of.matches(':focus-visible')))) return
+    timer = setTimeout(() => {
+      const text = of.getAttribute('title')
+      if (!text || !of.isConnected) return
+      current = { text, of }
+      of.removeAttribute('title')
+      show(current)
+    }, DELAY_MS)
+  }
+  const enters = ['pointerover', 'focusin'] as const
+  const ends = ['pointerdown', 'keydown', 'focusout', 'scroll', 'wheel'] as const
+  for (const name of enters) document.addEventListener(name, onEnter)
+  for (const name of ends) document.addEventListener(name, hide, { capture: true, passive: true })
+  document.documentElement.addEventListener('pointerleave', hide)
+  return () => {
+    hide()
+    for (const name of enters) document.removeEventListener(name, onEnter)
+    for (const name of ends) document.removeEventListener(name, hide, { capture: true })
+    document.documentElement.removeEventListener('pointerleave', hide)
+  }
+}

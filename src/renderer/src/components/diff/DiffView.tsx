@@ -1,0 +1,38 @@
+import { useMemo } from 'react'
+import { parseDiff } from '../../lib/diff.ts'
+import { FileDiffCard } from '../FileDiffCard.tsx'
+
+const HEADER_HEIGHT = 32
+const LINE_HEIGHT = 18
+const BODY_PADDING = 12
+
+export interface DiffViewProps {
+  /** In git's format. */
+  readonly patch: string
+  /** Shown when the patch has no file. */
+  readonly empty: React.ReactNode
+}
+
+/** A patch as one card for each file. Give it a place that scrolls. */
+export function DiffView({ patch, empty }: DiffViewProps) {
+  const files = useMemo(() => parseDiff(patch), [patch])
+  if (files.length === 0) return empty
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
+      {files.map((file, at) => (
+        // Large patches: the browser lays out only the cards in sight, so it is told how tall the others are.
+        <div
+          // A path can stand twice in a patch, which never changes in place.
+          // oxlint-disable-next-line react/no-array-index-key
+          key={at}
+          style={{
+            contentVisibility: 'auto',
+            containIntrinsicHeight: `auto ${HEADER_HEIGHT + (file.lines.length && BODY_PADDING + file.lines.length * LINE_HEIGHT)}px`,
+          }}
+        >
+          <FileDiffCard file={file} />
+        </div>
+      ))}
+    </div>
+  )
+}

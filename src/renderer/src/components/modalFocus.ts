@@ -1,0 +1,56 @@
+import { useEffect, type RefObject } from 'react'
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
+
+// A loss has no main action of these kinds, so that its way out comes first.
+const FIRST = [
+  '[data-autofocus]',
+  'input:not(:disabled, [type=hidden]), textarea:not(:disabled), select:not(:disabled)',
+  '[data-variant=gradient]:not(:disabled), [data-variant=primary]:not(:disabled)',
+  '[data-variant=secondary]:not(:disabled)',
+  FOCUSABLE,
+]
+
+/** A panel over the window takes the focus, keeps it and gives it back. */
+export function useModalFocus(panel: RefObject<HTMLElement | null>, active: boolean): void {
+  useEffect(() => {
+    const element = panel.current
+    if (!active || !element) return
+    const before = document.activeElement
+    if (!element.contains(before)) firstFocus(element).focus({ preventScroll: true })
+
+    const onKeyDown = (event: KeyboardEvent): void => {
+      // A key held down since before the panel opened must not confirm it.
+      if (event.repeat && (event.key === 'Enter' || event.key === ' ') && event.target instanceof HTMLButtonElement) {
+        event.preventDefault()
+      }
+      if (event.key === 'Tab') keepInside(element, event)
+    }
+    element.addEventListener('keydown', onKeyDown)
+    return () => {
+      element.removeEventListener('keydown', onKeyDown)
+      const now = document.activeElement
+      if (before instanceof HTMLElement && (now === document.body || element.contains(now))) {
+        before.focus({ preventScroll: true })
+      }
+    }
+  }, [panel, active])
+}
+
+function firstFocus(panel: HTMLElement): HTMLElement {
+  for (const selector of FIRST) {
+    const found = panel.querySelector<HTMLElement>(selector)
+    if (found) return found
+  }
+  return panel
+}
+
+function keepInside(panel: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.checkVisibility())
+  const edge = event.shiftKey ? stops[0] : stops.at(-1)
+  if (event.target !== edge && event.target !== panel) return
+  event.preventDefault()
+  const next = event.shiftKey ? stops.at(-1) : stops[0]
+  next?.focus()
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { RunEvent, StoredEvent } from '../../../../shared/types.ts'
+import { markdownBlocks } from './markdownBlocks.ts'
+import { groupTimelineEvents, parseQuestionSystemEvent } from './timelineEvents.ts'
+
+const records = (...events: readonly StoredEvent[]): readonly RunEvent[] =>
+  events.map((event, at) => ({ id: at + 1, runId: 'run', ts: 0, event }))
+
+test('what a tool tells in pieces is one row, and only for tools that do so', () => {
+  const told = records(
+    { type: 'text', text: 'All te' },
+    { type: 'text', text: 'sts pass.' },
+    { type: 'thinking', text: 'Now ' },
+    { type: 'thinking', text: 'the docs.' },
+    { type: 'text', text: 'Done.' },
+  )
+  const rows = groupTimelineEvents(told, 'gemini')
+  expect(rows.map(({ id, event }) => [id, event])).toEqual([
+    [1, { type: 'text', text: 'All tests pass.' }],
+    [3, { type: 'thinking', text: 'Now the docs.' }],
+    [5, { type: 'text', text: 'Done.' }],
+  ])
+  expect(groupTimelineEvents(told, 'claude')).toEqual(told)
+})
+
+test.each([
+  [' Question for you:\r\n\r\nWhich port?\n', 'Which port?'],
+  ['Question for you:  ', null],
+  ['A question for you: which port?', null],
+])('the note %j asks %j', (note, question) => {
+  expect(parseQuestionSystemEvent(note)).toBe(question)
+})
+
+test.each([
+  [['First.', 'Second.\nStill second.', 'Third.']],
+  [['Steps:\n\n1. one\n\n2. two', 'After the list.']],
+  [['Code:\n\n```\nfirst\n\nsecond\n```', 'After it.']],
+  [['See [docs].\n\nMore.\n\n[docs]: https://example.org']],
+])('a growing text is cut where paragraphs begin: %j', (blocks) => {
+  expect(markdownBlocks(blocks.join('\n\n')).map((block) => block.trimEnd())).toEqual(blocks)
+})

@@ -1,0 +1,68 @@
+import { CircleCheck, CircleX, Info, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { toast as host, Toaster } from 'sonner'
+import { Button } from './Button.tsx'
+
+export interface ToastOptions {
+  readonly description?: string | undefined
+  readonly action?: { readonly label: string; readonly onClick: () => void }
+}
+
+type Show = (title: string, options?: ToastOptions) => void
+
+const kind =
+  (icon?: ReactNode): Show =>
+  (title, options = {}) => {
+    host.custom((id) => <Toast icon={icon} title={title} {...options} close={() => host.dismiss(id)} />)
+  }
+
+/** Tells of something that happened elsewhere. */
+export const toast: Show & Readonly<Record<'info' | 'success' | 'warning' | 'error', Show>> = Object.assign(kind(), {
+  info: kind(<Info className="text-accent" />),
+  success: kind(<CircleCheck className="text-success" />),
+  warning: kind(<TriangleAlert className="text-waiting" />),
+  error: kind(<CircleX className="text-failed" />),
+})
+
+interface ToastProps extends ToastOptions {
+  readonly icon: ReactNode
+  readonly title: string
+  readonly close: () => void
+}
+
+function Toast({ icon, title, description, action, close }: ToastProps) {
+  return (
+    <div className="flex w-[356px] gap-2.5 font-sans text-base rounded-md bg-pop px-[13px] pt-[11px] pb-3 text-fg shadow-pop">
+      {icon !== undefined && <span className="mt-[2.5px] flex-none">{icon}</span>}
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <h4 className="line-clamp-2 font-title">{title}</h4>
+        {description && <p className="line-clamp-3 text-sm text-muted select-text">{description}</p>}
+      </div>
+      {action && (
+        <Button
+          size="sm"
+          onClick={() => {
+            action.onClick()
+            close()
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+/** Where toasts appear. Stands once in the window. */
+export function ToastHost() {
+  return (
+    <Toaster
+      position="bottom-right"
+      gap={8}
+      offset={12}
+      expand
+      visibleToasts={4}
+      style={{ zIndex: 'var(--z-toast)' }}
+    />
+  )
+}

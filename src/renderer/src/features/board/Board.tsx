@@ -1,0 +1,73 @@
+import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
+import { useEffect, useMemo, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useShallow } from 'zustand/react/shallow'
+import { COLUMNS } from '../../../../shared/settings.ts'
+import type { TaskColumn } from '../../../../shared/types.ts'
+import { columnIds } from '../../lib/boardOrder.ts'
+import { useActiveProject, useStore } from '../../store/useStore.ts'
+import { BoardColumn } from './BoardColumn.tsx'
+import { columnOf, type Columns } from './columns.ts'
+import { TaskCardView, type CardAction } from './TaskCard.tsx'
+import { useCardDrag } from './useCardDrag.ts'
+
+const DROP: Partial<DropAnimation> = { duration: 180, easing: 'cubic-bezier(.2,.8,.2,1)' }
+
+/** The active project's tasks in their four columns. */
+export function Board() {
+  const project = useActiveProject()
+  return project && <ProjectBoard key={project.id} projectId={project.id} />
+}
+
+function ProjectBoard({ projectId }: { readonly projectId: string }) {
+  const columns = useColumns(projectId)
+  const { held, context } = useCardDrag(columns)
+  const shown = held?.columns ?? columns
+  const target = held && columnOf(held.columns, held.card)
+  useMinutes()
+  return (
+    <DndContext {...context}>
+      <div className="flex h-full overflow-x-auto">
+        {COLUMNS.map(({ id }) => (
+          <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} />
+        ))}
+      </div>
+      {createPortal(
+        <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
+          {held && <DragCopy id={held.card} action={held.action} />}
+        </DragOverlay>,
+        document.body,
+      )}
+    </DndContext>
+  )
+}
+
+function DragCopy({ id, action }: { readonly id: string; readonly action: CardAction }) {
+  const task = useStore(({ tasks }) => tasks[id])
+  if (!task) return null
+  // The arrow keys go by the place of this element, which its tilted card would blur.
+  return (
+    <div>
+      <TaskCardView task={task} action={action} overlay />
+    </div>
+  )
+}
+
+/** Agents change their tasks all the time. The lists stay the same until a card changes its place. */
+function useColumns(projectId: string): Columns {
+  const useColumn = (column: TaskColumn) => useStore(useShallow(({ tasks }) => columnIds(tasks, projectId, column)))
+  const backlog = useColumn('backlog')
+  const in_progress = useColumn('in_progress')
+  const review = useColumn('review')
+  const done = useColumn('done')
+  return useMemo(() => ({ backlog, in_progress, review, done }), [backlog, in_progress, review, done])
+}
+
+/** Draws the board anew every minute, since cards tell their age. */
+function useMinutes(): void {
+  const [, tick] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => tick((count) => count + 1), 60_000)
+    return () => clearInterval(timer)
+  }, [])
+}

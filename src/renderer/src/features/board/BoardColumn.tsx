@@ -1,0 +1,98 @@
+import { useDroppable } from '@dnd-kit/core'
+import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import { COLUMNS } from '../../../../shared/settings.ts'
+import type { TaskColumn } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { cn } from '../../lib/cn.ts'
+import { useStore } from '../../store/useStore.ts'
+import { SortableTaskCard } from './SortableTaskCard.tsx'
+
+/** How many finished tasks show, and how many more at a press. */
+const DONE_STEP = 20
+
+const COLUMN_EMPTY: Readonly<Record<TaskColumn, string>> = {
+  backlog: 'Add a task to get started',
+  in_progress: 'Drop a task here to start agents',
+  review: 'Finished tasks wait here for you',
+  done: 'Applied and closed tasks',
+}
+
+const COLUMN_ACCENT: Readonly<Record<TaskColumn, string>> = {
+  backlog: 'bg-faint',
+  in_progress: 'bg-running',
+  review: 'bg-waiting',
+  done: 'bg-success',
+}
+
+export interface BoardColumnProps {
+  readonly id: TaskColumn
+  readonly ids: readonly string[]
+  /** A dragged card would land here. */
+  readonly target: boolean
+}
+
+export function BoardColumn({ id, ids, target }: BoardColumnProps) {
+  const title = COLUMNS.find((column) => column.id === id)?.title
+  const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
+  const { setNodeRef } = useDroppable({ id })
+  const shown = ids.slice(0, limit)
+  return (
+    <section
+      aria-label={title}
+      className={cn(
+        '@container flex min-w-0 flex-[1_0_var(--column)] flex-col border-l border-line px-3 first:border-l-0',
+        'transition-colors duration-(--t-fast)',
+        target && 'bg-white/2',
+      )}
+    >
+      <header className="flex h-10 flex-none items-center gap-2">
+        <i className={cn('size-[7px] rounded-full', COLUMN_ACCENT[id])} />
+        <h2 className="caption text-muted">{title}</h2>
+        <span className="text-sm text-faint tabular-nums">{ids.length}</span>
+        {id !== 'in_progress' && <Running ids={ids} />}
+        {id === 'backlog' && <NewTaskButton />}
+      </header>
+      {/* The scroll bar lies beside the cards, which are as wide with it as without. */}
+      <div className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-3 pb-3">
+        <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
+          <SortableContext items={shown} strategy={verticalListSortingStrategy}>
+            {shown.map((card) => (
+              <SortableTaskCard key={card} id={card} />
+            ))}
+          </SortableContext>
+          {ids.length === 0 && (
+            <p className="rounded-md border border-dashed border-line-strong px-3 py-[18px] text-center text-sm text-faint">
+              {COLUMN_EMPTY[id]}
+            </p>
+          )}
+          {ids.length > limit && (
+            <Button variant="ghost" size="sm" onClick={() => setLimit(limit + DONE_STEP)}>
+              load more....
+            </Button>
+          )}
+        </div>
+      </div>
+    </section>
+  )
+}
+
+function Running({ ids }: { readonly ids: readonly string[] }) {
+  const count = useStore(({ tasks }) => ids.filter((id) => tasks[id]?.runState === 'running').length)
+  return count > 0 && <span className="text-sm text-running tabular-nums">{count} running</span>
+}
+
+function NewTaskButton() {
+  const set = useStore((state) => state.set)
+  return (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      title="New task"
+      icon={<Plus />}
+      className="-mr-[7px] ml-auto"
+      onClick={() => set({ newTaskOpen: true })}
+    />
+  )
+}

@@ -1,0 +1,149 @@
+import { useEffect, useState, type KeyboardEvent } from 'react'
+import type { TaskMode } from '../../../../shared/types.ts'
+import { ThumbStrip } from '../../components/AttachmentList.tsx'
+import { AttachButton, useAttachmentDropHandlers, usePendingAttachments } from '../../components/AttachmentPicker.tsx'
+import { Button } from '../../components/Button.tsx'
+import { Checkbox } from '../../components/Checkbox.tsx'
+import { Dialog } from '../../components/Dialog.tsx'
+import { Input } from '../../components/Input.tsx'
+import { Kbd } from '../../components/Kbd.tsx'
+import { Label } from '../../components/Label.tsx'
+import { FileMentionTextarea } from '../../components/MentionTextarea.tsx'
+import { mod } from '../../lib/format.ts'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useActiveProject, useStore } from '../../store/useStore.ts'
+
+interface Kind {
+  readonly mode: TaskMode
+  readonly skipReview: boolean
+}
+
+const TASK: Kind = { mode: 'implement', skipReview: false }
+const PLAN: Kind = { mode: 'plan', skipReview: false }
+const UNREVIEWED: Kind = { mode: 'implement', skipReview: true }
+
+const CHOICES = [
+  { kind: TASK, label: 'Create task' },
+  { kind: PLAN, label: 'Create plan' },
+  { kind: UNREVIEWED, label: 'Create task without review' },
+]
+
+/** Where users say what they want done. */
+export function NewTaskDialog() {
+  const open = useStore((state) => state.newTaskOpen)
+  const [startNow, setStartNow] = useState(false)
+  // Every opening begins a new draft; the last one stays until its dialog has faded out.
+  const [draft, setDraft] = useState({ open, count: 0 })
+  if (draft.open !== open) setDraft({ open, count: open ? draft.count + 1 : draft.count })
+  return <Draft key={draft.count} open={open} startNow={startNow} onStartNow={setStartNow} />
+}
+
+interface DraftProps {
+  readonly open: boolean
+  readonly startNow: boolean
+  readonly onStartNow: (startNow: boolean) => void
+}
+
+function Draft({ open, startNow, onStartNow }: DraftProps) {
+  const set = useStore((state) => state.set)
+  const project = useActiveProject()
+  const [prefill] = useState(() => useStore.getState().newTaskPrefill)
+  const [title, setTitle] = useState(prefill?.title ?? '')
+  const [description, setDescription] = useState(prefill?.description ?? '')
+  const [creating, setCreating] = useState<Kind | null>(null)
+  const files = usePendingAttachments()
+  const [busy, run] = useOneAtATime()
+  const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
+  const main = prefill?.mode === 'plan' ? PLAN : TASK
+  const ready = project !== null && (title.trim() !== '' || description.trim() !== '')
+  useEffect(() => set({ newTaskPrefill: null }), [set])
+
+  const create = (kind: Kind): void => {
+    if (!ready) return
+    run('Could not create the task', async () => {
+      setCreating(kind)
+      const task = await kivo.tasks.create({
+        projectId: project.id,
+        title: title.trim(),
+        description: description.trim(),
+        images: await files.toUploads(),
+        ...kind,
+      })
+      set({ newTaskOpen: false })
+      if (startNow) await kivo.tasks.start(task.id)
+    })
+  }
+
+  const body = {
+    ...dropZone,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+      event.preventDefault()
+      create(main)
+    },
+  }
+  return (
+    <Dialog
+      open={open}
+      // Until the task exists its text has no other home.
+      onClose={() => !busy && set({ newTaskOpen: false })}
+      width={680}
+      title={main === PLAN ? 'New plan' : 'New task'}
+      description={project && `in ${project.name}`}
+      foot={
+        <footer {...body} className="mt-4 flex flex-none flex-wrap items-center gap-2">
+          <AttachButton
+            title="Attach images or documents (or paste images / drop files)"
+            className="-ml-[7px]"
+            onFiles={files.add}
+          />
+          <Checkbox checked={startNow} onChange={onStartNow} className="mr-auto">
+            Start right away
+          </Checkbox>
+          {CHOICES.map(({ kind, label }) => (
+            <Button
+              key={label}
+              variant={kind === main ? 'primary' : 'secondary'}
+              busy={busy && creating === kind}
+              disabled={!ready || busy}
+              onClick={() => create(kind)}
+            >
+              {label}
+              {kind === main && <Kbd className="-mr-1 ml-0.5">{mod}↵</Kbd>}
+            </Button>
+          ))}
+        </footer>
+      }
+    >
+      <div {...body}>
+        <Label htmlFor="new-task-description" hint="Markdown, context, acceptance criteria">
+          {main === PLAN ? 'What should be planned?' : 'What should be done?'}
+        </Label>
+        <FileMentionTextarea
+          id="new-task-description"
+          data-autofocus
+          rows={8}
+          value={description}
+          onValueChange={setDescription}
+          projectId={project?.id}
+          placeholder="Describe what you want done… e.g. Add a dark mode toggle to the settings page and remember the choice"
+          onPaste={onPaste}
+        />
+        <ThumbStrip items={files.items} onRemove={files.remove} className="mt-2" />
+        <Label htmlFor="new-task-title" hint="Optional, generated by AI if empty" className="mt-3.5">
+          Title
+        </Label>
+        <Input
+          id="new-task-title"
+          value={title}
+          placeholder="Leave empty to generate"
+          onChange={(event) => setTitle(event.target.value)}
+          onKeyDown={(event) => {
+            const plain = event.key === 'Enter' && !event.metaKey && !event.ctrlKey
+            if (plain && !event.nativeEvent.isComposing) create(main)
+          }}
+        />
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,230 @@
+import { ArrowUpRight, Check, CircleQuestionMark, FileText, Play, ShieldQuestionMark, Square } from 'lucide-react'
+import { useMemo, type ComponentProps } from 'react'
+import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
+import type { RunState, Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Chip } from '../../components/Chip.tsx'
+import { RunStateBadge } from '../../components/RunStateBadge.tsx'
+import { cn } from '../../lib/cn.ts'
+import { timeAgo } from '../../lib/format.ts'
+import { needsInputPreview } from '../../lib/needsInput.ts'
+import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
+import { approveTask, type ReviewAction } from '../../lib/reviewAction.ts'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useStore } from '../../store/useStore.ts'
+import { preplannedTier } from './preplannedTier.ts'
+
+/** `loading`: there will be one, and its place is kept. */
+export type CardAction = ReviewAction | 'loading' | null
+
+export interface TaskCardViewProps extends ComponentProps<'article'> {
+  readonly task: Task
+  readonly action: CardAction
+  /** The drawer shows it. */
+  readonly selected?: boolean
+  /** The copy that follows the pointer. */
+  readonly overlay?: boolean
+  /** Marks where the dragged card will land. */
+  readonly dragging?: boolean
+}
+
+const FRAMES: Readonly<Record<RunState, string>> = {
+  idle: 'inset-ring-line',
+  running: 'inset-ring-running/42',
+  waiting: 'inset-ring-waiting/22',
+  needs_input: 'inset-ring-waiting/62',
+  failed: 'inset-ring-failed/45',
+}
+
+/** A task at a glance: what it is, what its agents do or ask, and the one step that takes it forward. */
+export function TaskCardView({
+  task,
+  action,
+  selected = false,
+  overlay = false,
+  dragging = false,
+  className,
+  ...rest
+}: TaskCardViewProps) {
+  const { runState, column } = task
+  const running = runState === 'running'
+  const done = column === 'done' && !running
+  return (
+    <article
+      data-state={runState}
+      className={cn(
+        'group relative overflow-hidden rounded-md bg-card px-3 py-2.5 inset-ring focus-visible:-outline-offset-2',
+        'transition-[opacity,translate,background-color] duration-(--t-base) ease-snap hover:bg-card-hover',
+        'starting:translate-y-1.5 starting:opacity-0',
+        FRAMES[runState],
+        done && 'opacity-70 [--faint:var(--muted)] hover:opacity-100 focus-visible:opacity-100',
+        selected && 'opacity-100 ring-3 ring-accent/22 inset-ring-accent',
+        dragging && 'opacity-30 hover:opacity-30',
+        overlay && 'scale-103 rotate-[1.5deg] cursor-grabbing opacity-100 shadow-drag',
+        className,
+      )}
+      {...rest}
+    >
+      {running && (
+        <i className="absolute inset-x-0 top-0 h-0.5 animate-travel bg-[linear-gradient(90deg,transparent,var(--running),transparent)] bg-size-[45%_100%] bg-no-repeat" />
+      )}
+      <div className="flex items-start gap-2">
+        <h3 className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere">
+          {task.title}
+        </h3>
+        {runState === 'needs_input' && <AskMark permission={isTaskPermissionRequest(task)} />}
+      </div>
+      <SecondLine task={task} />
+      <Facts task={task} />
+      {action && <ActionButton task={task} action={action} />}
+      {!overlay && (running || column === 'backlog') && <CornerButton task={task} />}
+    </article>
+  )
+}
+
+function AskMark({ permission }: { readonly permission: boolean }) {
+  const Icon = permission ? ShieldQuestionMark : CircleQuestionMark
+  return (
+    <span
+      title={permission ? 'Permission requested' : 'The agent needs your input'}
+      className="grid size-[18px] flex-none place-items-center rounded-full bg-waiting text-xs font-[750] text-ink"
+    >
+      {permission ? <Icon size={12} strokeWidth={1.75} /> : '?'}
+    </span>
+  )
+}
+
+const STATUS_TEXT: Partial<Record<RunState, string>> = { running: 'text-running', failed: 'text-failed' }
+
+/** What is to be done, and from the first run on what its agents say. */
+function SecondLine({ task: { column, runState, description, statusText } }: { readonly task: Task }) {
+  const asking = runState === 'needs_input'
+  const question = useMemo(() => (asking ? needsInputPreview(statusText, 160) : ''), [asking, statusText])
+  const line = 'mt-1 line-clamp-2 text-sm text-wrap wrap-anywhere text-muted'
+  if (column === 'backlog') return description && <p className={line}>{description}</p>
+  if (asking) return question && <p className={cn(line, 'text-waiting')}>{question}</p>
+  return statusText && <p className={cn(line, 'machine text-[11px]/4', STATUS_TEXT[runState])}>{statusText}</p>
+}
+
+function Facts({ task }: { readonly task: Task }) {
+  const { mode, runState, repo, branch, appliedCommit } = task
+  const soft = task.column === 'done' ? 'text-soft' : ''
+  const tier = preplannedTier(task)
+  const chips = [
+    mode === 'plan' && (
+      <Chip key="plan" icon={<FileText />} className={soft}>
+        Plan
+      </Chip>
+    ),
+    mode !== 'plan' && task.skipReview && (
+      <Chip key="review" className={soft}>
+        No AI review
+      </Chip>
+    ),
+    mode !== 'plan' && task.direct && (
+      <Chip key="direct" className={soft}>
+        Direct
+      </Chip>
+    ),
+    tier && (
+      <Chip key="tier" className={soft}>
+        Preplanned · {tier}
+      </Chip>
+    ),
+    runState !== 'idle' && <RunStateBadge key="state" state={runState} />,
+    repo === WORKSPACE_TARGET && (
+      <Chip key="repo" shrink title="Workspace files outside repositories" className={soft}>
+        Workspace (no git)
+      </Chip>
+    ),
+    repo && repo !== '.' && repo !== WORKSPACE_TARGET && (
+      <Chip key="repo" mono shrink title={`Repository: ${repo}`} className={soft}>
+        {repo}
+      </Chip>
+    ),
+    branch && runState === 'idle' && (
+      <Chip key="branch" mono shrink title={branch} className={soft}>
+        {branch.replace(/^kivo\//, '')}
+      </Chip>
+    ),
+    appliedCommit && (
+      <Chip key="commit" mono className="text-success">
+        {appliedCommit}
+      </Chip>
+    ),
+  ].filter(Boolean)
+  return (
+    <div className={cn('flex items-center gap-[5px]', chips.length > 0 ? 'mt-2 min-h-[18px]' : 'mt-1')}>
+      {chips}
+      <time className="ml-auto flex-none text-cap whitespace-nowrap text-faint">{timeAgo(task.updatedAt)}</time>
+    </div>
+  )
+}
+
+const ACTIONS = {
+  apply: { label: 'Apply to main', icon: <ArrowUpRight /> },
+  approve: { label: 'Approve', icon: <Check /> },
+  mark_done: { label: 'Mark done', icon: <ArrowUpRight /> },
+}
+
+// A press on a button in the card neither lifts nor opens the card.
+const own = {
+  onPointerDown: (event: { stopPropagation: () => void }) => event.stopPropagation(),
+}
+
+interface ActionButtonProps {
+  readonly task: Task
+  readonly action: Exclude<CardAction, null>
+}
+
+function ActionButton({ task, action }: ActionButtonProps) {
+  const [busy, run] = useOneAtATime()
+  if (action === 'loading') return <div className="mt-[9px] h-(--h-sm)" />
+  const { label, icon } = ACTIONS[action]
+  const act = (): void => {
+    switch (action) {
+      case 'apply':
+        return useStore.getState().set({ applyTaskId: task.id })
+      case 'approve':
+        return run('Could not approve the task', () => approveTask(task))
+      case 'mark_done':
+        return run('Could not finish the task', () => kivo.tasks.apply(task.id))
+    }
+  }
+  return (
+    <Button
+      size="sm"
+      icon={icon}
+      busy={busy}
+      className="mt-[9px] w-full"
+      {...own}
+      onClick={(event) => {
+        event.stopPropagation()
+        act()
+      }}
+    >
+      {label}
+    </Button>
+  )
+}
+
+function CornerButton({ task: { id, runState } }: { readonly task: Task }) {
+  const [busy, run] = useOneAtATime()
+  const running = runState === 'running'
+  return (
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      title={running ? 'Stop agents' : 'Run'}
+      icon={running ? <Square /> : <Play />}
+      busy={busy}
+      className="absolute top-1.5 right-1.5 bg-raised text-fg opacity-0 group-hover:opacity-100 hover:bg-raised focus-visible:opacity-100"
+      {...own}
+      onClick={(event) => {
+        event.stopPropagation()
+        if (running) run('Could not stop the agents', () => kivo.tasks.cancel(id))
+        else run('Could not start the task', () => kivo.tasks.start(id))
+      }}
+    />
+  )
+}

@@ -1,0 +1,33 @@
+import { COLUMNS } from '../../../../shared/settings.ts'
+import type { TaskColumn } from '../../../../shared/types.ts'
+
+/** The ids of the cards in each column, from top to bottom. */
+export type Columns = Readonly<Record<TaskColumn, readonly string[]>>
+
+/** The column that an id names or holds. */
+export function columnOf(columns: Columns, id: string): TaskColumn | undefined {
+  return COLUMNS.find((column) => column.id === id || columns[column.id].includes(id))?.id
+}
+
+/** The columns while a card is held over something. Within a column the cards make room without changing places. */
+export function hold(columns: Columns, card: string, over: string): Columns {
+  const from = columnOf(columns, card)
+  const to = columnOf(columns, over)
+  if (!from || !to || from === to) return columns
+  const place = to === 'done' ? 0 : columns[to].indexOf(over)
+  return {
+    ...columns,
+    [from]: columns[from].filter((id) => id !== card),
+    [to]: columns[to].toSpliced(place < 0 ? columns[to].length : place, 0, card),
+  }
+}
+
+/** The column under a dropped card, in its new order. What was finished last stays on top of Done. */
+export function drop(columns: Columns, card: string, over: string, origin: TaskColumn): readonly string[] {
+  const column = columnOf(columns, card)
+  if (!column) return []
+  const ids = columns[column]
+  const place = ids.indexOf(over)
+  if (place < 0 || (column === 'done' && origin !== 'done')) return ids
+  return ids.toSpliced(ids.indexOf(card), 1).toSpliced(place, 0, card)
+}

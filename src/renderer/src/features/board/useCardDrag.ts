@@ -1,0 +1,120 @@
+import {
+  closestCorners,
+  KeyboardSensor,
+  PointerSensor,
+  useSensor,
+  useSensors,
+  type Announcements,
+  type CollisionDetection,
+  type DndContextProps,
+  type UniqueIdentifier,
+} from '@dnd-kit/core'
+import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
+import { useEffect, useState } from 'react'
+import { COLUMNS } from '../../../../shared/settings.ts'
+import type { TaskColumn } from '../../../../shared/types.ts'
+import { useStore } from '../../store/useStore.ts'
+import { columnOf, drop, hold, type Columns } from './columns.ts'
+import { moveCard } from './moveCard.ts'
+import type { CardAction } from './TaskCard.tsx'
+
+interface Held {
+  readonly card: string
+  readonly origin: TaskColumn
+  /** As the board shows them during the drag. */
+  readonly columns: Columns
+  readonly action: CardAction
+}
+
+export interface CardDrag {
+  readonly held: Held | null
+  readonly context: DndContextProps
+}
+
+const KEYS = { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] }
+
+/** Picking up a card, carrying it over the board and putting it down. */
+export function useCardDrag(columns: Columns): CardDrag {
+  const [held, setHeld] = useState<Held | null>(null)
+  const sensors = useSensors(
+    // A press that wobbles still opens the card.
+    useSensor(PointerSensor, { activationConstraint: { distance: 6 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates, keyboardCodes: KEYS }),
+  )
+  useOwnEscape(held !== null)
+
+  return {
+    held,
+    context: {
+      sensors,
+      collisionDetection: held ? targetIn(held) : closestCorners,
+      accessibility: { announcements: ANNOUNCEMENTS },
+      onDragStart: ({ active }) => {
+        const card = String(active.id)
+        const origin = columnOf(columns, card)
+        const action = (active.data.current?.['action'] ?? null) as CardAction
+        if (origin) setHeld({ card, origin, columns, action })
+      },
+      onDragOver: ({ over }) => {
+        if (over) setHeld((now) => now && { ...now, columns: hold(now.columns, now.card, String(over.id)) })
+      },
+      onDragCancel: () => setHeld(null),
+      onDragEnd: ({ over }) => {
+        setHeld(null)
+        const column = held && columnOf(held.columns, held.card)
+        if (!column || !over) return
+        const order = drop(held.columns, held.card, String(over.id), held.origin)
+        const unchanged = column === held.origin && order.every((id, index) => id === columns[column][index])
+        if (!unchanged) moveCard(held.card, column, order).catch(console.error)
+      },
+    },
+  }
+}
+
+/** Escape puts a card back and does nothing else. By the time the window hears the key, the drag is over. */
+function useOwnEscape(dragging: boolean): void {
+  useEffect(() => {
+    if (!dragging) return
+    const claim = (event: KeyboardEvent): void => {
+      if (event.key === 'Escape') event.preventDefault()
+    }
+    addEventListener('keydown', claim, true)
+    return () => removeEventListener('keydown', claim, true)
+  }, [dragging])
+}
+
+/**
+ * First the column is found, then the card in it. The cards make room for the held one, so that by distance
+ * alone a card between two columns would jump back and forth, and one over an empty column land beside it.
+ */
+function targetIn({ card, origin, columns }: Held): CollisionDetection {
+  return (args) => {
+    const { collisionRect, droppableRects, droppableContainers, pointerCoordinates } = args
+    const x = pointerCoordinates?.x ?? collisionRect.left + collisionRect.width / 2
+    const distance = (id: UniqueIdentifier): number => {
+      const rect = droppableRects.get(id)
+      return rect ? Math.max(rect.left - x, x - rect.right, 0) : Infinity
+    }
+    const [column] = COLUMNS.map(({ id }) => id).toSorted((a, b) => distance(a) - distance(b))
+    if (!column) return []
+    const ids = columns[column]
+    const top = column === 'done' && origin !== 'done' && ids.includes(card)
+    const targets = top ? [card] : ids.length > 0 ? ids : [column]
+    return closestCorners({
+      ...args,
+      droppableContainers: droppableContainers.filter(({ id }) => targets.includes(String(id))),
+    })
+  }
+}
+
+const titleOf = (id: UniqueIdentifier): string => {
+  const { tasks } = useStore.getState()
+  return tasks[id]?.title ?? COLUMNS.find((column) => column.id === id)?.title ?? ''
+}
+
+const ANNOUNCEMENTS: Announcements = {
+  onDragStart: ({ active }) => `Picked up “${titleOf(active.id)}”.`,
+  onDragOver: ({ over }) => (over ? `Over “${titleOf(over.id)}”.` : undefined),
+  onDragEnd: ({ active }) => `Put down “${titleOf(active.id)}”.`,
+  onDragCancel: ({ active }) => `“${titleOf(active.id)}” stays where it was.`,
+}

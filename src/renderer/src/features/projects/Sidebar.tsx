@@ -1,0 +1,103 @@
+import { CircleQuestionMark, FolderPlus, Settings } from 'lucide-react'
+import { useShallow } from 'zustand/react/shallow'
+import { Button } from '../../components/Button.tsx'
+import { addProject } from '../../store/addProject.ts'
+import { useStore } from '../../store/useStore.ts'
+import { needsInputPreview } from '../../lib/needsInput.ts'
+import { SidebarProject } from './SidebarProject.tsx'
+import { askingTasks } from './sidebarCounts.ts'
+import { UsagePanel } from './UsagePanel.tsx'
+
+/** The left column: all projects, whoever waits for an answer, and what is left of the subscriptions. */
+export function Sidebar() {
+  const activeProjectId = useStore((state) => state.activeProjectId)
+  const set = useStore((state) => state.set)
+  return (
+    <nav aria-label="Projects" className="flex w-(--sidebar) flex-none flex-col bg-chrome px-2 pb-2">
+      <div className="flex h-8 flex-none items-center pl-2">
+        <h2 className="caption">Projects</h2>
+        <Button
+          variant="ghost"
+          size="icon"
+          title="Add project folder"
+          className="ml-auto"
+          icon={<FolderPlus />}
+          onClick={addProject}
+        />
+      </div>
+      <ProjectList />
+      <NeedsInput />
+      <UsagePanel />
+      {activeProjectId !== null && (
+        <Button
+          variant="ghost"
+          className="w-full justify-start gap-2 px-2 text-sm"
+          icon={<Settings />}
+          onClick={() => set({ settingsOpen: true })}
+        >
+          Project settings
+        </Button>
+      )}
+    </nav>
+  )
+}
+
+function ProjectList() {
+  const projects = useStore((state) => state.projects)
+  const ready = useStore((state) => state.ready)
+  const activeProjectId = useStore((state) => state.activeProjectId)
+  return (
+    <div className="grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
+      {projects.map((project) => (
+        <SidebarProject key={project.id} project={project} active={project.id === activeProjectId} />
+      ))}
+      {ready && projects.length === 0 && (
+        <button
+          type="button"
+          onClick={addProject}
+          className="mx-1 mt-1 grid justify-items-center gap-2 rounded-md border border-dashed border-line-strong px-3 py-5 text-sm text-faint transition-colors duration-(--t-fast) hover:border-line-hover hover:text-fg"
+        >
+          <FolderPlus size={20} />
+          Add your first project folder
+        </button>
+      )}
+    </div>
+  )
+}
+
+function NeedsInput() {
+  const projects = useStore((state) => state.projects)
+  const asking = useStore(useShallow((state) => askingTasks(state.tasks)))
+  if (asking.length === 0) return null
+  return (
+    <section aria-label="Needs input" className="flex-none pt-2 pb-1">
+      <h2 className="caption flex items-center gap-1.5 px-2 pb-[5px] text-waiting">
+        <CircleQuestionMark size={12} />
+        Needs input · {asking.length}
+      </h2>
+      <ul className="max-h-[148px] overflow-y-auto">
+        {asking.map((task) => (
+          <li key={task.id}>
+            <button
+              type="button"
+              title={needsInputPreview(task.statusText, 300) || undefined}
+              onClick={() => {
+                const { setActiveProject, setProjectTab, selectTask } = useStore.getState()
+                setActiveProject(task.projectId)
+                setProjectTab(task.projectId, 'tasks')
+                // Last, because a change of project clears the selection.
+                selectTask(task.id)
+              }}
+              className="block w-full rounded-sm px-2 py-1 text-left transition-colors duration-(--t-fast) hover:bg-hover focus-visible:-outline-offset-2"
+            >
+              <span className="block truncate text-sm/4">{task.title}</span>
+              <span className="block truncate text-cap/4 text-faint">
+                {projects.find(({ id }) => id === task.projectId)?.name}
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}

@@ -1,0 +1,67 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { SubscriptionUsageReport } from '../../../../shared/types.ts'
+
+const POLL_MS = 300_000
+const COUNTDOWN_MS = 60_000
+const FOCUS_GAP_MS = 60_000
+const AFTER_RUN_MS = 3_000
+
+export interface Usage {
+  /** Absent until it has been loaded once. */
+  readonly data?: SubscriptionUsageReport
+  readonly loading: boolean
+  readonly reload: () => void
+}
+
+/** The usage of all subscriptions, asked for again whenever it may have changed. */
+export function useUsage(): Usage {
+  const [data, setData] = useState<SubscriptionUsageReport>()
+  const [loading, setLoading] = useState(true)
+  const [, setTick] = useState(0)
+  const lastLoad = useRef(0)
+
+  const request = useCallback((force: boolean) => {
+    lastLoad.current = Date.now()
+    kivo
+      .usage(force ? { force } : undefined)
+      // What was loaded last stays on show; the next occasion tries again.
+      .then(setData, () => undefined)
+      .finally(() => setLoading(false))
+  }, [])
+  const load = useCallback(
+    (force: boolean) => {
+      setLoading(true)
+      request(force)
+    },
+    [request],
+  )
+
+  useEffect(() => {
+    let afterRun: ReturnType<typeof setTimeout> | undefined
+    const onFocus = (): void => {
+      if (Date.now() - lastLoad.current >= FOCUS_GAP_MS) load(false)
+    }
+    const stops = [
+      kivo.subscriptions.onChanged(() => load(false)),
+      // Runs that end together are counted with one request.
+      kivo.on.runChanged((run) => {
+        if (run.status === 'running' || run.endedAt === null) return
+        clearTimeout(afterRun)
+        afterRun = setTimeout(() => load(true), AFTER_RUN_MS)
+      }),
+    ]
+    request(false)
+    const poll = setInterval(() => load(false), POLL_MS)
+    const countdown = setInterval(() => setTick((tick) => tick + 1), COUNTDOWN_MS)
+    addEventListener('focus', onFocus)
+    return () => {
+      clearTimeout(afterRun)
+      clearInterval(poll)
+      clearInterval(countdown)
+      removeEventListener('focus', onFocus)
+      for (const stop of stops) stop()
+    }
+  }, [load, request])
+
+  return { ...(data && { data }), loading, reload: useCallback(() => load(true), [load]) }
+}

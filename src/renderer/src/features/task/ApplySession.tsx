@@ -1,0 +1,144 @@
+import { ArrowUpRight, Bot, Copy, SquareTerminal } from 'lucide-react'
+import type { DiffSummary, Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Dialog } from '../../components/Dialog.tsx'
+import { DialogFoot } from '../../components/DialogFoot.tsx'
+import { DiffCounts } from '../../components/DiffCounts.tsx'
+import { Loading } from '../../components/Loading.tsx'
+import { Notice } from '../../components/Notice.tsx'
+import { useStore } from '../../store/useStore.ts'
+import { AppliedView } from './AppliedView.tsx'
+import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
+import { ConflictBox } from './ConflictPanel.tsx'
+import { useApply, type Applying } from './useApply.ts'
+import { useConflictActions, type ConflictActions } from './useConflictActions.ts'
+
+/** One opening of the apply dialog. */
+export function ApplySession({ task, open }: { readonly task: Task; readonly open: boolean }) {
+  const project = useStore(({ projects }) => projects.find(({ id }) => id === task.projectId))
+  const close = (): void => {
+    // An action that ends late must not close the dialog of another task.
+    if (useStore.getState().applyTaskId === task.id) useStore.getState().set({ applyTaskId: null })
+  }
+  const applying = useApply(task)
+  const actions = useConflictActions(task, close)
+  const { summary, applied } = applying
+  const hasChanges = applied === null && summary?.hasChanges === true
+  const strategy = project?.settings.applyStrategy === 'merge' ? 'merge commit' : 'squash commit'
+  return (
+    <Dialog
+      open={open}
+      onClose={close}
+      width={600}
+      title="Apply to main"
+      description={task.title}
+      foot={
+        hasChanges && (
+          <DialogFoot note={`As a ${strategy} on the current branch`}>{footActions(applying, actions)}</DialogFoot>
+        )
+      }
+    >
+      {applied !== null && project ? (
+        <AppliedView task={task} project={project} commit={applied} onClose={close} />
+      ) : summary === null ? (
+        <Loading className="justify-center py-6" />
+      ) : summary.hasChanges ? (
+        <Changes summary={summary} applying={applying} />
+      ) : (
+        <p className="pb-2 text-muted">There are no changes in this task's worktree.</p>
+      )}
+    </Dialog>
+  )
+}
+
+interface ChangesProps {
+  readonly summary: DiffSummary
+  readonly applying: Applying
+}
+
+function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
+      <section className="rounded-md bg-well inset-ring inset-ring-line">
+        <header className="flex justify-between border-b border-line px-3 py-2 text-sm font-ui">
+          {fileCount(summary.files)}
+          <DiffCounts aligned insertions={summary.insertions} deletions={summary.deletions} />
+        </header>
+        <ChangedFiles files={summary.files} className="max-h-[208px] overflow-y-auto px-3 py-[5px]" />
+      </section>
+      {conflicts && refusal?.reason !== 'dirty' && (
+        <ConflictBox title="Conflicts with the main branch" files={conflicts.files}>
+          <p className="mt-1.5 text-muted">Main is left untouched until you pick an option below.</p>
+        </ConflictBox>
+      )}
+      {refusal?.reason === 'dirty' && (
+        <ConflictBox title="Main checkout has uncommitted changes" files={refusal.files} />
+      )}
+      {refusal?.reason === 'error' && (
+        <Notice tone="failed" title="Could not apply">
+          <pre className="machine mt-0.5 max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap select-text">
+            {refusal.message}
+          </pre>
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+/** What can be done now, the main action last. */
+function footActions({ conflicts, refusal, busy, apply }: Applying, actions: ConflictActions): React.ReactNode {
+  if (refusal?.reason === 'dirty') {
+    return (
+      <Button autoFocus variant="gradient" icon={<ArrowUpRight />} busy={busy} onClick={() => apply(true)}>
+        Stash my changes & apply
+      </Button>
+    )
+  }
+  if (!conflicts) {
+    return (
+      <Button autoFocus variant="gradient" icon={<ArrowUpRight />} busy={busy} onClick={() => apply(false)}>
+        Apply to main
+      </Button>
+    )
+  }
+  const { source } = conflicts
+  const blocked = actions.busy !== null || busy
+  return [
+    source !== 'worktree' && (
+      <Button key="copy" icon={<Copy />} busy={actions.busy === 'copy'} disabled={blocked} onClick={actions.copyToMain}>
+        Copy to main (uncommitted)
+      </Button>
+    ),
+    <Button
+      key="terminal"
+      icon={<SquareTerminal />}
+      busy={actions.busy === 'manual'}
+      disabled={blocked}
+      onClick={actions.resolveInTerminal}
+    >
+      Resolve in terminal
+    </Button>,
+    <Button
+      key="agent"
+      variant={source === 'forecast' ? 'secondary' : 'gradient'}
+      icon={<Bot />}
+      busy={actions.busy === 'agent'}
+      disabled={blocked}
+      onClick={actions.resolveWithAi}
+    >
+      {source === 'worktree' ? 'Let AI finish' : 'Resolve with AI'}
+    </Button>,
+    source === 'forecast' && (
+      <Button
+        key="apply"
+        variant="gradient"
+        icon={<ArrowUpRight />}
+        busy={busy}
+        disabled={blocked}
+        onClick={() => apply(false)}
+      >
+        Apply anyway
+      </Button>
+    ),
+  ]
+}

@@ -1,0 +1,28 @@
+import type { DiffFile } from '../../../../shared/types.ts'
+import { DiffCounts } from '../../components/DiffCounts.tsx'
+import { cn } from '../../lib/cn.ts'
+
+export function ChangedFiles({
+  files,
+  className,
+}: {
+  readonly files: readonly DiffFile[]
+  readonly className?: string
+}) {
+  return (
+    <ul className={cn('text-sm', className)}>
+      {files.map(({ path, insertions, deletions }) => (
+        <li key={path} className="flex h-6 items-center gap-3">
+          <span title={path} className="machine mr-auto truncate text-soft">
+            {path}
+          </span>
+          <DiffCounts aligned insertions={insertions} deletions={deletions} />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+export function fileCount(files: readonly DiffFile[]): string {
+  return `${files.length} ${files.length === 1 ? 'file' : 'files'}`
+}

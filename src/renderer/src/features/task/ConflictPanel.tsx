@@ -1,0 +1,82 @@
+import { Bot, Copy, SquareTerminal } from 'lucide-react'
+import type { ConflictReport, Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Notice } from '../../components/Notice.tsx'
+import { useStore } from '../../store/useStore.ts'
+import { useConflictActions } from './useConflictActions.ts'
+
+/** An unresolved merge in the worktree comes first: nothing else can go on before it. */
+export function ConflictPanel({ task, conflicts }: { readonly task: Task; readonly conflicts: ConflictReport }) {
+  const { withMain, inWorktree } = conflicts
+  if (inWorktree.length > 0) {
+    return (
+      <div className="mt-3">
+        <ConflictBox title="Unresolved merge in worktree" files={inWorktree} />
+        <ConflictButtons task={task} withMain={false} />
+      </div>
+    )
+  }
+  if (withMain.length === 0) return null
+  return (
+    <div className="mt-3">
+      <ConflictBox title="Conflicts with main" files={withMain} />
+      <ConflictButtons task={task} withMain />
+    </div>
+  )
+}
+
+export interface ConflictBoxProps {
+  readonly title: string
+  readonly files: readonly string[]
+  readonly children?: React.ReactNode
+}
+
+export function ConflictBox({ title, files, children }: ConflictBoxProps) {
+  return (
+    <Notice tone="waiting" title={title}>
+      <ul className="machine mt-0.5 max-h-28 overflow-y-auto select-text">
+        {files.map((file) => (
+          <li key={file}>{file}</li>
+        ))}
+      </ul>
+      {children}
+    </Notice>
+  )
+}
+
+function ConflictButtons({ task, withMain }: { readonly task: Task; readonly withMain: boolean }) {
+  const { busy, resolveWithAi, resolveInTerminal, copyToMain } = useConflictActions(task)
+  const openWorktreeTerminal = useStore((state) => state.openWorktreeTerminal)
+  return (
+    <div className="mt-2 flex flex-wrap gap-2">
+      <Button
+        variant="gradient"
+        icon={<Bot />}
+        busy={busy === 'agent'}
+        disabled={busy !== null}
+        onClick={resolveWithAi}
+      >
+        {withMain ? 'Resolve with AI' : 'Let AI finish'}
+      </Button>
+      {withMain ? (
+        <>
+          <Button
+            icon={<SquareTerminal />}
+            busy={busy === 'manual'}
+            disabled={busy !== null}
+            onClick={resolveInTerminal}
+          >
+            Resolve in terminal
+          </Button>
+          <Button icon={<Copy />} busy={busy === 'copy'} disabled={busy !== null} onClick={copyToMain}>
+            Copy to main (uncommitted)
+          </Button>
+        </>
+      ) : (
+        <Button icon={<SquareTerminal />} disabled={busy !== null} onClick={() => openWorktreeTerminal(task)}>
+          Open terminal
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,162 @@
+import type { DiffSummary, Task } from '../../../../shared/types.ts'
+import { useAttachmentDropHandlers } from '../../components/AttachmentPicker.tsx'
+import { FollowUpComposer } from '../../components/FollowUpComposer.tsx'
+import { NeedsInputPanel } from '../../components/NeedsInputPanel.tsx'
+import { readingEdge } from '../../components/readingEdge.ts'
+import { Tabs } from '../../components/Tabs.tsx'
+import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
+import { cn } from '../../lib/cn.ts'
+import type { DiffSummaryState } from '../../lib/useDiffSummary.ts'
+import { ConflictPanel } from './ConflictPanel.tsx'
+import { DescriptionField } from './DescriptionField.tsx'
+import { DrawerHead } from './DrawerHead.tsx'
+import { drawerTabs, useDrawerTab, type DrawerTab } from './drawerTabs.tsx'
+import { TaskActions } from './TaskActions.tsx'
+import { attachToTask, TaskAttachments } from './TaskAttachments.tsx'
+import { TaskChanges } from './TaskChanges.tsx'
+import { taskFacts } from './taskFacts.ts'
+import { TaskSummary } from './TaskSummary.tsx'
+import { TitleField } from './TitleField.tsx'
+import { useAppliedSummary } from './useAppliedSummary.ts'
+import type { AttachmentImages } from './useAttachmentImages.ts'
+import { useConflicts } from './useConflicts.ts'
+import { useSteadyDiffSummary } from './useSteadyDiffSummary.ts'
+import { useTaskTexts } from './useTaskTexts.ts'
+import { UtilityButtons } from './UtilityButtons.tsx'
+
+export interface DrawerContentProps {
+  readonly task: Task
+  readonly expanded: boolean
+  readonly images: AttachmentImages
+}
+
+/** Everything about one task. Give it the task's id as its key. */
+export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
+  const diff = useSteadyDiffSummary(task)
+  const [tab, showTab] = useDrawerTab(task)
+  const { needsInput } = taskFacts(task)
+  const landed = useAppliedSummary(task)
+  const changes = diff.summary ?? landed
+  const tabs = drawerTabs(task, changes?.files.length ?? 0)
+  return (
+    <>
+      <div className={cn('min-h-0 flex-initial overflow-y-auto pt-1.5 pb-3.5', readingEdge)}>
+        <TaskDetails task={task} expanded={expanded} images={images} diff={diff} onSent={() => showTab('output')} />
+      </div>
+      {tabs.length > 0 && (
+        <div className="flex flex-none items-center border-b border-line px-[max(6px,calc(50%-var(--reading)/2-10px))]">
+          <Tabs
+            label="Task details"
+            tabs={tabs}
+            value={tab}
+            onChange={showTab}
+            // Beside the buttons there is no room for the icons of all tabs.
+            className={cn(
+              'border-0 px-0',
+              needsInput && !expanded && '[&_button:not([data-ask])>span:has(svg)]:hidden',
+            )}
+          />
+          {needsInput && (
+            <span className="mr-2.5 ml-auto">
+              <UtilityButtons task={task} />
+            </span>
+          )}
+        </div>
+      )}
+      <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
+        <TabContent task={task} tab={tab} changes={changes} showTab={showTab} />
+      </div>
+    </>
+  )
+}
+
+interface TaskDetailsProps extends DrawerContentProps {
+  readonly diff: DiffSummaryState
+  readonly onSent: () => void
+}
+
+function TaskDetails({ task, expanded, images, diff, onSent }: TaskDetailsProps) {
+  const texts = useTaskTexts(task)
+  const conflicts = useConflicts(task)
+  const { running, needsInput } = taskFacts(task)
+  const dropHandlers = useAttachmentDropHandlers((files) => {
+    if (!running) attachToTask(task.id, files)
+  })
+  return (
+    <>
+      <DrawerHead task={task} expanded={expanded} />
+      <TitleField texts={texts} expanded={expanded} />
+      <DescriptionField
+        texts={texts}
+        projectId={task.projectId}
+        expanded={expanded}
+        short={needsInput}
+        dropHandlers={dropHandlers}
+      />
+      <TaskAttachments task={task} images={images} fixed={running} />
+      {!needsInput && <StatusLine task={task} expanded={expanded} />}
+      <ConflictPanel task={task} conflicts={conflicts} />
+      <TaskActions task={task} diff={diff} blocked={conflicts.withMain.length > 0 || conflicts.inWorktree.length > 0} />
+      {takesMessages(task) && (
+        <div className="mt-2.5">
+          <FollowUpComposer task={task} placeholder={composerPlaceholder(task)} onSent={onSent} />
+        </div>
+      )}
+    </>
+  )
+}
+
+function StatusLine({ task: { statusText, runState }, expanded }: Pick<DrawerContentProps, 'task' | 'expanded'>) {
+  if (!statusText) return null
+  return (
+    <p
+      title={statusText}
+      className={cn(
+        'machine mt-2.5 wrap-anywhere whitespace-pre-line select-text',
+        runState === 'running' ? 'text-running' : runState === 'failed' ? 'text-failed' : 'text-muted',
+        expanded ? 'max-h-32 overflow-y-auto' : 'line-clamp-3',
+      )}
+    >
+      {statusText}
+    </p>
+  )
+}
+
+/** A task that never ran has nobody to write to, and a question has its own place for the answer. */
+function takesMessages({ runState, column, worktreePath, appliedCommit }: Task): boolean {
+  if (runState === 'needs_input') return false
+  return runState === 'running' || column !== 'backlog' || worktreePath !== null || appliedCommit !== null
+}
+
+function composerPlaceholder(task: Task): string {
+  const { running, isPlan, done } = taskFacts(task)
+  if (running) return 'Steer the agent — your message is delivered right away…'
+  if (isPlan) return 'Tell the planner how to revise the document, or ask it to split the plan into tasks…'
+  return done ? 'Something wrong? Tell the agent what to fix…' : 'Tell the agent what to change…'
+}
+
+interface TabContentProps {
+  readonly task: Task
+  readonly tab: DrawerTab
+  readonly changes: DiffSummary | null
+  readonly showTab: (tab: DrawerTab) => void
+}
+
+function TabContent({ task, tab, changes, showTab }: TabContentProps) {
+  const { isPlan, needsInput } = taskFacts(task)
+  if (needsInput && (tab === 'input' || (isPlan && tab !== 'output'))) {
+    return <NeedsInputPanel task={task} onAnswered={() => showTab('output')} />
+  }
+  if (!isPlan && tab === 'summary') {
+    return (
+      <TaskSummary
+        task={task}
+        diff={changes}
+        onShowChanges={() => showTab('changes')}
+        onShowQuestion={needsInput ? () => showTab('input') : undefined}
+      />
+    )
+  }
+  if (!isPlan && tab === 'changes') return <TaskChanges task={task} />
+  return <RunTimeline taskId={task.id} />
+}

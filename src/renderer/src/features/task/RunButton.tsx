@@ -1,0 +1,97 @@
+import { ChevronDown, Play } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { TIERS, type AgentConfig } from '../../../../shared/settings.ts'
+import type { Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { MenuItem } from '../../components/MenuItem.tsx'
+import { Popup } from '../../components/Popup.tsx'
+import { ProviderDot } from '../../components/ProviderDot.tsx'
+import { SplitButton } from '../../components/SplitButton.tsx'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useStore } from '../../store/useStore.ts'
+
+const NO_WORKERS: readonly AgentConfig[] = []
+
+export interface RunButtonProps {
+  readonly task: Task
+  /** Another action is the next step. */
+  readonly secondary: boolean
+}
+
+/** Starts the task, with the orchestrator or with a worker of the user's choice. */
+export function RunButton({ task, secondary }: RunButtonProps) {
+  const [busy, run] = useOneAtATime()
+  const [choosing, setChoosing] = useState(false)
+  const chevron = useRef<HTMLButtonElement>(null)
+  const variant = secondary ? 'secondary' : 'primary'
+  const start = (workerIndex?: number): void =>
+    run('Could not start the task', () => kivo.tasks.start(task.id, workerIndex === undefined ? {} : { workerIndex }))
+
+  const main = (
+    <Button variant={variant} icon={<Play />} busy={busy} onClick={() => start()}>
+      {task.worktreePath === null ? 'Run' : 'Run again'}
+    </Button>
+  )
+  if (task.mode === 'plan') return main
+  return (
+    <>
+      <SplitButton>
+        {main}
+        <Button
+          ref={chevron}
+          variant={variant}
+          title="Run with a specific worker"
+          aria-label="Run with a specific worker"
+          aria-haspopup="menu"
+          aria-expanded={choosing}
+          disabled={busy}
+          icon={<ChevronDown />}
+          onClick={() => setChoosing(!choosing)}
+        />
+      </SplitButton>
+      <Popup
+        open={choosing}
+        onClose={() => setChoosing(false)}
+        anchor={chevron}
+        align="end"
+        label="Skip orchestrator, run with"
+        className="min-w-56"
+      >
+        <WorkerMenu
+          projectId={task.projectId}
+          onPick={(workerIndex) => {
+            setChoosing(false)
+            start(workerIndex)
+          }}
+        />
+      </Popup>
+    </>
+  )
+}
+
+interface WorkerMenuProps {
+  readonly projectId: string
+  readonly onPick: (workerIndex: number) => void
+}
+
+function WorkerMenu({ projectId, onPick }: WorkerMenuProps) {
+  const roster = useStore((state) => state.workers)
+  const own = useStore((state) => state.projects.find(({ id }) => id === projectId)?.settings.agents.workers)
+  const workers = roster.length > 0 ? roster : (own ?? NO_WORKERS)
+  return (
+    <>
+      <h4 className="caption px-2 pt-1.5 pb-1">Skip orchestrator, run with</h4>
+      {workers.map(({ provider, model, label, tier }, index) => (
+        <MenuItem
+          // The same model may stand in several tiers.
+          key={`${provider} ${model} ${tier}`}
+          icon={<ProviderDot provider={provider} />}
+          detail={TIERS.find(({ id }) => id === tier)?.title}
+          onClick={() => onPick(index)}
+        >
+          {label ?? model}
+        </MenuItem>
+      ))}
+    </>
+  )
+}

@@ -1,0 +1,97 @@
+import { ArrowUpRight, Check, FileText, Square } from 'lucide-react'
+import type { Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { approveTask, getReviewAction } from '../../lib/reviewAction.ts'
+import type { DiffSummaryState } from '../../lib/useDiffSummary.ts'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useStore } from '../../store/useStore.ts'
+import { RunButton } from './RunButton.tsx'
+import { taskFacts } from './taskFacts.ts'
+import { UtilityButtons } from './UtilityButtons.tsx'
+
+export interface TaskActionsProps {
+  readonly task: Task
+  readonly diff: DiffSummaryState
+  /** Conflicts have to be dealt with before anything lands. */
+  readonly blocked: boolean
+}
+
+/** The next steps of a task. Absent where there is none. */
+export function TaskActions({ task, diff, blocked }: TaskActionsProps) {
+  const [busy, run] = useOneAtATime()
+  const { isPlan, running, done, needsInput } = taskFacts(task)
+  const { documentPath } = task
+  const { summary } = diff
+  const hasChanges = summary?.hasChanges ?? false
+  const reviewAction = getReviewAction(task, diff)
+  const canApply = reviewAction === 'apply' || (!isPlan && !done && !running && task.column !== 'review' && hasChanges)
+  const hasDocument = isPlan && documentPath !== null
+  if (needsInput && !hasDocument && !canApply) return null
+
+  return (
+    <div className="mt-3 flex flex-wrap items-center gap-2">
+      {hasDocument && (
+        <Button icon={<FileText />} onClick={() => openDocument(task.projectId, documentPath)}>
+          Open document
+        </Button>
+      )}
+      {!needsInput && reviewAction === 'mark_done' && (
+        <Button
+          variant="gradient"
+          icon={<ArrowUpRight />}
+          busy={busy}
+          onClick={() => run('Could not mark the task done', () => markDone(task.id))}
+        >
+          Mark done
+        </Button>
+      )}
+      {!needsInput && reviewAction === 'approve' && (
+        <Button
+          variant="gradient"
+          icon={<Check />}
+          busy={busy}
+          onClick={() => run('Could not approve the task', () => approveTask(task))}
+        >
+          Approve
+        </Button>
+      )}
+      {canApply && (
+        <Button
+          variant={blocked || needsInput ? 'secondary' : 'gradient'}
+          icon={<ArrowUpRight />}
+          onClick={() => useStore.getState().set({ applyTaskId: task.id })}
+        >
+          Apply to main
+          {summary?.hasChanges && (
+            <span className="font-text tabular-nums opacity-80">
+              +{summary.insertions} −{summary.deletions}
+            </span>
+          )}
+        </Button>
+      )}
+      {!needsInput && running && (
+        <Button
+          variant="danger"
+          icon={<Square />}
+          busy={busy}
+          onClick={() => run('Could not stop the task', () => kivo.tasks.cancel(task.id))}
+        >
+          Stop
+        </Button>
+      )}
+      {!needsInput && !running && !done && task.column !== 'review' && <RunButton task={task} secondary={hasChanges} />}
+      {!needsInput && <UtilityButtons task={task} />}
+    </div>
+  )
+}
+
+function openDocument(projectId: string, path: string): void {
+  const { selectedDocument, set, setProjectTab } = useStore.getState()
+  set({ selectedDocument: { ...selectedDocument, [projectId]: path } })
+  setProjectTab(projectId, 'documents')
+}
+
+async function markDone(taskId: string): Promise<void> {
+  const result = await kivo.tasks.apply(taskId)
+  if (!result.ok && result.reason === 'error') throw new Error(result.message)
+}

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react'
+import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
+import type { Task } from '../../../../shared/types.ts'
+import { DiffView } from '../../components/diff/DiffView.tsx'
+import { EmptyState } from '../../components/EmptyState.tsx'
+import { Loading } from '../../components/Loading.tsx'
+import { readingEdge } from '../../components/readingEdge.ts'
+import { cn } from '../../lib/cn.ts'
+
+/** Everything that a task has changed, or that has landed of it. */
+export function TaskChanges({ task }: { readonly task: Task }) {
+  if (task.repo === WORKSPACE_TARGET) {
+    return (
+      <EmptyState className="h-full px-4">
+        Workspace (no git). Files are edited in place; see the agent’s summary in Activity.
+      </EmptyState>
+    )
+  }
+  // A task that has moved on has another patch: the old one goes at once.
+  return <Patch key={`${task.id} ${task.repo} ${task.runState} ${task.column}`} taskId={task.id} />
+}
+
+function Patch({ taskId }: { readonly taskId: string }) {
+  const [patch, setPatch] = useState<string | null>(null)
+  useEffect(() => {
+    kivo.tasks.diff(taskId).then(setPatch, () => setPatch(''))
+  }, [taskId])
+  if (patch === null) return <Loading className="h-full justify-center" />
+  return (
+    // The heading of a file sticks to the very top, so the room above the first one scrolls away.
+    <div className={cn('h-full overflow-y-auto pb-4 before:block before:h-3.5', readingEdge)}>
+      <DiffView patch={patch} empty={<EmptyState className="h-4/5">No changes yet.</EmptyState>} />
+    </div>
+  )
+}

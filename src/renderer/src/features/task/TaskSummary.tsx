@@ -1,0 +1,184 @@
+import { CircleCheck, CircleX, Clock } from 'lucide-react'
+import type { DiffSummary, Run, Task } from '../../../../shared/types.ts'
+import { AgentChip } from '../../components/AgentChip.tsx'
+import { Button } from '../../components/Button.tsx'
+import { DiffCounts } from '../../components/DiffCounts.tsx'
+import { EmptyState } from '../../components/EmptyState.tsx'
+import { OutputBlock } from '../../components/OutputBlock.tsx'
+import { readingEdge } from '../../components/readingEdge.ts'
+import { Spinner } from '../../components/Spinner.tsx'
+import { RunDuration } from '../../components/timeline/RunDuration.tsx'
+import { modelLabel, ROLE_TITLE } from '../../components/timeline/runLabels.ts'
+import { RunStatusIcon } from '../../components/timeline/RunStatusIcon.tsx'
+import { useTaskRuns } from '../../components/timeline/useTaskRuns.ts'
+import { cn } from '../../lib/cn.ts'
+import { duration } from '../../lib/format.ts'
+import { useStore } from '../../store/useStore.ts'
+import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
+import { Collapsible } from './Collapsible.tsx'
+import { costText, runReport, type RunReport } from './runReport.ts'
+import { SummaryCard } from './SummaryCard.tsx'
+import { taskFacts } from './taskFacts.ts'
+
+const MAX_FILES = 8
+
+export interface TaskSummaryProps {
+  readonly task: Task
+  readonly diff: DiffSummary | null
+  readonly onShowChanges: () => void
+  readonly onShowQuestion?: (() => void) | undefined
+}
+
+/** How a task ended, without reading all that its agents did. */
+export function TaskSummary(props: TaskSummaryProps) {
+  return taskFacts(props.task).finished ? <FinishedSummary {...props} /> : <WaitingNote {...props} />
+}
+
+function WaitingNote({ task, onShowQuestion }: TaskSummaryProps) {
+  const { running, needsInput } = taskFacts(task)
+  return (
+    <EmptyState
+      className="h-full px-4"
+      icon={running ? <Spinner size={16} className="text-running" /> : <Clock />}
+      action={
+        needsInput && onShowQuestion ? (
+          <Button size="sm" onClick={onShowQuestion}>
+            View question
+          </Button>
+        ) : undefined
+      }
+    >
+      {needsInput ? 'Waiting for your answer before continuing.' : 'Summary is available when the task finishes.'}
+      {!needsInput && task.statusText && (
+        <span className="machine mt-1 line-clamp-3 wrap-anywhere text-muted">{task.statusText}</span>
+      )}
+    </EmptyState>
+  )
+}
+
+function FinishedSummary({ task, diff, onShowChanges }: TaskSummaryProps) {
+  const feed = useTaskRuns(task.id)
+  const { runs, loading } = feed
+  // Half a summary would say that nothing was reported.
+  if (loading) return null
+  const report = runReport(task, feed)
+  return (
+    <div className={cn('h-full overflow-y-auto pt-3.5 pb-4', readingEdge)}>
+      <div className="grid grid-cols-[minmax(0,1fr)] gap-2">
+        <Outcome task={task} report={report} runCount={runs.length} />
+        {runs.length === 0 ? (
+          <p className="px-3 py-1 text-sm text-faint">No agent activity yet.</p>
+        ) : (
+          <Told {...report} />
+        )}
+        <ChangesCard diff={diff} onShowChanges={onShowChanges} />
+        {runs.length > 0 && <AgentsCard runs={runs} costUsd={report.costUsd} />}
+      </div>
+    </div>
+  )
+}
+
+interface OutcomeProps {
+  readonly task: Task
+  readonly report: RunReport
+  readonly runCount: number
+}
+
+function Outcome({ task, report: { failed, span }, runCount }: OutcomeProps) {
+  const Icon = failed ? CircleX : CircleCheck
+  const applied = !failed && task.column === 'done'
+  const detail = applied ? task.appliedCommit?.slice(0, 8) : task.statusText
+  return (
+    <section
+      className={cn(
+        'flex gap-2.5 rounded-md px-3 py-2.5 inset-ring',
+        failed ? 'bg-failed/7 inset-ring-failed/28' : 'bg-success/7 inset-ring-success/28',
+      )}
+    >
+      <Icon size={16} aria-hidden className={cn('mt-0.5 flex-none', failed ? 'text-failed' : 'text-success')} />
+      <div className="min-w-0">
+        <h3 className={cn('font-title', failed && 'text-failed')}>
+          {failed ? 'Failed' : applied ? 'Applied' : 'Ready for review'}
+        </h3>
+        {detail && <p className="machine wrap-anywhere whitespace-pre-line text-muted select-text">{detail}</p>}
+        <p className="mt-0.5 text-sm text-faint tabular-nums">
+          {runCount} {runCount === 1 ? 'run' : 'runs'}
+          {span && ` · ${duration(span.start, span.end)}`}
+        </p>
+      </div>
+    </section>
+  )
+}
+
+/** What the agents reported. */
+function Told({ workerText, errorText, review }: RunReport) {
+  return (
+    <>
+      <SummaryCard title="What was done">
+        {workerText ? <Collapsible text={workerText} /> : <Nothing>No summary reported by the agent.</Nothing>}
+        {errorText && <OutputBlock className="mt-2 max-h-[171px] text-failed">{errorText}</OutputBlock>}
+      </SummaryCard>
+      {review && (
+        <SummaryCard title="Review" right={<RunStatusIcon status={review.run.status} />}>
+          {review.text ? <Collapsible text={review.text} /> : <Nothing>No review comments reported.</Nothing>}
+        </SummaryCard>
+      )}
+    </>
+  )
+}
+
+function Nothing({ children }: { readonly children: string }) {
+  return <p className="text-sm text-faint">{children}</p>
+}
+
+function ChangesCard({ diff, onShowChanges }: Pick<TaskSummaryProps, 'diff' | 'onShowChanges'>) {
+  if (!diff?.hasChanges) {
+    return (
+      <SummaryCard title="Changes">
+        <Nothing>No file changes.</Nothing>
+      </SummaryCard>
+    )
+  }
+  const { files, insertions, deletions } = diff
+  return (
+    <SummaryCard
+      title="Changes"
+      right={
+        <span>
+          <DiffCounts insertions={insertions} deletions={deletions} /> · {fileCount(files)}
+        </span>
+      }
+    >
+      <ChangedFiles files={files.slice(0, MAX_FILES)} />
+      {files.length > MAX_FILES && <p className="text-sm/6 text-faint">and {files.length - MAX_FILES} more</p>}
+      <Button size="sm" className="mt-2" onClick={onShowChanges}>
+        View changes
+      </Button>
+    </SummaryCard>
+  )
+}
+
+function AgentsCard({ runs, costUsd }: { readonly runs: readonly Run[]; readonly costUsd: number | null }) {
+  const models = useStore((state) => state.models)
+  return (
+    <SummaryCard
+      title="Agents"
+      right={costUsd !== null && <span className="tabular-nums select-text">{costText(costUsd)}</span>}
+    >
+      <ul className="text-sm">
+        {runs.map((run) => (
+          <li key={run.id} className="flex h-6 items-center gap-2">
+            {ROLE_TITLE[run.role]}
+            <AgentChip provider={run.provider} label={modelLabel(models, run.model)} />
+            <span className="ml-auto flex items-center gap-2 text-muted">
+              <RunStatusIcon status={run.status} />
+              <span className="min-w-12 text-right">
+                <RunDuration run={run} />
+              </span>
+            </span>
+          </li>
+        ))}
+      </ul>
+    </SummaryCard>
+  )
+}

@@ -1,0 +1,69 @@
+import { SquareTerminal, Trash2, Undo2 } from 'lucide-react'
+import type { Task } from '../../../../shared/types.ts'
+import { ask } from '../../components/ask.tsx'
+import { Button } from '../../components/Button.tsx'
+import { toast } from '../../components/toast.tsx'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useStore } from '../../store/useStore.ts'
+import { taskFacts } from './taskFacts.ts'
+
+/** What can be done with a task at any time. */
+export function UtilityButtons({ task }: { readonly task: Task }) {
+  const openWorktreeTerminal = useStore((state) => state.openWorktreeTerminal)
+  const [busy, run] = useOneAtATime()
+  const { isPlan, done, running } = taskFacts(task)
+  const hasWorktree = !isPlan && !done && task.worktreePath !== null
+
+  const discard = async (): Promise<void> => {
+    const agreed = await ask({
+      title: 'Discard this task’s worktree and all its changes?',
+      confirm: 'Discard',
+      danger: true,
+    })
+    if (!agreed) return
+    await kivo.tasks.discard(task.id)
+    toast('Changes discarded')
+  }
+  const remove = async (): Promise<void> => {
+    const agreed = await ask({
+      title: isPlan
+        ? 'Delete this plan task? Its document is kept.'
+        : 'Delete this task? Its worktree and branch are removed too.',
+      confirm: 'Delete',
+      danger: true,
+    })
+    if (agreed) await kivo.tasks.remove(task.id)
+  }
+
+  return (
+    <span className="-mr-[7px] ml-auto flex gap-0.5">
+      {hasWorktree && (
+        <Button
+          variant="ghost"
+          size="icon"
+          title="Open a terminal in this task's worktree"
+          icon={<SquareTerminal />}
+          onClick={() => openWorktreeTerminal(task)}
+        />
+      )}
+      {hasWorktree && !running && (
+        <Button
+          variant="ghost"
+          size="icon"
+          title="Discard worktree and changes"
+          icon={<Undo2 />}
+          disabled={busy}
+          onClick={() => run('Could not discard the changes', discard)}
+        />
+      )}
+      <Button
+        variant="ghost"
+        size="icon"
+        title="Delete task"
+        icon={<Trash2 />}
+        disabled={busy}
+        onClick={() => run('Could not delete the task', remove)}
+      />
+    </span>
+  )
+}

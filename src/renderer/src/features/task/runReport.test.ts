@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import type { AgentRole, Run, RunStatus, StoredEvent, Task } from '../../../../shared/types.ts'
+import { costText, readable, runReport } from './runReport.ts'
+
+test.each([
+  ['Plain text', 'Plain text'],
+  ['{broken', '{broken'],
+  ['{"summary":" Split in two. ","tasks":[]}', 'Split in two.'],
+  ['{"tasks":[]}', '{"tasks":[]}'],
+  ['{"verdict":"approve","summary":"Fine."}', '**Approved**\n\nFine.'],
+  [
+    '{"verdict":"changes","summary":"Nearly.","comments":[" No test ",""," ",4,"Typo"]}',
+    '**Changes requested**\n\nNearly.\n\n- No test\n- Typo',
+  ],
+])('the reply %j reads %j', (reply, text) => {
+  expect(readable(reply)).toBe(text)
+})
+
+test('a report tells what the last worker said, why the last run failed, and what all of it cost', () => {
+  const events: Record<string, { id: number; runId: string; ts: number; event: StoredEvent }[]> = {}
+  const run = (role: AgentRole, status: RunStatus, ...told: StoredEvent[]): Run => {
+    const id = `${role}${Object.keys(events).length}`
+    events[id] = told.map((event, at) => ({ id: at, runId: id, ts: 0, event }))
+    return { id, role, status, startedAt: 1000, endedAt: status === 'running' ? null : 5000 } as Run
+  }
+  const runs = [
+    run('worker', 'succeeded', { type: 'text', text: 'First try' }, { type: 'usage', costUsd: 0.03 }),
+    run('worker', 'succeeded', { type: 'result', text: 'Done', isError: false }, { type: 'text', text: 'Bye' }),
+    run('reviewer', 'failed', { type: 'usage', costUsd: 0.02 }, { type: 'stderr', text: 'e'.repeat(601) }),
+  ]
+  const task = { runState: 'waiting' } as Task
+  expect(runReport(task, { runs, events })).toMatchObject({
+    failed: true,
+    workerText: 'Done',
+    errorText: `${'e'.repeat(600)}…`,
+    review: { text: '' },
+    costUsd: 0.05,
+    span: { start: 1000, end: 5000 },
+  })
+  expect([costText(0.05), costText(0.1)]).toEqual(['$0.0500', '$0.10'])
+  expect(runReport(task, { runs: [], events: {} })).toMatchObject({ failed: false, costUsd: null, span: null })
+})

@@ -1,0 +1,89 @@
+import { asRecord, listOf, textOf, type JsonRecord } from '../../../../shared/json.ts'
+import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
+import type { RunFeed } from '../../components/timeline/runFeed.ts'
+
+const MAX_ERROR = 600
+
+/** How a finished task ended, in the words of its agents. */
+export interface RunReport {
+  readonly failed: boolean
+  readonly workerText: string
+  readonly errorText: string
+  readonly review: { readonly run: Run; readonly text: string } | null
+  /** Null when no run has told its cost. */
+  readonly costUsd: number | null
+  /** From the first run's start to the last one's end; null without runs, and without an end while one goes on. */
+  readonly span: { readonly start: number; readonly end: number | undefined } | null
+}
+
+export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
+  const eventsOf = (run: Run | undefined): readonly RunEvent[] => (run && events[run.id]) ?? []
+  const lastRun = runs.at(-1)
+  const worker = runs.findLast(({ role }) => role === 'worker') ?? runs.findLast(({ status }) => status === 'succeeded')
+  const reviewer = runs.findLast(({ role }) => role === 'reviewer')
+  const costs = runs
+    .flatMap(eventsOf)
+    .flatMap(({ event }) => (event.type === 'usage' && typeof event.costUsd === 'number' ? [event.costUsd] : []))
+  const ends = runs.flatMap(({ endedAt }) => endedAt ?? [])
+  return {
+    failed: task.runState === 'failed' || lastRun?.status === 'failed',
+    workerText: readable(lastText(eventsOf(worker))),
+    errorText: lastRun?.status === 'failed' ? shortened(lastError(eventsOf(lastRun))) : '',
+    review: reviewer ? { run: reviewer, text: readable(lastText(eventsOf(reviewer))) } : null,
+    costUsd: costs.length > 0 ? costs.reduce((sum, cost) => sum + cost, 0) : null,
+    span: runs[0]
+      ? { start: runs[0].startedAt, end: ends.length === runs.length ? Math.max(...ends) : undefined }
+      : null,
+  }
+}
+
+export function costText(usd: number): string {
+  return `$${usd.toFixed(usd < 0.1 ? 4 : 2)}`
+}
+
+/** What an agent said at its end. */
+function lastText(events: readonly RunEvent[]): string {
+  return (
+    lastTold(events, (event) => (event.type === 'result' && !event.isError ? event.text : '')) ||
+    lastTold(events, (event) => (event.type === 'text' ? event.text : ''))
+  )
+}
+
+function lastError(events: readonly RunEvent[]): string {
+  return (
+    lastTold(events, (event) => (event.type === 'result' && event.isError ? event.text : '')) ||
+    lastTold(events, (event) => (event.type === 'stderr' || event.type === 'system' ? event.text : ''))
+  )
+}
+
+function lastTold(events: readonly RunEvent[], told: (event: StoredEvent) => string): string {
+  for (const { event } of events.toReversed()) {
+    const text = told(event).trim()
+    if (text !== '') return text
+  }
+  return ''
+}
+
+function shortened(text: string): string {
+  return text.length > MAX_ERROR ? `${text.slice(0, MAX_ERROR)}…` : text
+}
+
+/** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
+export function readable(text: string): string {
+  if (!text.startsWith('{')) return text
+  let reply: JsonRecord
+  try {
+    reply = asRecord(JSON.parse(text))
+  } catch {
+    return text
+  }
+  const summary = textOf(reply['summary'])?.trim() ?? ''
+  const verdict = reply['verdict']
+  if (verdict !== 'approve' && verdict !== 'changes') return summary || text
+  const points = listOf(reply['comments'])
+    .filter((comment): comment is string => typeof comment === 'string' && comment.trim() !== '')
+    .map((comment) => `- ${comment.trim()}`)
+  return [verdict === 'approve' ? '**Approved**' : '**Changes requested**', summary, points.join('\n')]
+    .filter((part) => part !== '')
+    .join('\n\n')
+}

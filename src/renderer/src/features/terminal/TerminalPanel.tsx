@@ -1,0 +1,89 @@
+import { ChevronDown, ChevronUp, SquareTerminal } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import type { Project } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Kbd } from '../../components/Kbd.tsx'
+import { shortPath } from '../../lib/format.ts'
+import { projectTerminalId } from '../../lib/terminalIds.ts'
+import type { TerminalTab } from '../../store/state.ts'
+import { useActiveProject, useStore } from '../../store/useStore.ts'
+import { fitToHost, getEntry, mount } from './entries.ts'
+import { ResizeHandle } from './ResizeHandle.tsx'
+import { TerminalTabButton } from './TerminalTabButton.tsx'
+
+const NO_TABS: readonly TerminalTab[] = []
+
+/** Shells of the active project, below everything else. */
+export function TerminalPanel() {
+  const project = useActiveProject()
+  return project && <ProjectTerminals project={project} />
+}
+
+function ProjectTerminals({ project }: { readonly project: Project }) {
+  const open = useStore((state) => state.terminalOpen)
+  const height = useStore((state) => state.terminalHeight)
+  const toggleTerminal = useStore((state) => state.toggleTerminal)
+  const worktrees = useStore((state) => state.extraTerminals[project.id] ?? NO_TABS)
+  const activeId = useStore((state) => state.activeTerminalId[project.id])
+  const own: TerminalTab = {
+    id: projectTerminalId(project.id),
+    title: project.name,
+    cwd: project.path,
+    kind: 'project',
+  }
+  const active = worktrees.find(({ id }) => id === activeId) ?? own
+  return (
+    <section
+      aria-label="Terminal"
+      className="relative flex flex-none flex-col border-t border-line bg-sunken"
+      style={open ? { height } : undefined}
+    >
+      {open && <ResizeHandle />}
+      <header className="flex h-(--terminal-closed) flex-none items-center gap-1 pr-2 pl-3 text-sm text-muted">
+        <SquareTerminal aria-hidden />
+        {[own, ...worktrees].map((tab) => (
+          <TerminalTabButton key={tab.id} projectId={project.id} tab={tab} active={open && tab.id === active.id} />
+        ))}
+        <span title={active.cwd} className="machine min-w-0 shrink-999 truncate pl-1 text-faint">
+          {shortPath(active.cwd)}
+        </span>
+        <Button
+          variant="ghost"
+          size="sm"
+          title={open ? 'Close terminal' : 'Open terminal'}
+          aria-label="Toggle terminal"
+          aria-expanded={open}
+          className="ml-auto px-1 aria-expanded:not-hover:bg-transparent"
+          onClick={() => toggleTerminal()}
+        >
+          <Kbd>⌘T</Kbd>
+          {open ? <ChevronDown /> : <ChevronUp />}
+        </Button>
+      </header>
+      {open && <Screen tab={active} height={height} />}
+    </section>
+  )
+}
+
+function Screen({ tab, height }: { readonly tab: TerminalTab; readonly height: number }) {
+  const host = useRef<HTMLDivElement>(null)
+  const { id, title, cwd, kind } = tab
+
+  useEffect(() => {
+    if (host.current) mount(getEntry({ id, title, cwd, kind }), host.current)
+  }, [id, title, cwd, kind, height])
+
+  useEffect(() => {
+    if (!host.current) return
+    const entry = getEntry({ id, title, cwd, kind })
+    const resized = new ResizeObserver(() => fitToHost(entry))
+    resized.observe(host.current)
+    return () => resized.disconnect()
+  }, [id, title, cwd, kind])
+
+  return (
+    <div className="min-h-0 flex-1 bg-sunken pt-1 pr-1 pb-2.5 pl-3">
+      <div ref={host} className="size-full overflow-hidden" />
+    </div>
+  )
+}

@@ -1,0 +1,59 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { WebglAddon } from '@xterm/addon-webgl'
+import { Terminal, type ITheme } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+
+export const TERMINAL_BG = '#18181f'
+
+const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
+
+export function createTerminalEmulator(): Terminal {
+  return new Terminal({
+    fontFamily: '"JetBrains Mono Variable", ui-monospace, monospace',
+    fontSize: 12.5,
+    lineHeight: 1.25,
+    cursorBlink: true,
+    cursorStyle: 'bar',
+    scrollback: 10_000,
+    macOptionIsMeta: true,
+    allowProposedApi: true,
+    theme: theme(),
+  })
+}
+
+/** Lets it fill its element, from then on with `fit`. */
+export function addFit(terminal: Terminal): FitAddon {
+  const fit = new FitAddon()
+  terminal.loadAddon(fit)
+  return fit
+}
+
+/** Draws with the graphics card where it can. The browser takes the card away from the oldest of many terminals. */
+export function openTerminalEmulator(terminal: Terminal, element: HTMLElement): void {
+  terminal.open(element)
+  const webgl = new WebglAddon()
+  try {
+    webgl.onContextLoss(() => webgl.dispose())
+    terminal.loadAddon(webgl)
+  } catch {
+    // The plain renderer goes on drawing.
+    webgl.dispose()
+  }
+}
+
+function theme(): ITheme {
+  const style = getComputedStyle(document.documentElement)
+  const colour = (name: string): string => style.getPropertyValue(`--${name}`).trim()
+  const palette = ANSI.flatMap((name) => [
+    [name, colour(`ansi-${name}`)],
+    [`bright${name[0]?.toUpperCase()}${name.slice(1)}`, colour(`ansi-bright-${name}`)],
+  ])
+  return {
+    ...Object.fromEntries(palette),
+    background: TERMINAL_BG,
+    cursorAccent: TERMINAL_BG,
+    foreground: colour('term-fg'),
+    cursor: colour('term-cursor'),
+    selectionBackground: colour('term-selection'),
+  }
+}

@@ -1,0 +1,116 @@
+import type { FitAddon } from '@xterm/addon-fit'
+import type { Terminal } from '@xterm/xterm'
+import { errorText } from '../../lib/errorText.ts'
+import type { TerminalTab } from '../../store/state.ts'
+import { addFit, createTerminalEmulator, openTerminalEmulator } from './emulator.ts'
+
+/** A terminal as the window keeps it, shown or not, for as long as it is open. */
+export interface TerminalEntry {
+  readonly id: string
+  readonly term: Terminal
+  readonly fit: FitAddon
+  readonly element: HTMLElement
+  readonly cwd: string
+  /**
+   * `attaching`: the text so far is on its way and holds all that arrives meanwhile.
+   * `replaying`: it is being drawn, and what it seems to answer goes nowhere.
+   * `ended`: the next key starts a new shell.
+   */
+  state: 'attaching' | 'replaying' | 'live' | 'ended'
+}
+
+const entries = new Map<string, TerminalEntry>()
+
+/** An emulator measures its font once, when it is opened. */
+const fontLoaded = document.fonts.load('12.5px "JetBrains Mono Variable"').catch(() => undefined)
+
+function afterFont(action: () => void): void {
+  fontLoaded.then(action).catch((error: unknown) => console.error('A terminal could not be shown', error))
+}
+
+kivo.on.terminalData(({ id, data }) => {
+  const entry = entries.get(id)
+  if (entry && entry.state !== 'attaching') entry.term.write(data)
+})
+
+kivo.on.terminalExit(({ id, code }) => {
+  const entry = entries.get(id)
+  // Until the answer is there, news can only be of the shell before.
+  if (!entry || entry.state === 'attaching') return
+  entry.state = 'ended'
+  note(entry, `process exited with code ${code} — press any key to restart`)
+})
+
+/** The terminal of a tab. The first call starts its shell, or joins the one that runs. */
+export function getEntry(tab: TerminalTab): TerminalEntry {
+  const known = entries.get(tab.id)
+  if (known) return known
+  const term = createTerminalEmulator()
+  const element = document.createElement('div')
+  element.className = 'size-full'
+  const entry: TerminalEntry = { id: tab.id, term, fit: addFit(term), element, cwd: tab.cwd, state: 'attaching' }
+  entries.set(tab.id, entry)
+  term.onData((data) => {
+    if (entry.state === 'live') kivo.terminal.write(entry.id, data)
+    else if (entry.state === 'ended') restart(entry)
+  })
+  term.onResize(({ cols, rows }) => kivo.terminal.resize(entry.id, cols, rows))
+  afterFont(() => attach(entry))
+  return entry
+}
+
+/** Shows the terminal in the host, in place of any other. */
+export function mount(entry: TerminalEntry, host: HTMLElement): void {
+  if (entry.element.parentElement !== host) host.replaceChildren(entry.element)
+  afterFont(() => {
+    if (!host.contains(entry.element)) return
+    if (!entry.term.element) {
+      openTerminalEmulator(entry.term, entry.element)
+      // Before the old text arrives: a full-screen program has drawn for this size.
+      fitToHost(entry)
+    }
+    requestAnimationFrame(() => {
+      fitToHost(entry)
+      entry.term.focus()
+    })
+  })
+}
+
+export function fitToHost(entry: TerminalEntry): void {
+  // An element out of sight has no size to fit to.
+  if (entry.element.offsetHeight > 0) entry.fit.fit()
+}
+
+export function disposeEntry(id: string): void {
+  entries.get(id)?.term.dispose()
+  entries.delete(id)
+}
+
+function restart(entry: TerminalEntry): void {
+  entry.state = 'attaching'
+  entry.term.reset()
+  attach(entry)
+}
+
+function attach(entry: TerminalEntry): void {
+  const { id, cwd, term } = entry
+  kivo.terminal.ensure(id, cwd).then(
+    (text) => {
+      // Programs in the old text asked the terminal things; answered again, that would be typed into the shell.
+      // What comes from now on waits behind the old text, and its questions are answered.
+      entry.state = 'replaying'
+      term.write(text, () => {
+        if (entry.state === 'replaying') entry.state = 'live'
+      })
+      kivo.terminal.resize(id, term.cols, term.rows)
+    },
+    (error: unknown) => {
+      entry.state = 'ended'
+      note(entry, `${errorText(error)} — press any key to try again`)
+    },
+  )
+}
+
+function note(entry: TerminalEntry, text: string): void {
+  entry.term.write(`\r\n\x1b[2m[${text}]\x1b[0m\r\n`)
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { parseDiff } from './diff.ts'
+
+test('a patch is read file by file, and only its headers go', () => {
+  const patch = `warning: ignored
+diff --git a/new name.sql b/new name.sql
+similarity index 90%
+rename from old.sql
+rename to new name.sql
+index 1111111..2222222 100644
+--- a/old.sql
++++ b/new name.sql
+@@ -1,3 +1,3 @@
+ select 1;
+--- drop the old rows
++++ counter;
+\\ No newline at end of file
+diff --git a/run.sh b/run.sh
+old mode 100644
+new mode 100755
+`
+  expect(parseDiff(patch)).toEqual([
+    {
+      path: 'new name.sql',
+      lines: ['@@ -1,3 +1,3 @@', ' select 1;', '--- drop the old rows', '+++ counter;', '\\ No newline at end of file'],
+    },
+    { path: 'run.sh', lines: ['old mode 100644', 'new mode 100755'] },
+  ])
+  expect(parseDiff('')).toEqual([])
+})

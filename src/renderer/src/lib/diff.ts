@@ -1,0 +1,29 @@
+export interface DiffFile {
+  readonly path: string
+  /** Everything from the first hunk on, and of the lines before it those that say something to a reader. */
+  readonly lines: readonly string[]
+}
+
+const HEADERS = ['index ', '--- ', '+++ ', 'new file mode', 'deleted file mode', 'similarity', 'rename ']
+
+/** The files of a patch in git's format. */
+export function parseDiff(patch: string): readonly DiffFile[] {
+  const files: { path: string; lines: string[]; inHunk: boolean }[] = []
+  // The last line ends in a line feed too, which starts no further line.
+  for (const line of patch.replace(/\n$/, '').split('\n')) {
+    const file = files.at(-1)
+    if (line.startsWith('diff --git')) {
+      files.push({ path: newPath(line), lines: [], inHunk: false })
+    } else if (file) {
+      file.inHunk ||= line.startsWith('@@')
+      // Inside a hunk "--- " is a removed line that begins with two dashes.
+      if (file.inHunk || !HEADERS.some((header) => line.startsWith(header))) file.lines.push(line)
+    }
+  }
+  return files.map(({ path, lines }) => ({ path, lines }))
+}
+
+function newPath(header: string): string {
+  const at = header.indexOf(' b/')
+  return at < 0 ? header : header.slice(at + 3)
+}

@@ -1,0 +1,210 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import type { Locator } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Project, Task, TaskColumn } from '../../src/shared/types.ts'
+import { standInAgents } from '../support/agents/standIns.ts'
+import { startApp, type App } from '../support/app.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
+
+const home = makeFolder()
+const agents = standInAgents(makeFolder())
+const start = (): Promise<App> => startApp({ home, path: agents.path, env: agents.env })
+
+let app: App
+beforeAll(async () => {
+  app = await start()
+})
+afterAll(() => app.quit())
+
+const WORKING = { rules: [{ when: { role: 'worker' as const }, do: [{ hang: true as const }] }] }
+
+/** A project of its own on the board, so that no test sees the cards of another. */
+async function openProject(files: Record<string, string> = { 'README.md': 'Hello\n' }): Promise<Project> {
+  app.answerDialog(makeRepo(files).path)
+  await app.page.keyboard.press('Control+k')
+  await app.page.getByPlaceholder('Type a command or search…').fill('Add project folder')
+  await app.page.keyboard.press('Enter')
+  await column('Backlog').waitFor()
+  const projects = await app.kivo((kivo) => kivo.projects.list())
+  return projects.at(-1)!
+}
+
+function add(project: Project, title: string, column: TaskColumn = 'backlog'): Promise<Task> {
+  return app.kivo(
+    async (kivo, { projectId, title, column }) => {
+      const task = await kivo.tasks.create({ projectId, title, description: '' })
+      if (column === 'backlog') return task
+      const others = (await kivo.tasks.list(projectId)).filter((other) => other.column === column)
+      return kivo.tasks.move(task.id, column, [task.id, ...others.map(({ id }) => id)])
+    },
+    { projectId: project.id, title, column },
+  )
+}
+
+const column = (name: string): Locator => app.page.getByRole('region', { name, exact: true })
+const card = (title: string): Locator => app.page.getByRole('article', { name: title, exact: true })
+const titles = (name: string): Promise<string[]> => column(name).getByRole('heading', { level: 3 }).allTextContents()
+const dialog = (): Locator => app.page.getByRole('dialog')
+
+/** With the mouse, from the title of a card to the middle of whatever it is dropped on. */
+async function drag(title: string, onto: Locator): Promise<void> {
+  const { mouse } = app.page
+  const from = (await card(title).boundingBox())!
+  const to = (await onto.boundingBox())!
+  await mouse.move(from.x + 40, from.y + 15)
+  await mouse.down()
+  await mouse.move(from.x + 50, from.y + 25, { steps: 3 })
+  await mouse.move(to.x + to.width / 2, to.y + to.height / 2, { steps: 10 })
+  await mouse.up()
+}
+
+async function startWorking(title: string): Promise<{ readonly task: Task; readonly pid: number }> {
+  await card(title).hover()
+  await card(title).getByRole('button', { name: 'Run' }).click()
+  const worker = await vi.waitFor(() => {
+    const hanging = agents.journal().findLast(({ event, role }) => event === 'hang' && role === 'worker')
+    if (!hanging?.prompt.includes(title)) throw new Error('No worker yet')
+    return hanging
+  })
+  const project = (await app.kivo((kivo) => kivo.projects.list())).at(-1)!
+  const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
+  return { task: tasks.find((task) => task.title === title)!, pid: worker.pid }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+test('a press that wobbles opens a card, a drag carries it to the top of Done, and there it stays', async () => {
+  const project = await openProject()
+  for (const title of ['Third', 'Second', 'First']) await add(project, title, 'done')
+  await add(project, 'Ready', 'review')
+  const { x, y } = (await card('Ready').boundingBox())!
+  await app.page.mouse.move(x + 40, y + 15)
+  await app.page.mouse.down()
+  await app.page.mouse.move(x + 43, y + 17)
+  await app.page.mouse.up()
+  await app.page.getByRole('button', { name: 'Close' }).waitFor()
+  await app.page.keyboard.press('Escape')
+  await app.page.getByRole('button', { name: 'Close' }).waitFor({ state: 'detached' })
+
+  await drag('Ready', card('Second'))
+  const order = ['Ready', 'First', 'Second', 'Third']
+  await vi.waitFor(async () => expect(await titles('Done')).toEqual(order))
+  const stored = async (): Promise<string[]> => {
+    const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
+    return tasks.toSorted((a, b) => a.order - b.order).map(({ title }) => title)
+  }
+  await vi.waitFor(async () => expect(await stored()).toEqual(order))
+  await app.quit()
+  app = await start()
+  await card('Ready').waitFor()
+  expect(await titles('Done')).toEqual(order)
+})
+
+test('moving a running card asks first, and only "Stop and move" ends its agents', async () => {
+  agents.play(WORKING)
+  await add(await openProject(), 'Long work')
+  const { pid } = await startWorking('Long work')
+  await drag('Long work', column('Backlog'))
+  await dialog().getByRole('button', { name: 'Keep running' }).click()
+  await dialog().waitFor({ state: 'detached' })
+  expect(isAlive(pid)).toBe(true)
+  expect(await titles('In Progress')).toEqual(['Long work'])
+
+  await drag('Long work', column('Backlog'))
+  await dialog().getByRole('button', { name: 'Stop and move' }).click()
+  await column('Backlog').getByRole('article').waitFor()
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 10_000 })
+  await card('Long work').click()
+  await app.page.getByText('Stopped', { exact: true }).waitFor()
+  await app.page.keyboard.press('Escape')
+})
+
+test('a column that changed before the answer shows its own order and says why', async () => {
+  agents.play(WORKING)
+  const project = await openProject()
+  await add(project, 'Busy')
+  await startWorking('Busy')
+  await drag('Busy', column('Backlog'))
+  await dialog().waitFor()
+  await add(project, 'Newcomer')
+  await dialog().getByRole('button', { name: 'Stop and move' }).click()
+  await app.page.getByText('Could not move task').waitFor()
+  await vi.waitFor(async () => {
+    expect([await titles('Backlog'), await titles('In Progress')]).toEqual([['Newcomer'], ['Busy']])
+  })
+})
+
+test('a picture pasted into a follow-up reaches the agent as it is, in the session that is at work', async () => {
+  agents.play(WORKING)
+  await add(await openProject(), 'Draw')
+  const { task } = await startWorking('Draw')
+  await card('Draw').click()
+  const field = app.page.getByPlaceholder(/^Steer the agent/)
+  await field.fill('Like this')
+  const bytes = await field.evaluate(async (element) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 })
+    canvas.getContext('2d')!.fillRect(5, 5, 20, 10)
+    const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([blob!], 'sketch.png', { type: 'image/png' }))
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    return [...new Uint8Array(await blob!.arrayBuffer())]
+  })
+  await app.page.getByRole('img', { name: 'sketch.png' }).waitFor()
+  await field.press('Control+Enter')
+
+  const workers = await vi.waitFor(
+    () => {
+      const runs = agents.runs().filter(({ role, cwd }) => role === 'worker' && cwd.includes(task.id))
+      expect(runs).toHaveLength(2)
+      return runs
+    },
+    { timeout: 15_000 },
+  )
+  expect(workers[1]?.session).toBe(workers[0]?.session)
+  expect(workers[1]?.prompt).toContain('Like this')
+  const file = /\S*followup-\w+\.png/.exec(workers[1]!.prompt)?.[0]
+  const hash = (data: Uint8Array): string => createHash('sha256').update(data).digest('hex')
+  expect(hash(readFileSync(file!))).toBe(hash(Uint8Array.from(bytes)))
+  expect(await field.inputValue()).toBe('')
+})
+
+test('a new task takes ten files and is created once, however often it is sent', async () => {
+  const project = await openProject({ 'My Notes/a.md': '# A\n' })
+  await app.page.keyboard.press('Control+n')
+  const field = dialog().getByLabel('What should be done?')
+  const files = Array.from({ length: 12 }, (_, index) => ({
+    name: `${index}.png`,
+    mimeType: 'image/png',
+    buffer: Buffer.from([index]),
+  }))
+  await dialog().locator('input[type=file]').setInputFiles(files)
+  await app.page.getByText('At most 10 attachments at a time.').waitFor()
+  expect(await dialog().getByRole('img').count()).toBe(10)
+  expect(await app.page.getByText('At most 10 attachments at a time.').count()).toBe(1)
+
+  await field.pressSequentially('Read @notes')
+  const list = app.page.getByRole('listbox', { name: 'Files' })
+  await list.getByRole('option').first().waitFor()
+  await field.press('Escape')
+  await list.waitFor({ state: 'detached' })
+  await field.pressSequentially(' and @a.m')
+  await list.getByRole('option').first().waitFor()
+  await field.press('Enter')
+  expect(await field.inputValue()).toBe('Read @notes and @"My Notes/a.md" ')
+
+  await field.evaluate((element) => {
+    const enter = { key: 'Enter', ctrlKey: true, bubbles: true, cancelable: true }
+    for (let press = 0; press < 2; press++) element.dispatchEvent(new KeyboardEvent('keydown', enter))
+  })
+  await dialog().waitFor({ state: 'detached' })
+  const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
+  expect(tasks.map(({ attachments }) => attachments.length)).toEqual([10])
+})

@@ -1,0 +1,79 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import type { RunState, Task } from '../../src/shared/types.ts'
+import { standInAgents } from '../support/agents/standIns.ts'
+import { type App, startApp } from '../support/app.ts'
+import { makeRepo } from '../support/repos.ts'
+
+const home = mkdtempSync(join(tmpdir(), 'restart-'))
+const agents = standInAgents(home)
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+
+let app: App
+async function start(): Promise<void> {
+  // The browser's note of its last port would lead to a window that is gone.
+  rmSync(join(home, 'data/browser/DevToolsActivePort'), { force: true })
+  app = await startApp({ home, path: agents.path, env: agents.env })
+}
+afterEach(() => app.quit())
+
+async function createTask(folder: string, title: string): Promise<Task> {
+  app.answerDialog(folder)
+  return app.kivo(async (kivo, name) => {
+    const project = await kivo.projects.create()
+    const task = await kivo.tasks.create({ projectId: project!.id, title: name, description: 'Do it.' })
+    await kivo.tasks.start(task.id)
+    return task
+  }, title)
+}
+
+const when = ({ projectId }: Task, runState: RunState): Promise<Task> =>
+  vi.waitUntil(
+    async () => {
+      const [task] = await app.kivo((kivo, id) => kivo.tasks.list(id), projectId)
+      return task?.runState === runState && task
+    },
+    { timeout: 30_000 },
+  )
+
+test('a question asked before a restart is answered after it, by the same worker', async () => {
+  agents.play({ rules: [{ when: { role: 'worker' }, times: 1, reply: '<needs_input>Tabs or spaces?</needs_input>' }] })
+  const repo = makeRepo()
+  await start()
+  const task = await createTask(repo.path, 'Ask')
+  await when(task, 'needs_input')
+  await app.quit()
+
+  await start()
+  await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'Tabs'), task.id)
+  expect(await when(task, 'waiting')).toMatchObject({ statusText: 'Reviewer approved: Looks good' })
+  const runs = agents.runs().filter(({ cwd }) => cwd.startsWith(repo.path))
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs[2]?.session).toBe(runs[1]?.session)
+  expect(runs[2]?.prompt).toMatch(/^User follow-up:/)
+})
+
+test('a task whose core was killed says so, and goes on with what was done', async () => {
+  agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ write: { path: 'half.txt', text: 'half' } }, { hang: true }] },
+    ],
+  })
+  const repo = makeRepo()
+  await start()
+  const task = await createTask(repo.path, 'Crash')
+  await vi.waitUntil(() => agents.journal().some(({ event }) => event === 'hang'), { timeout: 30_000 })
+  app.process.kill('SIGKILL')
+  await vi.waitUntil(() => app.process.signalCode !== null)
+
+  await start()
+  const failed = await when(task, 'failed')
+  expect(failed.statusText).toBe('Interrupted: the app was closed while agents were running')
+  await app.kivo((kivo, id) => kivo.tasks.start(id), task.id)
+  const { worktreePath } = await when(task, 'waiting')
+  expect(worktreePath).toBe(failed.worktreePath)
+  const summary = await app.kivo((kivo, id) => kivo.tasks.diffSummary(id), task.id)
+  expect(summary.files.map(({ path }) => path)).toEqual(['half.txt', 'stand-in.txt'])
+})

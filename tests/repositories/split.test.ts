@@ -1,0 +1,153 @@
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { getProject } from '../../src/main/db/projects.ts'
+import { createTask, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
+import type { Task } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+const settings = { verifyGates: false }
+
+/** A project folder with two repositories, and without one of its own. */
+function makeProject(): { readonly folder: string; readonly projectId: string } {
+  const folder = makeFolder()
+  for (const name of ['api', 'web']) openRepo(folder).git('clone', '--quiet', makeRepo().path, name)
+  return { folder, projectId: core.project(folder, settings).id }
+}
+
+const assign = (repo: string, more: object = {}): object => ({
+  repo,
+  newRepo: false,
+  title: `Change ${repo}`,
+  tier: 'light',
+  review: false,
+  summary: `Do ${repo}`,
+  instructions: `Instructions for ${repo}`,
+  ...more,
+})
+const dispatch = (...assignments: readonly object[]): object => ({ summary: 'Both', assignments, question: '' })
+
+const childrenOf = ({ id, projectId }: Task): readonly Task[] =>
+  listTasks(projectId).filter(({ parentId }) => parentId === id)
+
+async function settledChildren(parent: Task): Promise<readonly Task[]> {
+  return Promise.all(childrenOf(parent).map(({ id }) => core.settled(id)))
+}
+
+test('a task for two repositories becomes two tasks, and what the user says meanwhile reaches both', async () => {
+  const { folder, projectId } = makeProject()
+  core.agents.play({
+    rules: [{ when: { role: 'dispatcher' }, do: [{ sleep: 300 }], reply: dispatch(assign('web'), assign('api')) }],
+  })
+  const parent = createTask({ projectId, title: 'Both', description: 'Change both' })
+  await tasks.start(parent.id)
+  await core.when(parent.id, ({ statusText }) => statusText?.includes('is planning') ?? false)
+  await tasks.steer(parent.id, 'Use blue everywhere')
+
+  expect(await core.settled(parent.id)).toMatchObject({
+    column: 'done',
+    runState: 'idle',
+    statusText: 'Split into 2 repository tasks: web, api',
+  })
+  const children = await settledChildren(parent)
+  expect(children.map(({ title, repo, column }) => [title, repo, column])).toEqual([
+    ['Change api', 'api', 'review'],
+    ['Change web', 'web', 'review'],
+  ])
+  expect(core.played(folder).map(({ role }) => role)).toEqual(['dispatcher', 'worker', 'worker'])
+  for (const { repo, worktreePath } of children) {
+    expect(worktreePath).toContain(join(folder, repo ?? '', '.kivo/worktrees'))
+    const [worker] = core.played(worktreePath ?? '')
+    expect(worker?.prompt).toContain(`Instructions for ${repo}`)
+    expect(worker?.prompt).toContain('Use blue everywhere')
+  }
+
+  core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('web')) }] })
+  await tasks.requestChanges(parent.id, 'Make the web one green')
+  expect(await core.settled(parent.id)).toMatchObject({ repo: 'web', column: 'review' })
+  const asked = core.played(folder).findLast(({ role }) => role === 'dispatcher')
+  expect(asked?.prompt).toContain('Make the web one green')
+})
+
+test('a repository that does not exist yet is made, listed and filled', async () => {
+  const { folder, projectId } = makeProject()
+  const fresh = assign('new-app', { newRepo: true })
+  core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(fresh) }] })
+  const { id } = createTask({ projectId, title: 'Start an app', description: 'A new one' })
+  await tasks.start(id)
+  expect(await core.settled(id)).toMatchObject({ repo: 'new-app', column: 'review' })
+  expect(openRepo(join(folder, 'new-app')).git('log', '--format=%s')).toBe('Initial commit')
+  expect(getProject(projectId).settings.repos).toEqual(['api', 'new-app', 'web'])
+  expect(core.played(join(folder, 'new-app'))[0]?.prompt).toContain('New repository just created')
+  expect(core.timeline(id)[0]?.notes).toContain('Prepared new repository new-app (local only, no remote)')
+})
+
+test('a folder that was taken since the plan was made is a question for the user', async () => {
+  const { folder, projectId } = makeProject()
+  openRepo(folder).write({ 'taken/file': 'mine' })
+  const { id } = createTask({ projectId, title: 'Replay', description: 'x' })
+  updateTask(id, { dispatchPlan: dispatch(assign('taken', { newRepo: true })) })
+  await tasks.start(id)
+  const asking = await core.settled(id)
+  expect(asking).toMatchObject({ runState: 'needs_input', dispatchPlan: null })
+  expect(asking.statusText).toMatch(/Target folder contains files;[^\n]*\nWhich different folder name/)
+  expect(openRepo(folder).read('taken/file')).toBe('mine')
+  expect(core.played(folder)).toEqual([])
+})
+
+test('loose files are changed in place, and the list of them must be honest', async () => {
+  const { folder, projectId } = makeProject()
+  symlinkSync(join(folder, 'api/README.md'), join(folder, 'link.md'))
+  const report = (path: string): object => ({
+    when: { role: 'worker' },
+    times: 1,
+    do: [{ write: { path: 'notes.md', text: 'x' } }],
+    reply: `<changed_files>["${path}"]</changed_files>`,
+  })
+  core.agents.play({
+    rules: [
+      { when: { role: 'dispatcher' }, reply: dispatch(assign('@workspace', { review: true })) },
+      report('link.md'),
+      report('notes.md'),
+    ],
+  })
+  const run = async (): Promise<Task> => {
+    const { id } = createTask({ projectId, title: 'Notes', description: 'x' })
+    await tasks.start(id)
+    return core.settled(id)
+  }
+  expect(await run()).toMatchObject({
+    runState: 'failed',
+    statusText: 'Workspace report crosses a repository boundary: link.md',
+  })
+  expect(await run()).toMatchObject({
+    column: 'done',
+    repo: '@workspace',
+    statusText: 'Workspace changes are already in place. Reviewer approved: Looks good',
+  })
+})
+
+test('images that a plan asks for are made before the worker starts', async () => {
+  const repo = makeRepo()
+  const images = ['art/sun.png', 'art/moon.png', 'x/.git/a.png'].map((path) => ({ path, prompt: 'Round' }))
+  core.agents.play({
+    rules: [
+      { when: { role: 'orchestrator' }, reply: { ...assign('.'), images, question: '' } },
+      { when: { role: 'image' }, do: [{ write: { path: 'art/sun.png', text: 'sun' } }] },
+    ],
+  })
+  const task = await core.run(repo.path, 'Paint', settings)
+  expect(openRepo(task.worktreePath ?? '').git('log', '--format=%s', 'main..')).toBe(
+    'kivo: Paint\nkivo: generate images for Paint',
+  )
+  const [, painter, worker] = core.played(repo.path)
+  expect(painter?.prompt).not.toContain('.git/a.png')
+  expect(worker?.prompt).toMatch(/regenerate them:\n- art\/sun\.png\nMissing [^\n]*:\n- art\/moon\.png\n<\/generated/)
+  expect(getTask(task.id).column).toBe('review')
+})

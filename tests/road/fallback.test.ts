@@ -1,0 +1,48 @@
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { startCore } from '../support/core.ts'
+import { makeRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+test('a change too long for a prompt goes to a reviewer that can read it', async () => {
+  const repo = makeRepo()
+  const long = Array.from({ length: 2000 }, (_, n) => `line ${n}`).join('\n')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ write: { path: 'long.txt', text: long } }] }] })
+  const task = await core.run(repo.path, 'Long')
+  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  const reviewer = core.played(repo.path).at(-1)
+  expect(reviewer).toMatchObject({ role: 'reviewer', tool: 'agy' })
+  expect(reviewer?.prompt).toMatch(/complete private review packet at \S+review-packet\.txt/)
+  expect(core.timeline(task.id).at(-1)?.notes[0]).toBe(
+    "Sol 6.1 can't read the full review — using Gemini 4 Neon (High)",
+  )
+})
+
+// From here on the core remembers what the agents have told of their limits.
+
+test('an agent out of usage is replaced, and the next role does not try it again', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { tool: 'claude' }, end: 'quota' }] })
+  const task = await core.run(repo.path, 'Spend')
+  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  expect(core.played(repo.path).map(({ role, tool }) => `${role}: ${tool}`)).toEqual([
+    'orchestrator: claude',
+    'orchestrator: codex',
+    'worker: codex',
+    'reviewer: codex',
+  ])
+  const timeline = core.timeline(task.id)
+  expect(timeline[0]?.notes.at(-1)).toBe('Opus 5.5 hit its usage limit — switching to Sol 6.1')
+  expect(timeline[1]?.notes[0]).toBe('Continuing on Sol 6.1 after Opus 5.5 hit its usage limit')
+  expect(timeline[2]?.notes[0]).toBe('Sonnet 5.5 is out of usage — using Terra 6.1 instead')
+})
+
+test('when nobody has any usage left, the task says who failed', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { role: 'orchestrator' }, end: 'quota', message: 'Usage limit reached' }] })
+  const task = await core.run(repo.path, 'Broke')
+  expect(task).toMatchObject({ column: 'in_progress', runState: 'failed' })
+  expect(task.statusText).toMatch(/^Orchestrator · Opus 5\.5 → .+ failed: Usage limit reached$/)
+})

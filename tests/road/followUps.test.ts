@@ -1,0 +1,105 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { createTask } from '../../src/main/db/tasks.ts'
+import { isRunning } from '../../src/main/orchestration/control.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
+import { DEFAULT_SETTINGS } from '../../src/shared/settings.ts'
+import type { Task } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+const ROUND = ['worker', 'reviewer']
+
+/** Agent tools delete old sessions, and then refuse to resume them. */
+const FORGETFUL = `#!/bin/sh
+case "$*" in *--resume*) echo "No conversation found with session ID" >&2; exit 1;; esac
+PATH="\${PATH#*:}"
+exec claude "$@"
+`
+
+test('the answer to a question goes to the worker that asked, in its session', async () => {
+  const repo = makeRepo()
+  const question = '<needs_input kind="permission">Can I delete the old parser?</needs_input>'
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, reply: question }] })
+  const asking = await core.run(repo.path, 'Ask')
+  expect(asking).toMatchObject({
+    column: 'in_progress',
+    runState: 'needs_input',
+    needsInputKind: 'permission',
+    statusText: 'Can I delete the old parser?',
+  })
+
+  await tasks.requestChanges(asking.id, 'Yes, I allow it')
+  expect((await core.settled(asking.id)).statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs[2]?.session).toBe(runs[1]?.session)
+  const answer = 'You asked:\nCan I delete the old parser?\n\nThe user answered:\nYes, I allow it'
+  expect(runs[2]?.prompt).toMatch(/^User follow-up:/)
+  expect(runs[2]?.prompt).toContain(answer)
+})
+
+test('a small follow-up goes to the warm session; when the agent has forgotten it, a fresh one is told everything', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Grow')
+  await tasks.requestChanges(id, 'Also fix the typo')
+  await core.settled(id)
+  const [, first, , second] = core.played(repo.path)
+  expect(second).toMatchObject({ role: 'worker', session: first?.session })
+  expect(core.timeline(id)[3]?.notes[0]).toBe(
+    'You: Also fix the typo\nFollow-up sent to warm session · Sonnet 5.5 (orchestrator skipped)',
+  )
+
+  const forgetful = makeFolder({ claude: FORGETFUL })
+  chmodSync(join(forgetful, 'claude'), 0o755)
+  const path = process.env['PATH']
+  process.env['PATH'] = `${forgetful}:${path}`
+  await tasks.requestChanges(id, 'And the other typo')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  process.env['PATH'] = path
+  expect(core.timeline(id).map(({ role }) => role)).toEqual(['orchestrator', ...ROUND, ...ROUND, 'worker', ...ROUND])
+  const fresh = core.played(repo.path).findLast(({ role }) => role === 'worker')
+  expect(fresh?.session).not.toBe(first?.session)
+  expect(fresh?.prompt).toContain('Title: Grow')
+  expect(fresh?.prompt).toContain('And the other typo')
+})
+
+test('the worker that was picked by hand starts, as the roster shows it', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const workers = [{ provider: 'claude', model: 'claude-haiku-5-5' }] as const
+  const project = core.project(repo.path, { agents: { ...DEFAULT_SETTINGS.agents, workers } })
+  const { id } = createTask({ projectId: project.id, title: 'Pick', description: '' })
+  await tasks.start(id, { workerIndex: 2 })
+  await core.settled(id)
+  expect(core.played(repo.path).map(({ role, args }) => [role, args.includes('gpt-6.1-terra')])).toEqual([
+    ['worker', true],
+    ['reviewer', false],
+  ])
+})
+
+test('a follow-up to a split task reaches an agent, and a plain restart only its waiting children', async () => {
+  const folder = makeFolder()
+  for (const name of ['api', 'web']) makeEmptyRepo(join(folder, name)).commit('Initial commit', { 'a.txt': 'a\n' })
+  const project = core.project(folder)
+  const parent = createTask({ projectId: project.id, title: 'Both', description: 'Do it.', column: 'done' })
+  const child = (title: string, column: Task['column']): Task =>
+    createTask({ projectId: project.id, title, description: 'Do it.', column, parentId: parent.id, repo: 'api' })
+  const [waiting, resting] = [child('Waiting', 'in_progress'), child('Resting', 'backlog')]
+
+  await tasks.start(parent.id)
+  expect(await core.settled(parent.id)).toMatchObject({ column: 'done', runState: 'idle' })
+  expect([isRunning(waiting.id), isRunning(resting.id)]).toEqual([true, false])
+  await core.settled(waiting.id)
+
+  await tasks.requestChanges(parent.id, 'Now the other one')
+  await core.settled(parent.id)
+  const dispatcher = core.played(folder).find(({ role }) => role === 'dispatcher')
+  expect(dispatcher?.prompt).toContain('Now the other one')
+})

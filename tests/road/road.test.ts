@@ -1,0 +1,112 @@
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { tasks } from '../../src/main/services/tasks.ts'
+import { type Rule } from '../support/agents/standIns.ts'
+import { startCore } from '../support/core.ts'
+import { makeRepo, openRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+const REJECTS: Rule = {
+  when: { role: 'reviewer' },
+  reply: { verdict: 'changes', summary: 'Not yet', comments: ['Missing null check in parser'] },
+}
+
+test('an untitled task gets a title, a plan, a worker and a reviewer of another family, and lands as one commit', async () => {
+  const repo = makeRepo()
+  const project = core.project(repo.path)
+  const { id } = tasks.create({ projectId: project.id, title: '', description: 'Please change something' })
+  expect(await tasks.start(id)).toMatchObject({ taskId: id, runState: 'running' })
+  const waiting = await core.settled(id)
+
+  expect(waiting).toMatchObject({ title: 'Make the change', column: 'review', runState: 'waiting' })
+  expect(waiting.statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role, tool }) => `${role}: ${tool}`)).toEqual([
+    'title: claude',
+    'orchestrator: claude',
+    'worker: claude',
+    'reviewer: codex',
+  ])
+  expect(core.timeline(id)[0]?.notes.at(-1)).toBe('Plan: Make the change\nTier: standard → Sonnet 5.5')
+  expect(await tasks.diffSummary(id)).toMatchObject({ files: [{ path: 'stand-in.txt', insertions: 1 }] })
+  expect(repo.git('status', '--porcelain')).toBe('')
+
+  const applied = await tasks.apply(id)
+  expect(applied).toMatchObject({ ok: true })
+  expect(repo.git('log', '--format=%s').split('\n')).toEqual(['Make the change', 'Initial commit'])
+  expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+  expect(await tasks.diff(id)).toContain('+changed by claude')
+  expect(tasks.list(project.id)).toMatchObject([{ column: 'done', runState: 'idle', worktreePath: null, branch: null }])
+})
+
+test('a reviewer that keeps rejecting gets two fix rounds, the second by a more capable worker with the findings', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [REJECTS] })
+  const task = await core.run(repo.path, 'Parse')
+
+  expect(task).toMatchObject({ column: 'review', runState: 'waiting' })
+  expect(task.statusText).toBe('Reviewer still requests changes after 2 fix round(s). Your call.')
+  const runs = core.played(repo.path)
+  const models = runs.map(({ role, args }) => `${role}: ${args.find((arg) => /^(claude|gpt)-/.test(arg))}`)
+  expect(models).toEqual([
+    'orchestrator: claude-opus-5-5',
+    'worker: claude-sonnet-5-5',
+    'reviewer: gpt-6.1-sol',
+    'worker: claude-sonnet-5-5',
+    'reviewer: gpt-6.1-sol',
+    'worker: gpt-6.1-sol',
+    'reviewer: claude-opus-5-5',
+  ])
+  const [first, second, third] = runs.filter(({ role }) => role === 'worker')
+  expect(second?.session).toBe(first?.session)
+  expect(second?.prompt).toMatch(/^Reviewer requested changes:/)
+  expect(third?.session).not.toBe(first?.session)
+  expect(third?.prompt).toContain('1. [repeated since round 1] Missing null check in parser')
+  expect(third?.prompt).toContain('Title: Parse')
+  const worktree = openRepo(task.worktreePath!)
+  expect(worktree.git('log', '--format=%s', 'main..').split('\n')).toEqual([
+    'kivo: Parse (fix 2)',
+    'kivo: Parse (fix 1)',
+    'kivo: Parse',
+  ])
+})
+
+test('failing checks go back to the worker before a reviewer sees them, and leave nothing behind', async () => {
+  const repo = makeRepo({
+    'notes.txt': 'as it was\n',
+    'check.sh': 'echo dirt >> notes.txt; echo x > report; cat missing',
+  })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 2, do: [{ run: 'echo try >> tries' }] },
+      { when: { role: 'worker' }, do: [{ write: { path: 'missing', text: 'found\n' } }], reply: 'Repaired.' },
+    ],
+  })
+  const task = await core.run(repo.path, 'Check', { verifyCommands: { '.': 'sh check.sh' } })
+
+  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'worker', 'reviewer'])
+  expect(runs[2]?.prompt).toContain('Command: sh check.sh (exit 1)')
+  expect(runs[2]?.prompt).toContain('missing: No such file or directory')
+  const worktree = openRepo(task.worktreePath!)
+  expect(worktree.git('log', '--format=%s', 'main..').split('\n')).toEqual([
+    'kivo: Check (verify fix 2)',
+    'kivo: Check (verify fix 1)',
+    'kivo: Check',
+  ])
+  expect(worktree.git('diff', '--name-only', 'main').split('\n')).toEqual(['missing', 'tries'])
+  expect(worktree.git('status', '--porcelain')).toBe('')
+})
+
+test('a reviewer that changes the worktree is not believed', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { role: 'reviewer' }, do: [{ write: { path: 'mine.txt', text: 'x' } }] }] })
+  const task = await core.run(repo.path, 'Look')
+  expect(task).toMatchObject({ column: 'in_progress', runState: 'failed' })
+  expect(task.statusText).toMatch(/^Stale review context: .* Worker changes were kept; run review again\.$/)
+  expect(openRepo(task.worktreePath!).git('log', '-1', '--format=%s')).toBe('kivo: Look')
+})

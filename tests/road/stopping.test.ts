@@ -1,0 +1,131 @@
+import { spawnSync } from 'node:child_process'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { createTask } from '../../src/main/db/tasks.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
+import type { Project, Task } from '../../src/shared/types.ts'
+import type { PlayedRun, Rule, Step } from '../support/agents/standIns.ts'
+import { startCore } from '../support/core.ts'
+import { makeRepo, openRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+/** A worker that has done half of its work and will never do the rest. */
+const STUCK: Rule = {
+  when: { role: 'worker' },
+  times: 1,
+  do: [{ write: { path: 'half.txt', text: 'half\n' } }, { leave: 'sleep 600' }, { hang: true }],
+}
+
+async function startStuck(rule: Rule = STUCK): Promise<{ task: Task; project: Project; processes: readonly number[] }> {
+  const repo = makeRepo()
+  core.agents.play({ rules: [rule] })
+  const project = core.project(repo.path)
+  const task = createTask({ projectId: project.id, title: 'Stuck', description: 'Do it.' })
+  await tasks.start(task.id)
+  const hung = await vi.waitUntil(() => here(repo.path).find(({ event }) => event === 'hang'), { timeout: 20_000 })
+  const child = here(repo.path).find(({ event }) => event === 'child')?.child
+  return { task, project, processes: [hung.pid, child!] }
+}
+
+/** The entries of one folder's worker; entries other than "start" name only the process. */
+function here(folder: string): readonly PlayedRun[] {
+  const pids = core.played(folder).map(({ pid }) => pid)
+  return core.agents.journal().filter(({ pid }) => pids.includes(pid))
+}
+
+/** A process that has ended may wait for its parent to notice. */
+function alive(pid: number): boolean {
+  const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim()
+  return state !== '' && !state.startsWith('Z')
+}
+
+test('steering a worker ends its process, keeps its work, and goes on in the same session', async () => {
+  const { task, project, processes } = await startStuck()
+  expect(await tasks.steer(task.id, 'Use tabs')).toMatchObject({ runState: 'running' })
+  const settled = await core.settled(task.id)
+
+  expect(processes.some(alive)).toBe(false)
+  expect(settled.statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(project.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs[2]?.session).toBe(runs[1]?.session)
+  expect(runs[2]?.prompt).toContain('<user_steering>\n1. Use tabs\n</user_steering>')
+  // The interrupted agent may never have read what it was to do.
+  expect(runs[2]?.prompt).toContain('Title: Stuck')
+  expect(openRepo(settled.worktreePath!).git('show', '--format=%s', '--name-only', 'HEAD~1')).toContain('half.txt')
+  expect(core.timeline(task.id)[1]?.notes).toContain('You (steering): Use tabs')
+})
+
+test('a stopped agent that ignores the request is killed with what it started', async () => {
+  const { task, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
+  const stoppedAt = performance.now()
+  await tasks.cancel(task.id)
+  await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
+  expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
+  expect(processes.some(alive)).toBe(false)
+  expect(performance.now() - stoppedAt).toBeLessThan(6000)
+})
+
+test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {
+  const { task } = await startStuck()
+  const moved = await tasks.move(task.id, 'review', [task.id])
+  expect(moved).toMatchObject({ runState: 'waiting', statusText: 'Stopped, waiting for you' })
+  expect(await core.settled(task.id)).toMatchObject({ column: 'review', statusText: 'Stopped, waiting for you' })
+
+  const { task: other } = await startStuck()
+  await tasks.move(other.id, 'backlog', [other.id])
+  await tasks.move(other.id, 'in_progress', [other.id])
+  await core.when(other.id, ({ statusText }) => statusText === 'Reviewer approved: Looks good')
+  await core.settled(other.id)
+})
+
+test('discarding and removing wait until the agent has left the worktree', async () => {
+  const { task, project, processes } = await startStuck()
+  const repo = openRepo(project.path)
+  await tasks.discard(task.id)
+  expect(processes.some(alive)).toBe(false)
+  expect(tasks.list(project.id)).toMatchObject([
+    { column: 'in_progress', runState: 'idle', statusText: 'Changes discarded', worktreePath: null, branch: null },
+  ])
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+
+  // What was thrown away is not remembered either.
+  await tasks.requestChanges(task.id, 'Try a smaller change')
+  const again = await core.settled(task.id)
+  expect(again.statusText).toBe('Reviewer approved: Looks good')
+  const worker = core.played(project.path).findLast(({ role }) => role === 'worker')
+  expect(worker?.args).not.toContain('--resume')
+  expect(worker?.prompt).toContain('<user_followup>\nTry a smaller change\n</user_followup>')
+
+  await tasks.remove(task.id)
+  expect(tasks.list(project.id)).toEqual([])
+  expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+})
+
+test('conflicts with main are told, resolved by an agent even when it is steered meanwhile, and the task lands', async () => {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
+  const task = await core.run(repo.path, 'Clash')
+  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+
+  expect(await tasks.conflicts(task.id)).toEqual({ withMain: ['a.txt'], inWorktree: [] })
+  expect(await tasks.apply(task.id)).toEqual({ ok: false, reason: 'conflict', files: ['a.txt'] })
+  expect(repo.read('a.txt')).toBe('ours\n')
+
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ hang: true }] },
+      { when: { role: 'worker' }, do: write('both\n') },
+    ],
+  })
+  await tasks.resolveConflicts(task.id, 'agent')
+  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), { timeout: 20_000 })
+  await tasks.steer(task.id, 'Keep both')
+  expect((await core.settled(task.id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(core.played(repo.path).findLast(({ role }) => role === 'worker')?.prompt).toContain('- a.txt')
+  expect(await tasks.apply(task.id)).toMatchObject({ ok: true })
+  expect(repo.read('a.txt')).toBe('both\n')
+})
