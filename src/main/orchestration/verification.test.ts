@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '../../../tests/support/repos.ts'
 import { resolveGitDir } from '../git/run.ts'
+import { privateTempRoot } from '../privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
 import { prepareVerifyDependencies, removeVerifyDependencies } from './verification/dependencies.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
@@ -142,10 +143,11 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
     const run = runVerifyCommands({
       cwd: worktree.path,
       sandboxRoot: worktree.path,
-      commands: specs('touch .git-started'),
+      commands: specs('touch started'),
     })
     await expect(run).rejects.toThrow('Project write sandbox is unavailable; command was not executed.')
     expect(statusOf(worktree)).toBe('')
+    expect(readdirSync(privateTempRoot()).filter((name) => name.startsWith('kivo-verify'))).toEqual([])
   })
 })
 

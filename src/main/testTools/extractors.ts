@@ -46,9 +46,9 @@ const PASS_SUMMARIES: readonly PassSummary[] = [
   goPackages,
   cargoTests,
   // RSpec
-  first(/\d+\s+examples?,\s+0\s+failures?(?:,\s+\d+\s+pending)?/),
+  first(/(?<!\d)\d+\s+examples?,\s+0\s+failures?(?:,\s+\d+\s+pending)?/),
   // Minitest
-  first(/\d+\s+runs?,\s+\d+\s+assertions?,\s+0\s+failures?,\s+0\s+errors?(?:,\s+\d+\s+skips?)?/),
+  first(/(?<!\d)\d+\s+runs?,\s+\d+\s+assertions?,\s+0\s+failures?,\s+0\s+errors?(?:,\s+\d+\s+skips?)?/),
 ]
 
 function last(pattern: RegExp): PassSummary {
