@@ -17,17 +17,23 @@ beforeAll(async () => {
 })
 afterAll(() => app.quit())
 
+/** For what agents and git do. */
+const PATIENCE = { timeout: 20_000, interval: 50 }
+
 const WORKING = { rules: [{ when: { role: 'worker' as const }, do: [{ hang: true as const }] }] }
 
 /** A project of its own on the board, so that no test sees the cards of another. */
 async function openProject(files: Record<string, string> = { 'README.md': 'Hello\n' }): Promise<Project> {
   app.answerDialog(makeRepo(files).path)
-  await app.page.keyboard.press('Control+k')
-  await app.page.getByPlaceholder('Type a command or search…').fill('Add project folder')
-  await app.page.keyboard.press('Enter')
-  await column('Backlog').waitFor()
-  const projects = await app.kivo((kivo) => kivo.projects.list())
-  return projects.at(-1)!
+  const { length } = await app.kivo((kivo) => kivo.projects.list())
+  await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+  const project = await vi.waitFor(async () => {
+    const projects = await app.kivo((kivo) => kivo.projects.list())
+    expect(projects).toHaveLength(length + 1)
+    return projects.at(-1)!
+  }, PATIENCE)
+  await column('Backlog').getByText('Add a task to get started').waitFor()
+  return project
 }
 
 function add(project: Project, title: string, column: TaskColumn = 'backlog'): Promise<Task> {
@@ -66,7 +72,7 @@ async function startWorking(title: string): Promise<{ readonly task: Task; reado
     const hanging = agents.journal().findLast(({ event, role }) => event === 'hang' && role === 'worker')
     if (!hanging?.prompt.includes(title)) throw new Error('No worker yet')
     return hanging
-  })
+  }, PATIENCE)
   const project = (await app.kivo((kivo) => kivo.projects.list())).at(-1)!
   const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
   return { task: tasks.find((task) => task.title === title)!, pid: worker.pid }
@@ -120,7 +126,7 @@ test('moving a running card asks first, and only "Stop and move" ends its agents
   await drag('Long work', column('Backlog'))
   await dialog().getByRole('button', { name: 'Stop and move' }).click()
   await column('Backlog').getByRole('article').waitFor()
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 10_000 })
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), PATIENCE)
   await card('Long work').click()
   await app.page.getByText('Stopped', { exact: true }).waitFor()
   await app.page.keyboard.press('Escape')
@@ -160,14 +166,11 @@ test('a picture pasted into a follow-up reaches the agent as it is, in the sessi
   await app.page.getByRole('img', { name: 'sketch.png' }).waitFor()
   await field.press('Control+Enter')
 
-  const workers = await vi.waitFor(
-    () => {
-      const runs = agents.runs().filter(({ role, cwd }) => role === 'worker' && cwd.includes(task.id))
-      expect(runs).toHaveLength(2)
-      return runs
-    },
-    { timeout: 15_000 },
-  )
+  const workers = await vi.waitFor(() => {
+    const runs = agents.runs().filter(({ role, cwd }) => role === 'worker' && cwd.includes(task.id))
+    expect(runs).toHaveLength(2)
+    return runs
+  }, PATIENCE)
   expect(workers[1]?.session).toBe(workers[0]?.session)
   expect(workers[1]?.prompt).toContain('Like this')
   const file = /\S*followup-\w+\.png/.exec(workers[1]!.prompt)?.[0]

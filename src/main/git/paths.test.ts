@@ -1,19 +1,13 @@
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { symlinkSync } from 'node:fs'
 import { join, relative } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeFolder } from '../../../tests/support/repos.ts'
 import { canonicalPath, projectPath } from './paths.ts'
 
-let folder: string
-beforeAll(() => {
-  folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'paths-')))
-  mkdirSync(join(folder, 'root/real'), { recursive: true })
-  mkdirSync(join(folder, 'outside'))
-  writeFileSync(join(folder, 'root/file'), '')
-  symlinkSync('real', join(folder, 'root/link'))
-  symlinkSync('../outside', join(folder, 'root/out'))
-  symlinkSync('nowhere', join(folder, 'root/dangling'))
-})
+const folder = makeFolder({ 'root/real/.keep': '', 'root/file': '', 'outside/.keep': '' })
+symlinkSync('real', join(folder, 'root/link'))
+symlinkSync('../outside', join(folder, 'root/out'))
+symlinkSync('nowhere', join(folder, 'root/dangling'))
 
 test('a canonical path follows links as far as the path exists', () => {
   expect(canonicalPath(join(folder, 'root/link/a/b/'))).toBe(join(folder, 'root/real/a/b'))

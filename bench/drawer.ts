@@ -1,0 +1,86 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { standInAgents } from '../tests/support/agents/standIns.ts'
+import { startApp } from '../tests/support/app.ts'
+import { makeFolder, makeRepo } from '../tests/support/repos.ts'
+import type { BenchRow } from './run.ts'
+
+const STORED_EVENTS = 5000
+const EVENTS_A_SECOND = 100
+const KEYS = 200
+
+/** What Claude Code prints for an event of the timeline: now a text, now a tool call, now its output. */
+function line(at: number): string {
+  const [type, content] = [
+    ['assistant', { type: 'text', text: `Step **${at}**: the \`list\` asks the network first.\n\nThen the cache.` }],
+    ['assistant', { type: 'tool_use', id: `t${at - (at % 3)}`, name: 'Read', input: { file_path: `src/${at}.ts` } }],
+    ['user', { type: 'tool_result', tool_use_id: `t${at - (at % 3)}`, content: 'line\n'.repeat(40) }],
+  ][at % 3]!
+  return `${JSON.stringify({ type, message: { content: [content] } })}\n`
+}
+
+/** Writing to an agent that has told much and tells more all the time. */
+export async function rows(): Promise<readonly BenchRow[]> {
+  const past = Array.from({ length: STORED_EVENTS }, (_, at) => line(at)).join('')
+  const now = Array.from({ length: 6000 }, (_, at) => [
+    { raw: line(STORED_EVENTS + at) },
+    { sleep: 1000 / EVENTS_A_SECOND - 1 },
+  ]).flat()
+  const agents = standInAgents(makeFolder(), {
+    rules: [{ when: { role: 'worker' }, do: [{ raw: past }, ...now, { hang: true }] }],
+  })
+  const app = await startApp({ path: agents.path, env: agents.env })
+  try {
+    const { page } = app
+    await page.setViewportSize({ width: 1480, height: 940 })
+    app.answerDialog(makeRepo().path)
+    await page.getByRole('button', { name: 'Add project folder' }).first().click()
+    await page.getByRole('tab', { name: 'Tasks' }).waitFor()
+    const task = await app.kivo(async (kivo) => {
+      const project = (await kivo.projects.list())[0]!
+      const task = await kivo.tasks.create({ projectId: project.id, title: 'Much to tell', description: '' })
+      await kivo.tasks.start(task.id)
+      return task
+    })
+    const countEvents = (): Promise<number> =>
+      app.kivo(async (kivo, id) => {
+        const worker = (await kivo.tasks.runs(id)).find(({ role }) => role === 'worker')
+        return worker ? (await kivo.tasks.events(worker.id)).length : 0
+      }, task.id)
+    while ((await countEvents()) < STORED_EVENTS) await delay(100)
+
+    const opening = performance.now()
+    await page.getByRole('article', { name: 'Much to tell' }).click()
+    await page.getByText('src/4999.ts').or(page.getByText(/^Step/).last()).first().waitFor()
+    const opened = performance.now() - opening
+    const [before, start] = [await countEvents(), performance.now()]
+    const keys = await typeAndMeasure(page)
+    const rate = ((await countEvents()) - before) / ((performance.now() - start) / 1000)
+    return [
+      { name: `opening a run of ${STORED_EVENTS} events`, value: opened, unit: 'ms' },
+      { name: 'events told while typing', value: rate, unit: '1/s' },
+      { name: 'key to paint, 95 % of keys', value: keys[Math.floor(keys.length * 0.95)]!, unit: 'ms', limit: 50 },
+      { name: 'key to paint, slowest key', value: keys.at(-1)!, unit: 'ms' },
+    ]
+  } finally {
+    await app.quit()
+  }
+}
+
+/** How long each key took until it was painted, in rising order. The browser tells it in steps of 8 ms. */
+async function typeAndMeasure(page: Page): Promise<readonly number[]> {
+  await page.getByPlaceholder(/^Steer the agent/).click()
+  await page.evaluate(`
+    globalThis.keys = []
+    new PerformanceObserver((list) => {
+      for (const { name, duration } of list.getEntries()) if (name === 'keydown') keys.push(duration)
+    }).observe({ type: 'event', durationThreshold: 16 })
+  `)
+  for (let key = 0; key < KEYS; key += 1) {
+    await page.keyboard.press('abcdefghij'[key % 10]!)
+    await delay(40)
+  }
+  const slow = await page.evaluate<readonly number[]>('keys')
+  const quick = Array.from({ length: Math.max(0, KEYS - slow.length) }, () => 16)
+  return [...quick, ...slow].toSorted((a, b) => a - b)
+}

@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import { launch, startApp } from '../support/app.ts'
+import { startDisplay } from '../support/display.ts'
+import { makeFolder } from '../support/repos.ts'
+
+const display = process.platform === 'linux' ? await startDisplay() : undefined
+
+test.runIf(display)('a second start brings the window forward, and closing it ends the application', async () => {
+  const { name, xdotool } = display!
+  const home = makeFolder()
+  const env = { DISPLAY: name, KIVO_RT_HEADLESS: '' }
+  const app = await startApp({ home, env })
+  const window = await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO'), 10_000)
+  expect(xdotool('getwindowname', window)).toBe('kivo')
+
+  xdotool('windowminimize', '--sync', window)
+  launch(home, { env })
+  await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO') === window, 10_000)
+
+  const ended = new Promise((resolve) => app.process.once('exit', resolve))
+  xdotool('windowquit', window)
+  expect(await ended).toBe(0)
+})

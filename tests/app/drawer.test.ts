@@ -1,0 +1,274 @@
+import type { Locator } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Task } from '../../src/shared/types.ts'
+import { standInAgents, type PlayedRun, type Rule, type Step } from '../support/agents/standIns.ts'
+import { startApp, type App } from '../support/app.ts'
+import { makeFolder, makeRepo, openRepo, type Files, type TestRepo } from '../support/repos.ts'
+
+const agents = standInAgents(makeFolder())
+let app: App
+beforeAll(async () => {
+  app = await startApp({ path: agents.path, env: agents.env })
+})
+afterAll(() => app.quit())
+
+const drawer = (): Locator => app.page.getByRole('complementary', { name: 'Task details' })
+const dialog = (): Locator => app.page.getByRole('dialog')
+const tab = (name: RegExp): Locator => drawer().getByRole('tab', { name })
+const button = (name: string | RegExp): Locator => drawer().getByRole('button', { name })
+
+async function openProject(files: Files): Promise<TestRepo> {
+  const repo = makeRepo(files)
+  app.answerDialog(repo.path)
+  await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+  await app.page.getByRole('navigation', { name: 'Projects' }).getByText(repo.path, { exact: true }).waitFor()
+  return repo
+}
+
+/** Starts a task in the newest project. */
+function start(title: string, ...rules: readonly Rule[]): Promise<Task> {
+  agents.play({ rules })
+  return app.kivo(async (kivo, title) => {
+    const project = (await kivo.projects.list()).at(-1)!
+    const task = await kivo.tasks.create({ projectId: project.id, title, description: 'As told.' })
+    await kivo.tasks.start(task.id)
+    return task
+  }, title)
+}
+
+function stored({ id, projectId }: Task): Promise<Task> {
+  return app.kivo(
+    async (kivo, { id, projectId }) => (await kivo.tasks.list(projectId)).find((task) => task.id === id)!,
+    { id, projectId },
+  )
+}
+
+async function until(task: Task, runState: Task['runState']): Promise<Task> {
+  return vi.waitFor(
+    async () => {
+      const now = await stored(task)
+      expect(now.runState).toBe(runState)
+      return now
+    },
+    { timeout: 30_000, interval: 50 },
+  )
+}
+
+async function open({ title }: Pick<Task, 'title'>): Promise<void> {
+  await app.page.getByRole('article', { name: title, exact: true }).click()
+  await vi.waitFor(async () => expect(await drawer().getByLabel('Title').inputValue()).toBe(title))
+}
+
+/** A task whose worker has run this script, waiting in Review with its drawer open. */
+async function reviewed(title: string, script: string): Promise<Task> {
+  const task = await until(await start(title, { when: { role: 'worker' }, do: [{ run: script }] }), 'waiting')
+  await open(task)
+  return task
+}
+
+test('a task that is started right away ends in Review and lands in main with one press', async () => {
+  const repo = await openProject({ 'README.md': 'Hello\n' })
+  agents.play({})
+  await app.page.getByRole('button', { name: 'New task' }).first().click()
+  await dialog().getByLabel('What should be done?').fill('Say more')
+  await dialog().getByLabel('Title').fill('Say more in the README')
+  await dialog().getByLabel('Start right away').check()
+  await dialog()
+    .getByRole('button', { name: /^Create task(?! without)/ })
+    .click()
+  await open({ title: 'Say more in the README' })
+  await drawer().getByText('Reviewer approved: Looks good').first().waitFor({ timeout: 30_000 })
+  await drawer().getByText('Ready for review').waitFor()
+
+  await button(/^Apply to main/).click()
+  await dialog().getByText('stand-in.txt').waitFor()
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await dialog().getByText('Applied to main as').waitFor()
+  await dialog().getByRole('button', { name: 'Close' }).last().click()
+  expect(repo.git('log', '-1', '--format=%s')).toBe('Say more in the README')
+  const done = app.page.getByRole('region', { name: 'Done', exact: true }).getByRole('article')
+  const commit = repo.git('rev-parse', '--short=7', 'HEAD')
+  await done.getByText(commit).first().waitFor()
+  await tab(/^Changes/).click()
+  await drawer()
+    .getByText(/^\+changed by/)
+    .waitFor()
+})
+
+test('a drawer that opens in mid-run shows each stored event once', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  await app.kivo(async (kivo) => {
+    await kivo.workers.set([{ provider: 'gemini', model: 'gemini-4-neon', tier: 'standard' }])
+  })
+  const words: readonly Step[] = Array.from({ length: 300 }, (_, at) => [{ say: `w${at} ` }, { sleep: 4 }]).flat()
+  const task = await start('Stream', { when: { role: 'worker' }, do: [...words, { hang: true }] })
+  await vi.waitFor(() => expect(agents.runs().some(({ role }) => role === 'worker')).toBe(true), { timeout: 20_000 })
+  await open(task)
+  const worker = drawer().getByRole('region', { name: 'Worker' })
+  await worker.getByText('w299').waitFor()
+  const text = Array.from({ length: 300 }, (_, at) => `w${at}`).join(' ')
+  expect(await worker.locator('.markdown').allTextContents()).toEqual([text])
+  await button('Stop').click()
+  await until(task, 'idle')
+
+  await app.kivo(async (kivo) => {
+    await kivo.workers.set([{ provider: 'claude', model: 'claude-sonnet-5-5', tier: 'standard' }])
+  })
+  const three = await start('Tell', {
+    when: { role: 'worker' },
+    do: [{ say: 'One' }, { say: 'Two' }, { say: 'Three' }, { hang: true }],
+  })
+  await open(three)
+  await worker.getByText('Three').waitFor()
+  expect(await worker.locator('.markdown').allTextContents()).toEqual(['One', 'Two', 'Three'])
+  await button('Stop').click()
+})
+
+test('a request for permission is answered once, however often it is pressed', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await start(
+    'Reset',
+    {
+      when: { role: 'worker' },
+      times: 1,
+      reply: '<needs_input kind="permission">May I run `npm run db:reset`?</needs_input>',
+    },
+    { when: { role: 'worker', text: 'The user answered:' }, do: [{ hang: true }] },
+  )
+  await until(task, 'needs_input')
+  await open(task)
+  expect(await tab(/^Permission/).getAttribute('aria-selected')).toBe('true')
+  await drawer().getByText('The worker is asking for permission').waitFor()
+  await button('Yes, I allow it').evaluate((element: HTMLButtonElement) => {
+    element.click()
+    element.click()
+  })
+  const answered = (): readonly PlayedRun[] =>
+    agents.runs().filter(({ role, prompt }) => role === 'worker' && prompt.includes('The user answered:'))
+  await vi.waitFor(() => expect(answered()).toHaveLength(1), { timeout: 20_000 })
+  expect(answered()[0]?.prompt).toContain('Yes, I allow it')
+  expect(await tab(/^Output/).getAttribute('aria-selected')).toBe('true')
+  const runs = await app.kivo((kivo, id) => kivo.tasks.runs(id), task.id)
+  expect(runs.filter(({ role, status }) => role === 'worker' && status === 'running')).toHaveLength(1)
+  await button('Stop').click()
+})
+
+test('changes of the user in main are set aside and come back beside the new commit', async () => {
+  const repo = await openProject({ 'a.txt': 'one\n', 'mine.txt': 'one\n' })
+  await reviewed('Change both', 'echo two >> a.txt; echo new > b.txt')
+  repo.write({ 'mine.txt': 'edited\n', 'a.txt': 'zero\none\n' })
+  await button(/^Apply to main/).click()
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await dialog().getByText('Main checkout has uncommitted changes').waitFor()
+  await dialog().getByText('mine.txt').waitFor()
+  await dialog().getByRole('button', { name: 'Stash my changes & apply' }).click()
+  await dialog().getByText('Applied to main as').waitFor()
+  await app.page.keyboard.press('Escape')
+  expect(repo.git('log', '-1', '--format=%s')).toBe('Change both')
+  expect(repo.read('mine.txt')).toBe('edited\n')
+  expect(repo.read('b.txt')).toBe('new\n')
+  expect(repo.git('stash', 'list')).toBe('')
+})
+
+test('a conflict is foreseen, an attempt leaves main alone, and the terminal opens on the markers', async () => {
+  const repo = await openProject({ 'a.txt': 'one\n' })
+  const task = await reviewed('Change it', 'echo theirs > a.txt')
+  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  await app.kivo((kivo, id) => kivo.tasks.update(id, { title: 'Change a.txt' }), task.id)
+  const before = [repo.git('rev-parse', 'HEAD'), repo.git('status', '--porcelain')]
+  await button(/^Apply to main/).click()
+  await dialog().getByText('Conflicts with the main branch').waitFor()
+  await dialog().getByRole('button', { name: 'Apply anyway' }).click()
+  await dialog().getByRole('button', { name: 'Apply anyway' }).waitFor({ state: 'detached' })
+  expect(await dialog().getByText('Conflicts with the main branch').locator('..').textContent()).toContain('a.txt')
+  expect([repo.git('rev-parse', 'HEAD'), repo.git('status', '--porcelain')]).toEqual(before)
+
+  await dialog().getByRole('button', { name: 'Resolve in terminal' }).click()
+  await dialog().waitFor({ state: 'detached' })
+  const { worktreePath, branch } = await stored(task)
+  expect(openRepo(worktreePath!).read('a.txt')).toContain('<<<<<<<')
+  await app.page.getByRole('region', { name: 'Terminal' }).getByText(branch!).first().waitFor()
+  await drawer().getByText('Unresolved merge in worktree').waitFor()
+  await button('Let AI finish').waitFor()
+})
+
+test('the changes are those that git tells, whatever the files are called and the user has configured', async () => {
+  const repo = await openProject({ 'a.sql': '-- old rows\nselect 1;\n', 'from.txt': 'a\nb\nc\nd\n' })
+  repo.git('config', 'diff.external', 'false')
+  repo.git('config', 'diff.noprefix', 'true')
+  const task = await reviewed(
+    'Change all',
+    `echo 'select 1;' > a.sql; echo '++ counter' > 'größe b.txt'; git mv from.txt to.txt; printf 'a\\000b' > data.bin`,
+  )
+  await tab(/^Changes/).click()
+  await drawer().getByText('größe b.txt').waitFor()
+  const cards = await drawer().locator('section:has(> header)').allInnerTexts()
+  const { worktreePath } = await stored(task)
+  const patch = openRepo(worktreePath!).git(
+    '-c',
+    'core.quotePath=false',
+    'diff',
+    '--no-ext-diff',
+    '--src-prefix=a/',
+    '--dst-prefix=b/',
+    'main...HEAD',
+  )
+  const lines = patch.split('\n').filter((line) => /^([-+](?!-- [ab/]|\+\+ [ab/])|@@|Binary)/.test(line))
+  expect(lines).toContain('--- old rows')
+  expect(lines).toContain('+++ counter')
+  const shown = cards.join('\n').split('\n')
+  expect(lines.filter((line) => !shown.includes(line))).toEqual([])
+  for (const path of ['a.sql', 'to.txt', 'data.bin']) expect(shown).toContain(path)
+})
+
+test('what was typed is saved when a key takes the drawer away, and belongs to its own task', async () => {
+  const { path } = await openProject({ 'README.md': 'Hello\n' })
+  const [first, second] = await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list()).at(-1)!.id
+    const first = await kivo.tasks.create({ projectId, title: 'First', description: '' })
+    return [first, await kivo.tasks.create({ projectId, title: 'Second', description: 'Old' })] as const
+  })
+  await open(first)
+  await drawer().getByLabel('Description').fill('Half a thought')
+  await app.page.keyboard.press('Control+1')
+  await drawer().waitFor({ state: 'detached' })
+  await vi.waitFor(async () => expect((await stored(first)).description).toBe('Half a thought'))
+  await app.page.getByRole('navigation', { name: 'Projects' }).getByText(path, { exact: true }).click()
+
+  await open(first)
+  await drawer().getByLabel('Title').fill('')
+  await open(second)
+  await drawer().getByText('Old', { exact: true }).click()
+  await drawer().getByLabel('Description').fill('New')
+  await app.kivo((kivo, id) => kivo.tasks.update(id, { description: 'From an agent' }), second.id)
+  expect(await drawer().getByLabel('Description').inputValue()).toBe('New')
+  await app.page.keyboard.press('Escape')
+  await vi.waitFor(async () => expect((await stored(second)).description).toBe('New'))
+  expect(await stored(first)).toMatchObject({ title: 'First', description: 'Half a thought' })
+  expect(await drawer().isVisible()).toBe(true)
+})
+
+test('an answer that comes after the apply dialog was closed shows nothing in the next one', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const first = await reviewed('Slow', 'echo 1 > one.txt')
+  await app.page.evaluate(`
+    const apply = kivo.tasks.apply
+    kivo.tasks.apply = async (...request) => {
+      kivo.tasks.apply = apply
+      const answer = await apply(...request)
+      await new Promise((resolve) => (globalThis.release = resolve))
+      return answer
+    }
+  `)
+  await button(/^Apply to main/).click()
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await vi.waitFor(async () => expect((await stored(first)).column).toBe('done'), { timeout: 10_000 })
+  await app.page.keyboard.press('Escape')
+  await reviewed('Next', 'echo 2 > two.txt')
+  await button(/^Apply to main/).click()
+  await dialog().getByText('two.txt').waitFor()
+  await app.page.evaluate('release()')
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await dialog().getByText('Applied to main as').waitFor()
+  await app.page.keyboard.press('Escape')
+})
