@@ -1,7 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
+import type { Task } from '../src/shared/types.ts'
 import { standInAgents } from '../tests/support/agents/standIns.ts'
-import { startApp } from '../tests/support/app.ts'
+import { startApp, type App } from '../tests/support/app.ts'
 import { makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
@@ -27,7 +28,10 @@ export async function rows(): Promise<readonly BenchRow[]> {
     { sleep: 1000 / EVENTS_A_SECOND - 1 },
   ]).flat()
   const agents = standInAgents(makeFolder(), {
-    rules: [{ when: { role: 'worker' }, do: [{ raw: past }, ...now, { hang: true }] }],
+    rules: [
+      { when: { role: 'worker', text: 'Little to tell' }, do: [{ hang: true }] },
+      { when: { role: 'worker' }, do: [{ raw: past }, ...now, { hang: true }] },
+    ],
   })
   const app = await startApp({ path: agents.path, env: agents.env })
   try {
@@ -36,12 +40,11 @@ export async function rows(): Promise<readonly BenchRow[]> {
     app.answerDialog(makeRepo().path)
     await page.getByRole('button', { name: 'Add project folder' }).first().click()
     await page.getByRole('tab', { name: 'Tasks' }).waitFor()
-    const task = await app.kivo(async (kivo) => {
-      const project = (await kivo.projects.list())[0]!
-      const task = await kivo.tasks.create({ projectId: project.id, title: 'Much to tell', description: '' })
-      await kivo.tasks.start(task.id)
-      return task
-    })
+    await startTask(app, 'Little to tell')
+    await page.getByRole('article', { name: 'Little to tell' }).click()
+    const quiet = await typeAndMeasure(page)
+
+    const task = await startTask(app, 'Much to tell')
     const countEvents = (): Promise<number> =>
       app.kivo(async (kivo, id) => {
         const worker = (await kivo.tasks.runs(id)).find(({ role }) => role === 'worker')
@@ -51,7 +54,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
 
     const opening = performance.now()
     await page.getByRole('article', { name: 'Much to tell' }).click()
-    await page.getByText('src/4999.ts').or(page.getByText(/^Step/).last()).first().waitFor()
+    await page.getByRole('region', { name: 'Worker' }).getByText(/^Step/).last().waitFor()
     const opened = performance.now() - opening
     const [before, start] = [await countEvents(), performance.now()]
     const keys = await typeAndMeasure(page)
@@ -59,12 +62,30 @@ export async function rows(): Promise<readonly BenchRow[]> {
     return [
       { name: `opening a run of ${STORED_EVENTS} events`, value: opened, unit: 'ms' },
       { name: 'events told while typing', value: rate, unit: '1/s' },
-      { name: 'key to paint, 95 % of keys', value: keys[Math.floor(keys.length * 0.95)]!, unit: 'ms', limit: 50 },
-      { name: 'key to paint, slowest key', value: keys.at(-1)!, unit: 'ms' },
+      {
+        name: 'key to paint, 95 % of keys',
+        value: near95(keys),
+        unit: 'ms',
+        limit: 50,
+        beside: `${near95(quiet)} ms beside a silent agent`,
+      },
     ]
   } finally {
     await app.quit()
   }
+}
+
+function startTask(app: App, title: string): Promise<Task> {
+  return app.kivo(async (kivo, title) => {
+    const project = (await kivo.projects.list())[0]!
+    const task = await kivo.tasks.create({ projectId: project.id, title, description: '' })
+    await kivo.tasks.start(task.id)
+    return task
+  }, title)
+}
+
+function near95(times: readonly number[]): number {
+  return times[Math.floor(times.length * 0.95)] ?? 0
 }
 
 /** How long each key took until it was painted, in rising order. The browser tells it in steps of 8 ms. */
@@ -72,9 +93,11 @@ async function typeAndMeasure(page: Page): Promise<readonly number[]> {
   await page.getByPlaceholder(/^Steer the agent/).click()
   await page.evaluate(`
     globalThis.keys = []
-    new PerformanceObserver((list) => {
+    globalThis.observer?.disconnect()
+    globalThis.observer = new PerformanceObserver((list) => {
       for (const { name, duration } of list.getEntries()) if (name === 'keydown') keys.push(duration)
-    }).observe({ type: 'event', durationThreshold: 16 })
+    })
+    observer.observe({ type: 'event', durationThreshold: 16 })
   `)
   for (let key = 0; key < KEYS; key += 1) {
     await page.keyboard.press('abcdefghij'[key % 10]!)

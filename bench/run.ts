@@ -34,7 +34,10 @@ function measureApart(topic: string): Promise<readonly BenchRow[]> {
 }
 
 function line({ name, value, unit, limit, beside }: BenchRow): string {
-  const figure = value.toLocaleString('en', { maximumSignificantDigits: value < 1000 ? 3 : 21 })
+  const figure = value.toLocaleString(
+    'en',
+    value < 1000 ? { maximumSignificantDigits: 3 } : { maximumFractionDigits: 0 },
+  )
   const over = limit !== undefined && value > limit ? '  OVER' : ''
   const notes = [...(limit === undefined ? [] : [`at most ${limit}`]), ...(beside === undefined ? [] : [beside])]
   return `  ${name.padEnd(64)} ${figure.padStart(10)} ${unit.padEnd(12)} ${notes.join(', ')}${over}`.trimEnd()

@@ -25,7 +25,7 @@ const node = {
   absWorkingDir: root,
 }
 
-const folder = buildFolder()
+const folder = process.argv[2] ?? buildFolder()
 const unfinished = `${folder}.${process.pid}`
 try {
   await Promise.all([

@@ -52,7 +52,8 @@ export async function prepareBuild() {
     return folder
   }
   console.log('Building kIVO')
-  run(process.execPath, ['scripts/build.mjs'])
+  // Named, for the sources may change while we speak.
+  run(process.execPath, ['scripts/build.mjs', folder])
   await removeOldBuilds()
   return folder
 }

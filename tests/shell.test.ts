@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { closeWindow, handleRequest, onSend, openWindow, sendToWindows } from '../src/platform/shell.ts'
+import { closeWindow, handleRequest, notify, onSend, openWindow, sendToWindows } from '../src/platform/shell.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
 const onClosed = vi.fn()
@@ -125,6 +125,14 @@ test('an error crosses as its bare message', async () => {
   const messages = await page.evaluate(`Promise.all([kivo.tasks.remove(), kivo.tasks.list()].map((request) =>
     request.catch((error) => error.message)))`)
   expect(messages).toEqual(['Task 7 not found', 'Nothing answers "tasks:list" yet'])
+})
+
+test('a click on a notification comes back to who raised it', async () => {
+  // The system shows notifications, and nobody is there to click on one.
+  await page.evaluate(`window.Notification = class {
+    constructor(title, { body }) { setTimeout(() => title + body === 'kIVODone' && this.onclick()) }
+  }`)
+  await new Promise<void>((onClick) => notify({ title: 'kIVO', body: 'Done', onClick }))
 })
 
 test('nothing leads the window away or opens another one', async () => {

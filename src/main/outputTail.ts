@@ -3,7 +3,7 @@ export function outputTail(value: string | Uint8Array, limit = 65_536): string {
   const bytes =
     typeof value === 'string' ? Buffer.from(value) : Buffer.from(value.buffer, value.byteOffset, value.length)
   let start = Math.max(0, bytes.length - limit)
-  while (start > 0 && start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start++
+  while (start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start++
   return bytes.toString('utf8', start)
 }
 

@@ -25,7 +25,7 @@ export interface Browser {
 }
 
 const CLOSE_LIMIT_MS = 3000
-const OUTPUT_KEPT = 2000
+const OUTPUT_KEPT = 500
 
 export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEvent) => void): Browser {
   // A group of its own: Ctrl+C in the terminal must reach only the core, which then closes the window in order.

@@ -27,6 +27,7 @@ export class Page {
   #sessionId = ''
   /** Documents of ours, the only ones that are served. */
   readonly #contexts = new Set<number>()
+  #outbox: string[] = []
 
   constructor(pipe: BrowserPipe, source: PageSource, bridge: string, windowId: number, onClosed: () => Promise<void>) {
     this.#pipe = pipe
@@ -46,9 +47,7 @@ export class Page {
       this.#send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       this.#send('Runtime.addBinding', { name: PAGE_BINDING }),
       this.#send('Page.addScriptToEvaluateOnNewDocument', { source: this.#bridge }),
-      ...this.#permissions().map((name) =>
-        this.#pipe.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: ORIGIN }),
-      ),
+      ...this.#permissions().map((name) => this.#grant(name)),
     ])
     // Tells of each document from here on, the empty one that the browser started with among them.
     await this.#send('Runtime.enable')
@@ -59,14 +58,12 @@ export class Page {
     return this.#send('Page.bringToFront')
   }
 
-  /** Hands a message to the page; to one of its documents alone when that is named. */
-  deliver(message: CoreMessage, contextId?: number): void {
-    const text = encode(message, (bytes) =>
-      Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
-    )
-    const expression = `globalThis.${PAGE_RECEIVER}?.(${JSON.stringify(text)})`
-    // A document that is gone needs no answer.
-    this.#send('Runtime.evaluate', { expression, contextId, silent: true }).catch(() => undefined)
+  /** Events of one turn of the event loop travel together, for the way costs more than they do. */
+  deliver(message: CoreMessage): void {
+    this.#outbox.push(encode(message, base64))
+    // An answer comes last, so that its caller has gone on before the page hears of what follows.
+    if (message[0] !== 'event') this.#flush()
+    else if (this.#outbox.length === 1) setImmediate(() => this.#flush())
   }
 
   async handle({ method, params, sessionId }: BrowserEvent): Promise<unknown> {
@@ -95,6 +92,15 @@ export class Page {
     }
   }
 
+  #flush(): void {
+    if (this.#outbox.length === 0) return
+    const text = `[${this.#outbox.join(',')}]`
+    this.#outbox = []
+    const expression = `globalThis.${PAGE_RECEIVER}?.(${JSON.stringify(text)})`
+    // A window that has closed meanwhile needs no messages.
+    this.#send('Runtime.evaluate', { expression, silent: true }).catch(() => undefined)
+  }
+
   #send(method: string, params: object = {}): Promise<unknown> {
     return this.#pipe.send(method, params, this.#sessionId)
   }
@@ -103,6 +109,12 @@ export class Page {
     const always = ['notifications', 'clipboard-read', 'clipboard-write']
     // Without it hot reload waits for ever.
     return this.#source.devServer === undefined ? always : [...always, 'loopback-network']
+  }
+
+  async #grant(name: string): Promise<void> {
+    const grant = { permission: { name }, setting: 'granted', origin: ORIGIN }
+    // A browser that does not know the permission does not ask for it either.
+    await this.#pipe.send('Browser.setPermission', grant).catch(() => undefined)
   }
 
   /** The first page is ours. Whatever opens later, by a click on a link or a dropped file, is closed unseen. */
@@ -146,8 +158,12 @@ export class Page {
   async #receive({ payload, executionContextId }: { payload: string; executionContextId: number }): Promise<void> {
     if (!this.#contexts.has(executionContextId)) return
     const message = decode(payload, (text) => Buffer.from(text, 'base64')) as PageMessage
-    await serve({ windowId: this.#windowId }, message, (reply) => this.deliver(reply, executionContextId))
+    await serve({ windowId: this.#windowId }, message, (reply) => this.deliver(reply))
   }
+}
+
+function base64(bytes: Uint8Array): string {
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
 }
 
 /** Something that happens once and can be waited for, before or after. */

@@ -16,13 +16,15 @@ export interface WindowOptions extends BrowserOptions {
 interface OpenWindow {
   readonly browser: Browser
   readonly page: Page
+  /** Resolves when the window shows the page. */
+  readonly ready: Promise<void>
 }
 
 /** A browser that crashes again and again is not started for ever. */
 const CRASH_LIMIT = 3
 const CRASH_WINDOW_MS = 60_000
 
-let current: Promise<OpenWindow> | undefined
+let current: OpenWindow | undefined
 let lastWindowId = 0
 let crashes: readonly number[] = []
 
@@ -31,41 +33,49 @@ onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => openExternal(url))
 /** Opens the main window, or brings it forward when it is open. */
 export async function openWindow(options: WindowOptions): Promise<void> {
   if (current) {
-    const { page } = await current
-    await page.raise()
+    await current.ready
+    await current.page.raise()
     return
   }
   current = open(options)
-  await current
+  await current.ready
 }
 
 export async function closeWindow(): Promise<void> {
-  const window = await current?.catch(() => undefined)
-  await window?.browser.close()
+  await current?.browser.close()
 }
 
-async function open(options: WindowOptions): Promise<OpenWindow> {
+function open(options: WindowOptions): OpenWindow {
+  let alive = true
+  let shown = false
   const browser = startBrowser(options, (event) => {
     page.handle(event).catch((error: unknown) => {
-      if (open) console.warn(`The window failed at ${event.method}`, error)
+      if (alive) console.warn(`The window failed at ${event.method}`, error)
     })
   })
   const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, () => browser.close())
   const leaveChannels = joinChannels({ deliver: (message) => page.deliver(message) })
-
-  let open = true
-  let started = false
-  const end = browser.end.then(({ crashed, output }) => {
-    open = false
+  const end = browser.end.then(({ crashed }) => {
+    alive = false
     current = undefined
     leaveChannels()
-    if (started) afterEnd(options, crashed)
-    return output
+    if (shown) afterEnd(options, crashed)
   })
-  const failure = end.then((output) => Promise.reject(new Error(`The browser ended at once. ${output}`.trim())))
-  await Promise.race([page.start(), failure])
-  started = true
-  return { browser, page }
+  const ready = show(browser, page, end).then(() => {
+    shown = true
+  })
+  return { browser, page, ready }
+}
+
+async function show(browser: Browser, page: Page, end: Promise<void>): Promise<void> {
+  const failure = await Promise.race([
+    page.start().catch((error: Error) => error.message),
+    end.then(() => 'The browser has ended.'),
+  ])
+  if (failure === undefined) return
+  await browser.close()
+  const { output } = await browser.end
+  throw new Error(`The browser could not open a window. ${output || failure}`)
 }
 
 function afterEnd(options: WindowOptions, crashed: boolean): void {

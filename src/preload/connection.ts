@@ -19,7 +19,8 @@ export function connect(): Connection {
   delete names[PAGE_BINDING]
   const post = (message: PageMessage): void => postText(encode(message, toBase64))
 
-  let lastId = 0
+  // An answer to the page before a reload must not find a question of this one.
+  let lastId = Math.floor(performance.timeOrigin) * 1000
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, readonly { readonly listener: (payload: unknown) => void }[]>()
 
@@ -42,7 +43,7 @@ export function connect(): Connection {
     else caller?.reject(new Error(String(value)))
   }
   Object.defineProperty(globalThis, PAGE_RECEIVER, {
-    value: (text: string) => receive(decode(text, fromBase64) as CoreMessage),
+    value: (text: string) => (decode(text, fromBase64) as readonly CoreMessage[]).forEach(receive),
   })
 
   return {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_SETTINGS, docsDir, normalizeDocsDir, repoScanDepth, validateProjectSettings } from './settings.ts'
+import { DEFAULT_SETTINGS, docsDir, normalizeDocsDir, repoScanDepth } from './settings.ts'
+import { validateProjectSettings } from './settingsSchema.ts'
 
 test.each([
   [' ./docs/plans/ ', 'docs/plans'],

@@ -1,5 +1,3 @@
-import { z } from 'zod'
-
 /** The four difficulty tiers, lowest first. The hints are part of what agents are told. */
 export const TIERS = [
   { id: 'trivial', title: 'Trivial', hint: 'typos, renames, one-line config changes' },
@@ -98,56 +96,6 @@ export const DEFAULT_SETTINGS: ProjectSettingsData = {
   maxReviewRounds: 2,
   applyStrategy: 'squash',
   autoStart: true,
-}
-
-const agentSchema = z.strictObject({
-  provider: z.enum(AGENT_PROVIDERS),
-  model: z.string().regex(/^[A-Za-z0-9_~./:+-]{1,256}$/),
-  tier: z.enum(TIERS.map((tier) => tier.id)).optional(),
-  label: z.string().max(256).optional(),
-})
-
-const textMap = z.record(z.string(), z.string())
-
-const settingsSchema = z.strictObject({
-  chatMode: z.enum(['consult', 'agent']).optional(),
-  agentWatch: z.boolean().optional(),
-  codexApps: z.boolean().optional(),
-  docsDir: z.string().optional(),
-  mcpOverrides: z.record(z.string(), z.boolean()).optional(),
-  chatAgent: agentSchema.optional(),
-  agents: z.strictObject({
-    orchestrator: agentSchema,
-    workers: z.array(agentSchema),
-    reviewer: agentSchema,
-    imageGenerator: agentSchema,
-  }),
-  maxReviewRounds: z.int().min(0),
-  applyStrategy: z.enum(['squash', 'merge']),
-  autoStart: z.boolean(),
-  repos: z.array(z.string()).optional(),
-  hiddenRepos: z.array(z.string()).optional(),
-  deployCommands: textMap.optional(),
-  verifyCommands: textMap.optional(),
-  verifyGates: z.boolean().optional(),
-  repoDescriptions: textMap.optional(),
-  repoScanDepth: z.int().optional(),
-  projectTools: z.boolean().optional(),
-  crossFamilyReview: z.boolean().optional(),
-  tierEscalation: z.boolean().optional(),
-})
-
-/** Whether a value is a complete agent choice; the roster and the role defaults follow the same rules. */
-export function isAgentConfig(value: unknown): value is AgentConfig {
-  return agentSchema.safeParse(value).success
-}
-
-/** Gives the settings back as they came; nothing is filled in or clamped. */
-export function validateProjectSettings(input: unknown): ProjectSettingsData {
-  if (settingsSchema.safeParse(input).success) return input as ProjectSettingsData
-  throw new Error(
-    'Invalid project settings. Choose a supported provider and model; connection credentials belong in global OpenRouter settings.',
-  )
 }
 
 /** The project-relative documents folder in forward-slash form. */

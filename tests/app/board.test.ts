@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Project, Task, TaskColumn } from '../../src/shared/types.ts'
-import { standInAgents } from '../support/agents/standIns.ts'
+import { standInAgents, type PlayedRun } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -65,17 +65,21 @@ async function drag(title: string, onto: Locator): Promise<void> {
   await mouse.up()
 }
 
-async function startWorking(title: string): Promise<{ readonly task: Task; readonly pid: number }> {
+/** Starts a task from its card and gives the process of its worker. */
+async function startWorking({ id, title }: Task): Promise<number> {
   await card(title).hover()
   await card(title).getByRole('button', { name: 'Run' }).click()
-  const worker = await vi.waitFor(() => {
-    const hanging = agents.journal().findLast(({ event, role }) => event === 'hang' && role === 'worker')
-    if (!hanging?.prompt.includes(title)) throw new Error('No worker yet')
-    return hanging
+  return vi.waitFor(() => {
+    const worker = workersOf(id).find(({ pid }) =>
+      agents.journal().some((entry) => entry.event === 'hang' && entry.pid === pid),
+    )
+    if (!worker) throw new Error('No worker yet')
+    return worker.pid
   }, PATIENCE)
-  const project = (await app.kivo((kivo) => kivo.projects.list())).at(-1)!
-  const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
-  return { task: tasks.find((task) => task.title === title)!, pid: worker.pid }
+}
+
+function workersOf(taskId: string): readonly PlayedRun[] {
+  return agents.runs().filter(({ role, cwd }) => role === 'worker' && cwd.includes(taskId))
 }
 
 function isAlive(pid: number): boolean {
@@ -115,8 +119,7 @@ test('a press that wobbles opens a card, a drag carries it to the top of Done, a
 
 test('moving a running card asks first, and only "Stop and move" ends its agents', async () => {
   agents.play(WORKING)
-  await add(await openProject(), 'Long work')
-  const { pid } = await startWorking('Long work')
+  const pid = await startWorking(await add(await openProject(), 'Long work'))
   await drag('Long work', column('Backlog'))
   await dialog().getByRole('button', { name: 'Keep running' }).click()
   await dialog().waitFor({ state: 'detached' })
@@ -135,8 +138,7 @@ test('moving a running card asks first, and only "Stop and move" ends its agents
 test('a column that changed before the answer shows its own order and says why', async () => {
   agents.play(WORKING)
   const project = await openProject()
-  await add(project, 'Busy')
-  await startWorking('Busy')
+  await startWorking(await add(project, 'Busy'))
   await drag('Busy', column('Backlog'))
   await dialog().waitFor()
   await add(project, 'Newcomer')
@@ -149,8 +151,8 @@ test('a column that changed before the answer shows its own order and says why',
 
 test('a picture pasted into a follow-up reaches the agent as it is, in the session that is at work', async () => {
   agents.play(WORKING)
-  await add(await openProject(), 'Draw')
-  const { task } = await startWorking('Draw')
+  const task = await add(await openProject(), 'Draw')
+  await startWorking(task)
   await card('Draw').click()
   const field = app.page.getByPlaceholder(/^Steer the agent/)
   await field.fill('Like this')
@@ -181,7 +183,7 @@ test('a picture pasted into a follow-up reaches the agent as it is, in the sessi
 
 test('a new task takes ten files and is created once, however often it is sent', async () => {
   const project = await openProject({ 'My Notes/a.md': '# A\n' })
-  await app.page.keyboard.press('Control+n')
+  await app.page.getByRole('button', { name: 'New task' }).first().click()
   const field = dialog().getByLabel('What should be done?')
   const files = Array.from({ length: 12 }, (_, index) => ({
     name: `${index}.png`,

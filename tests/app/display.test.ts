@@ -18,6 +18,6 @@ test.runIf(display)('a second start brings the window forward, and closing it en
   await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO') === window, 10_000)
 
   const ended = new Promise((resolve) => app.process.once('exit', resolve))
-  xdotool('windowquit', window)
+  xdotool('windowactivate', '--sync', window, 'key', 'alt+F4')
   expect(await ended).toBe(0)
 })

@@ -124,6 +124,27 @@ test('a drawer that opens in mid-run shows each stored event once', async () => 
   await button('Stop').click()
 })
 
+test('who has scrolled up reads on in peace, and at the end follows again', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const told = Array.from({ length: 120 }, (_, at): Step => ({ say: `Line ${at}` }))
+  const more = Array.from({ length: 150 }, (_, at): readonly Step[] => [{ say: `Later ${at}` }, { sleep: 10 }]).flat()
+  const task = await start('Talk', { when: { role: 'worker' }, do: [...told, ...more, { hang: true }] })
+  await open(task)
+  const row = (text: string): Locator => drawer().getByText(text, { exact: true })
+  await row('Later 3').waitFor({ timeout: 20_000 })
+  await row('Later 3').hover()
+  await app.page.mouse.wheel(0, -1500)
+  const line = row('Line 90')
+  await vi.waitFor(async () => expect((await line.boundingBox())?.y).toBeGreaterThan(0))
+  const before = await line.boundingBox()
+  await row('Later 149').waitFor({ state: 'attached' })
+  expect(await line.boundingBox()).toEqual(before)
+  await app.page.mouse.wheel(0, 100_000)
+  const { y, height } = (await drawer().boundingBox())!
+  await vi.waitFor(async () => expect((await row('Later 149').boundingBox())!.y).toBeLessThan(y + height))
+  await button('Stop').click()
+})
+
 test('a request for permission is answered once, however often it is pressed', async () => {
   await openProject({ 'README.md': 'Hello\n' })
   const task = await start(

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { getProject } from '../../src/main/db/projects.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
+import { subscribe } from '../../src/main/events.ts'
+import { steerTask } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
@@ -73,6 +75,22 @@ test('a task for two repositories becomes two tasks, and what the user says mean
   expect(await core.settled(parent.id)).toMatchObject({ repo: 'web', column: 'review' })
   const asked = core.played(folder).findLast(({ role }) => role === 'dispatcher')
   expect(asked?.prompt).toContain('Make the web one green')
+})
+
+test('what is said at the moment of the split reaches the new tasks', async () => {
+  const { folder, projectId } = makeProject()
+  core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('web'), assign('api')) }] })
+  const parent = createTask({ projectId, title: 'Both', description: 'Change both' })
+  const stop = subscribe(({ type, payload }) => {
+    if (type !== 'taskChanged' || payload.id !== parent.id || payload.column !== 'done') return
+    stop()
+    steerTask(parent.id, 'Rather in green')
+  })
+  await tasks.start(parent.id)
+  expect(await core.settled(parent.id)).toMatchObject({ column: 'done', runState: 'idle' })
+  await settledChildren(parent)
+  const workers = core.played(folder).filter(({ role }) => role === 'worker')
+  expect(workers.map(({ prompt }) => prompt.includes('Rather in green'))).toEqual([true, true])
 })
 
 test('a repository that does not exist yet is made, listed and filled', async () => {

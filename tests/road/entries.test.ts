@@ -1,5 +1,6 @@
+import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { createTask, getTask } from '../../src/main/db/tasks.ts'
+import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
 import { operationContext } from '../../src/main/services/operationContext.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import {
@@ -9,7 +10,7 @@ import {
   updateGuardedTask,
 } from '../../src/main/services/tasks/entries.ts'
 import { startCore } from '../support/core.ts'
-import { makeFolder, makeRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterAll(core.close)
@@ -47,6 +48,30 @@ test('an agent does not take over a task that runs without a guard', async () =>
     'Stop the active unguarded task before restarting it with protection',
   )
   expect(getTask(id).agentGuard).toBe(false)
+})
+
+test('a guarded task restarts its children guarded, and none that runs without a guard', async () => {
+  core.agents.play({ rules: [{ do: [{ hang: true }] }] })
+  const folder = makeFolder()
+  makeEmptyRepo(join(folder, 'api')).commit('Initial commit', { 'a.txt': 'a\n' })
+  const project = core.project(folder)
+  const input = { projectId: project.id, description: '', column: 'in_progress' } as const
+  const parent = createTask({ ...input, title: 'Parent' })
+  const child = createTask({ ...input, title: 'Child', parentId: parent.id, repo: 'api' })
+  updateTask(parent.id, { agentGuard: true })
+
+  await tasks.start(child.id)
+  await tasks.start(parent.id)
+  expect(await core.settled(parent.id)).toMatchObject({
+    runState: 'failed',
+    statusText: 'Stop the active unguarded child task before restarting it',
+  })
+  await tasks.cancel(child.id)
+  expect(await core.settled(child.id)).toMatchObject({ agentGuard: false })
+
+  await tasks.start(parent.id)
+  expect(await core.settled(parent.id)).toMatchObject({ column: 'done', runState: 'idle' })
+  expect(getTask(child.id)).toMatchObject({ agentGuard: true, runState: 'running' })
 })
 
 test('an approved action runs only while its approval stands', async () => {

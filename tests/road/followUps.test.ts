@@ -6,6 +6,7 @@ import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { DEFAULT_SETTINGS } from '../../src/shared/settings.ts'
 import type { Task } from '../../src/shared/types.ts'
+import type { Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -42,6 +43,29 @@ test('the answer to a question goes to the worker that asked, in its session', a
   const answer = 'You asked:\nCan I delete the old parser?\n\nThe user answered:\nYes, I allow it'
   expect(runs[2]?.prompt).toMatch(/^User follow-up:/)
   expect(runs[2]?.prompt).toContain(answer)
+})
+
+test('an orchestrator that asks again still knows the first answer, and what was said while it asked', async () => {
+  const repo = makeRepo()
+  const ask = (question: string, sleep = 0): Rule => ({
+    when: { role: 'orchestrator' },
+    times: 1,
+    do: [{ sleep }],
+    reply: { question },
+  })
+  core.agents.play({ rules: [ask('Tabs?'), ask('How wide?'), ask('Which colour?', 1000)] })
+  const { id } = await core.run(repo.path, 'Ask')
+  await tasks.requestChanges(id, 'Tabs, please')
+  expect(await core.settled(id)).toMatchObject({ runState: 'needs_input' })
+  await tasks.requestChanges(id, 'Four')
+  await core.when(id, ({ statusText }) => statusText?.includes('is planning') ?? false)
+  await tasks.steer(id, 'Anything dark')
+  await core.when(id, ({ runState }) => runState === 'waiting')
+  await core.settled(id)
+  const last = core.played(repo.path).findLast(({ role }) => role === 'orchestrator')
+  for (const said of ['Tabs?', 'Tabs, please', 'How wide?', 'Four', 'Which colour?', 'Anything dark']) {
+    expect(last?.prompt).toContain(said)
+  }
 })
 
 test('a small follow-up goes to the warm session; when the agent has forgotten it, a fresh one is told everything', async () => {

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -102,6 +103,18 @@ test('discarding and removing wait until the agent has left the worktree', async
   await tasks.remove(task.id)
   expect(tasks.list(project.id)).toEqual([])
   expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+})
+
+test('a task whose worktree folder is gone shows no changes to land, and can be discarded', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const task = await core.run(repo.path, 'Gone')
+  rmSync(task.worktreePath!, { recursive: true })
+  await expect(tasks.diff(task.id)).rejects.toThrow('Worktree directory is missing.')
+  await tasks.discard(task.id)
+  expect(tasks.list(task.projectId)).toMatchObject([{ statusText: 'Changes discarded', worktreePath: null }])
+  expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
 test('conflicts with main are told, resolved by an agent even when it is steered meanwhile, and the task lands', async () => {

@@ -1,5 +1,7 @@
+import { isRecord } from '../../shared/json.ts'
 import { openRouterIssues } from '../../shared/openRouterIssues.ts'
-import { DEFAULT_SETTINGS, isAgentConfig, TIERS } from '../../shared/settings.ts'
+import { DEFAULT_SETTINGS, TIERS } from '../../shared/settings.ts'
+import { isAgentConfig } from '../../shared/settingsSchema.ts'
 import type { AgentConfig, ModelOption, RoleDefaults, Tier } from '../../shared/types.ts'
 import { setting, writeSetting } from '../appSettings.ts'
 import { transaction } from '../db/open.ts'
@@ -165,10 +167,6 @@ function isRoleDefaults(value: unknown): value is RoleDefaults {
     isAgentConfig(value['orchestrator']) &&
     isAgentConfig(value['reviewer'])
   )
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** A stored value that can't be read counts as never stored: agents must stay choosable. */

@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { outputTail } from '../outputTail.ts'
+import { outputTail, OutputTail } from '../outputTail.ts'
 import { cancelAllShells, runProjectShell, runShell, type ShellResult } from './shell.ts'
 
 let folder: string
@@ -62,4 +62,7 @@ test('a sandboxed command does not run without a sandbox, nor outside the projec
 test('a tail begins with a whole character', () => {
   expect(outputTail('aé€', 4)).toBe('€')
   expect(outputTail('aé€', 5)).toBe('é€')
+  const tail = new OutputTail(4)
+  tail.append('aé€')
+  expect(tail.text()).toBe('€')
 })

@@ -96,7 +96,7 @@ function runShellProcess(
 ): Promise<ShellResult> {
   if (!Number.isFinite(timeoutSec) || timeoutSec < 0) throw new Error('Invalid shell timeout')
   if (operationsStopping()) {
-    const output = 'Application is shutting down'
+    const output = 'Application is shutting down.'
     return Promise.resolve({ ok: false, exitCode: null, timedOut: false, cancelled: true, output })
   }
   const tail = new OutputTail(OUTPUT_LIMIT)

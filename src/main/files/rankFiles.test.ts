@@ -8,6 +8,7 @@ test.each([
   ['MAIN.T', ['app/main.ts', 'src/main.test.ts', 'domain.ts', 'm/a/i/n.ts', 'main/deep/x.ts']],
   ['main/d', ['main/deep/x.ts']],
   ['lib', ['lib/']],
+  ['l/', []],
   ['nothing at all', []],
 ])('%s', (query, expected) => {
   expect(rankFiles(files, query)).toEqual(expected)

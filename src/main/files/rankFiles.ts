@@ -1,52 +1,36 @@
 const compareText = new Intl.Collator().compare
 
-interface Match {
+interface Ranked {
   readonly path: string
-  /** How well the path fits, best first: name equal, name begins, name contains, path contains, characters in order. */
-  readonly tier: 0 | 1 | 2 | 3 | 4
-  readonly skipped: number
+  readonly rank: number
 }
 
-/** At most `limit` paths, best matches for the typed text first. */
+/** At most `limit` paths, best matches for the typed text first; without a text the shallowest ones. */
 export function rankFiles(files: readonly string[], query: string, limit = 50): readonly string[] {
   const wanted = query.toLowerCase()
-  if (wanted === '') {
-    const byDepth = files.map((path) => ({ path, depth: slashes(path) }))
-    return best(byDepth, limit, (a, b) => a.depth - b.depth || compareLengthAndText(a.path, b.path))
-  }
-  const matches: Match[] = []
+  const found: Ranked[] = []
+  // One letter can match every file, and this runs at every key: only what makes it into the list costs anything.
   for (const path of files) {
-    const match = matchPath(path, wanted)
-    if (match) matches.push(match)
-  }
-  return best(
-    matches,
-    limit,
-    (a, b) => a.tier - b.tier || a.skipped - b.skipped || compareLengthAndText(a.path, b.path),
-  )
-}
-
-/** The paths of the first `limit` entries in order. One letter can match every file, and comparing texts is slow: no full sort. */
-function best<T extends { readonly path: string }>(
-  entries: readonly T[],
-  limit: number,
-  compare: (a: T, b: T) => number,
-): readonly string[] {
-  const found: T[] = []
-  for (const entry of entries) {
-    const last = found.at(-1)
-    if (last !== undefined && found.length === limit && compare(entry, last) >= 0) continue
+    const rank = wanted === '' ? slashes(path) : rankOf(path, wanted)
+    const last = found.length < limit ? undefined : found.at(-1)
+    if (rank === Infinity || (last && !comesBefore(path, rank, last))) continue
     let low = 0
     let high = found.length
     while (low < high) {
       const middle = (low + high) >> 1
-      if (compare(entry, found[middle]!) < 0) high = middle
+      if (comesBefore(path, rank, found[middle]!)) high = middle
       else low = middle + 1
     }
-    found.splice(low, 0, entry)
+    found.splice(low, 0, { path, rank })
     if (found.length > limit) found.pop()
   }
-  return found.map((entry) => entry.path)
+  return found.map(({ path }) => path)
+}
+
+function comesBefore(path: string, rank: number, other: Ranked): boolean {
+  if (rank !== other.rank) return rank < other.rank
+  if (path.length !== other.path.length) return path.length < other.path.length
+  return compareText(path, other.path) < 0
 }
 
 function slashes(path: string): number {
@@ -55,30 +39,28 @@ function slashes(path: string): number {
   return count
 }
 
-function compareLengthAndText(a: string, b: string): number {
-  return a.length - b.length || compareText(a, b)
-}
-
-function matchPath(path: string, wanted: string): Match | null {
-  let lower = path.toLowerCase()
-  if (lower.endsWith('/')) lower = lower.slice(0, -1)
+/**
+ * How well a path fits, best first: 0 when its name is the text, 1 when the name begins with it, 2 when the name has it,
+ * 3 when the path has it, from 4 on when only the characters occur in order. Infinity when it does not fit.
+ */
+function rankOf(path: string, wanted: string): number {
+  const lower = (path.endsWith('/') ? path.slice(0, -1) : path).toLowerCase()
   if (!wanted.includes('/')) {
-    const name = lower.slice(lower.lastIndexOf('/') + 1)
-    const at = name.indexOf(wanted)
-    if (at >= 0) return { path, tier: at > 0 ? 2 : name === wanted ? 0 : 1, skipped: 0 }
+    const name = lower.lastIndexOf('/') + 1
+    const at = lower.indexOf(wanted, name)
+    if (at > name) return 2
+    if (at === name) return name + wanted.length === lower.length ? 0 : 1
   }
-  if (lower.includes(wanted)) return { path, tier: 3, skipped: 0 }
-  const skipped = skippedCharacters(lower, wanted)
-  return skipped === null ? null : { path, tier: 4, skipped }
+  return lower.includes(wanted) ? 3 : 4 + skippedCharacters(lower, wanted)
 }
 
-/** How many characters lie between the query's characters, each taken as early as possible; null when one is missing. */
-function skippedCharacters(path: string, wanted: string): number | null {
+/** How many characters lie between the query's characters, each taken as early as possible. */
+function skippedCharacters(path: string, wanted: string): number {
   let last = -1
   let skipped = 0
   for (const char of wanted) {
     const at = path.indexOf(char, last + 1)
-    if (at < 0) return null
+    if (at < 0) return Infinity
     if (last >= 0) skipped += at - last - 1
     last = at + char.length - 1
   }

@@ -65,11 +65,12 @@ const running = new Map<string, Promise<DiffSummary>>()
  * The files that the task has changed, committed or not. Asked for at every change of a task record, also while its
  * agent works: one summary runs, one waits, and whoever comes later shares the one that waits.
  */
-export function diffSummary(repo: string, worktree: string): Promise<DiffSummary> {
-  const read = async (): Promise<DiffSummary> => parseNumstat(await diffAgainstBase(repo, worktree, ['--numstat']))
+export function diffSummary(repo: string, worktree: string, branch?: string | null): Promise<DiffSummary> {
+  const read = async (): Promise<DiffSummary> =>
+    parseNumstat(await diffAgainstBase(repo, worktree, branch, ['--numstat']))
   // A holder of the lock must not wait for a summary that waits for the lock.
   if (holdsWorktreeLock(worktree)) return read()
-  const key = `${repo}\0${worktree}`
+  const key = [repo, worktree, branch].join('\0')
   const shared = waiting.get(key)
   if (shared) return shared
   const run = async (): Promise<DiffSummary> => {
@@ -87,13 +88,18 @@ export function diffSummary(repo: string, worktree: string): Promise<DiffSummary
   return turn
 }
 
-export function fullDiff(repo: string, worktree: string): Promise<string> {
-  return diffAgainstBase(repo, worktree, PLAIN_PATCH)
+export function fullDiff(repo: string, worktree: string, branch?: string | null): Promise<string> {
+  return diffAgainstBase(repo, worktree, branch, PLAIN_PATCH)
 }
 
-function diffAgainstBase(repo: string, worktree: string, format: readonly string[]): Promise<string> {
+function diffAgainstBase(
+  repo: string,
+  worktree: string,
+  branch: string | null | undefined,
+  format: readonly string[],
+): Promise<string> {
   return withWorktreeLock(worktree, async () => {
-    const base = await checked(assertWorktree(repo, worktree), forkPoint(repo, worktree))
+    const base = await checked(assertWorktree(repo, worktree, branch), forkPoint(repo, worktree))
     return withTempIndex(worktree, (env) => git(worktree, ['diff', '--cached', ...format, base], { env }))
   })
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { open } from 'node:fs/promises'
+import { processTurn } from '../processes.ts'
 import { GitError, gitEnvironment, READ_ONLY_ENV } from './run.ts'
 
 // Readers for reviews, whose patches may be larger than memory should hold. A tool server beside an agent uses them too.
@@ -42,6 +43,7 @@ export async function reviewGitToFile(
 ): Promise<void> {
   const file = await open(filePath, flags, 0o600)
   try {
+    await processTurn()
     await finished(launch(cwd, args, file.fd))
   } finally {
     await file.close()
@@ -62,6 +64,7 @@ export async function reviewRange(repo: string, cwd: string): Promise<ReviewRang
 }
 
 async function read(cwd: string, args: readonly string[], onText: (text: string) => void): Promise<void> {
+  await processTurn()
   const child = launch(cwd, args, 'pipe')
   child.stdout?.setEncoding('utf8').on('data', onText)
   await finished(child)

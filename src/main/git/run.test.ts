@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { makeFolder, makeRepo } from '../../../tests/support/repos.ts'
+import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
 import { currentBranch, git, isRepositoryRoot } from './run.ts'
 
 beforeAll(() => {
@@ -41,6 +41,20 @@ test('answers for the folder it is asked about, whatever the environment says', 
   expect(await isRepositoryRoot(repo.path)).toBe(true)
   expect(await isRepositoryRoot(join(repo.path, 'sub'))).toBe(false)
   expect(await git(repo.path, ['ls-files'])).toBe('sub/a\n')
+})
+
+test('a folder is a repository root only when git itself takes it for one', async () => {
+  const repo = makeRepo()
+  expect(await isRepositoryRoot(makeWorktree(repo).path)).toBe(true)
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, 'module')
+  expect(await isRepositoryRoot(join(repo.path, 'module'))).toBe(true)
+  repo.git('config', 'core.worktree', makeFolder())
+  expect(await isRepositoryRoot(repo.path)).toBe(false)
+
+  const bare = makeRepo()
+  bare.git('config', 'core.bare', 'true')
+  expect(await isRepositoryRoot(bare.path)).toBe(false)
+  expect(await isRepositoryRoot(makeFolder({ '.git/HEAD': 'ref: refs/heads/main\n' }))).toBe(false)
 })
 
 test('names a branch plainly also beside a tag of the same name', async () => {

@@ -176,9 +176,25 @@ export function commonGitDir(folder: string): string {
 
 /** False also for a folder inside a repository, and whenever git can't tell. */
 export async function isRepositoryRoot(folder: string): Promise<boolean> {
+  if (!existsSync(join(folder, '.git'))) return false
+  if (isPlainCheckout(folder)) return true
   try {
     const topLevel = (await readGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '')
     return realpathSync.native(topLevel) === realpathSync.native(folder)
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Whether the folder holds what git looks for, and nothing that could move the root elsewhere. This is asked many times for
+ * each task, and a process each time would hold up everything else.
+ */
+function isPlainCheckout(folder: string): boolean {
+  try {
+    const gitDir = commonGitDir(folder)
+    const parts = ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(gitDir, name)))
+    return parts && !/^\s*(?:worktree|bare\s*=\s*true)\b/im.test(readFileSync(join(gitDir, 'config'), 'utf8'))
   } catch {
     return false
   }

@@ -8,6 +8,7 @@ import {
   setGlobalRoleDefaults,
   setGlobalWorkers,
 } from '../agents/workers.ts'
+import { cancelRestore } from '../backup/restore.ts'
 import { deleteServer, listServerViews, saveServer } from '../mcp/registry.ts'
 import { removeSecret } from '../mcp/secrets.ts'
 import { getKeepAwake, setKeepAwake, setKeepAwakeUntilFinished } from '../power/keepAwake.ts'
@@ -27,6 +28,8 @@ import {
   setActiveAccount,
 } from '../subscriptions/service.ts'
 import { ensureTerminal, killTerminal, resizeTerminal, writeTerminal } from '../terminal/terminals.ts'
+import { userDataDir } from '../userData.ts'
+import { applyRestore, pickRestore, saveBackup } from './backups.ts'
 import { registerWindowSink } from './windowSink.ts'
 
 /** Opens the doors of the core to the window. Called once, when everything behind them is ready. */
@@ -133,6 +136,12 @@ function registerSettings(): void {
   serve(IPC.mcpSave, saveServer)
   serve(IPC.mcpDelete, deleteServer)
   serve(IPC.mcpLogout, removeSecret)
+
+  serve(IPC.backupCreate, () => saveBackup())
+  serve(IPC.backupPickRestore, () => pickRestore())
+  serve(IPC.backupApplyRestore, applyRestore)
+  serve(IPC.backupCancelRestore, cancelRestore)
+  serve(IPC.backupDataPath, () => userDataDir())
 
   serve(IPC.keepAwakeGet, () => getKeepAwake())
   serve(IPC.keepAwakeSet, setKeepAwake)

@@ -4,6 +4,7 @@ import type { AgentListener, AgentResult } from '../agents/contract.ts'
 import { privateFiles } from '../agents/run.ts'
 import { getProject } from '../db/projects.ts'
 import { setRunAccount } from '../db/runs.ts'
+import { processTurn } from '../processes.ts'
 import { cut } from '../../shared/texts.ts'
 import { activeAccountId } from '../subscriptions/store.ts'
 import { type AttemptMetrics, newMetrics, prepareLaunch } from './attemptLaunch.ts'
@@ -62,6 +63,7 @@ export async function runOnce(
     if (options.cwd === getProject(task.projectId).path) workspaceWarning = watchWorkspaceGit(options.cwd)
 
     const launch = await prepareLaunch({ control, task, role, agent, options, run, accountId, metrics, files })
+    await processTurn()
     assertActive(control)
     heard.sessionId = launch.resumeSessionId ?? null
     metrics.outcome = 'process_failed'

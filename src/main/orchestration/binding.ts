@@ -1,7 +1,6 @@
 import { relative } from 'node:path'
 import { getRepoDescription } from '../../shared/repoDescriptions.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
-import { isPermissionQuestionText } from '../../shared/needsInput.ts'
 import type { Project, Task } from '../../shared/types.ts'
 import { resolveWorkers } from '../agents/workers.ts'
 import { updateTask } from '../db/tasks.ts'
@@ -10,9 +9,10 @@ import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../git/repos
 import { isRepositoryRoot } from '../git/run.ts'
 import { createWorktree, validateWorktree } from '../git/worktrees.ts'
 import { projectToolsEnabled } from '../projectTools/context.ts'
-import { assertActive, finishNeedsInput, setStatus, writeTask } from './control.ts'
+import { ANSWERED_QUESTION, assertActive, setStatus, writeTask } from './control.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
 import { isFreshRepo } from './newRepositories.ts'
+import { askUser } from './question.ts'
 import { dispatchTask } from './repositories.ts'
 import type { SystemAppend, TaskRun, TaskStart } from './taskRun.ts'
 import type { OrchestratorPlan, RepoContext } from './types.ts'
@@ -39,18 +39,18 @@ export async function bindTask(start: TaskStart, titled: Task): Promise<BoundTas
 
   const { control, before, options, files } = start
   const unsettled = before.runState === 'failed' || before.runState === 'needs_input'
+  const answered = options.feedback?.startsWith(ANSWERED_QUESTION)
   const outcome = await dispatchTask({
     control,
     task,
     project,
     repos: visible(targets),
     options,
-    previousFailure: unsettled ? (before.statusText ?? undefined) : undefined,
+    previousFailure: unsettled && !answered ? (before.statusText ?? undefined) : undefined,
     files,
   })
   if ('needsInput' in outcome) {
-    const question = outcome.needsInput
-    finishNeedsInput(task.id, question, isPermissionQuestionText(question) ? 'permission' : 'question')
+    askUser(start, task.id, outcome.needsInput)
     return 'asked'
   }
   if (outcome.split) return 'split'

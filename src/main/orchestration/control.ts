@@ -1,4 +1,3 @@
-import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
 import type { AgentConfig, AgentRole, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
 import { addRunEvent, listRuns } from '../db/runs.ts'
@@ -9,6 +8,7 @@ import { withTaskLock } from '../services/locks.ts'
 import { operationContext, operationsStopping } from '../services/operationContext.ts'
 import { setKeepAwake } from '../sleepGuard.ts'
 import { CancelledError } from './errors.ts'
+import { partitionAttachmentPaths } from './prompts/blocks.ts'
 import type { PipelineControl, PreviousWorker, SteeringMessage, TaskStartOptions } from './types.ts'
 
 const MAX_NEEDS_INPUT_CHARS = 20_000
@@ -109,9 +109,14 @@ export function isGuardedTaskRunning(taskId: string): boolean {
   return active.get(taskId)?.control.agentGuard ?? false
 }
 
+/** A computer that can't be kept awake is no reason to keep a task from starting or ending. */
 function syncKeepAwake(): void {
-  setKeepAwake(active.size > 0)
-  setTasksRunning(active.size > 0)
+  try {
+    setKeepAwake(active.size > 0)
+    setTasksRunning(active.size > 0)
+  } catch (error) {
+    console.warn('The computer could not be kept awake', error)
+  }
 }
 
 /** Writes how a pipeline ended that did not settle its task itself. Never fails: nobody awaits a pipeline. */
@@ -136,21 +141,30 @@ function continueAfter(taskId: string, { control, startAgain }: ActivePipeline):
   try {
     if (operationsStopping()) return
     const left = control.cancelled ? [] : control.steering
-    if (left.length > 0) startTask(taskId, followUpOf(left))
+    if (left.length > 0) startTask(taskId, followUpOf(getTask(taskId), left))
     else if (startAgain && findTask(taskId)?.column === 'in_progress') startTask(taskId)
   } catch (error) {
     console.error('A task could not be started again', error)
   }
 }
 
-function followUpOf(messages: readonly SteeringMessage[]): TaskStartOptions {
+function followUpOf(task: Task, messages: readonly SteeringMessage[]): TaskStartOptions {
   const feedbackAttachments = messages.flatMap(({ attachments }) => attachments)
   return {
-    feedback: messages.map(({ text }) => text).join('\n\n'),
+    feedback: feedbackFor(task, messages.map(({ text }) => text).join('\n\n')),
     feedbackImages: messages.flatMap(({ images }) => images),
     feedbackDocuments: messages.flatMap(({ documents }) => documents),
     ...(feedbackAttachments.length > 0 ? { feedbackAttachments } : {}),
   }
+}
+
+/** How an answer begins that names its question. */
+export const ANSWERED_QUESTION = 'You asked:\n'
+
+/** The user's words for agents that remember nothing of a question the task is waiting with. */
+export function feedbackFor({ runState, statusText }: Task, said: string): string {
+  if (runState !== 'needs_input') return said
+  return `${ANSWERED_QUESTION}${statusText ?? ''}\n\nThe user answered:\n${said}`
 }
 
 // Steering
@@ -165,14 +179,11 @@ export function steerTask(
 ): boolean {
   const control = active.get(taskId)?.control
   if (!control || control.cancelled) return false
-  const isDocument = (path: string): boolean => {
-    const mimeType = normalizeAttachmentMimeType(path, '')
-    return mimeType !== null && !isImageAttachment({ mimeType })
-  }
+  const sent = partitionAttachmentPaths(images)
   const message: SteeringMessage = {
     text,
-    images: images.filter((path) => !isDocument(path)),
-    documents: [...new Set([...images.filter(isDocument), ...documents])],
+    images: sent.images,
+    documents: [...new Set([...sent.documents, ...documents])],
     attachments,
   }
   control.steering.push(message)

@@ -115,10 +115,13 @@ async function afterFailure(walk: Walk, step: Step, { res, runId, silent }: Atte
   const usageLimit = isUsageLimit(failure)
   walk.usageLimitSeen ||= usageLimit
   walk.switches += 1
-  recordFallbackFailure(control.exhausted, failure, agent, res, await cachedQuotaExhausted())
+  const quota = await cachedQuotaExhausted()
+  // One moment for both: a limit that ends between them would count as reset, and the agent be tried again at once.
+  const now = Date.now()
+  recordFallbackFailure(control.exhausted, failure, agent, res, quota, now)
   const skip = ({ provider }: AgentConfig): boolean => unableToRead.has(provider)
   const mayGoOn = walk.switches <= 3 * chain.length
-  const pick = mayGoOn ? nextFallbackIndex(chain, control.exhausted, step.index, Date.now(), skip) : null
+  const pick = mayGoOn ? nextFallbackIndex(chain, control.exhausted, step.index, now, skip) : null
   if (!pick) {
     if (walk.largeReview && usageLimit) throw await reviewersOutOfUsageError(chain.filter((other) => !skip(other)))
     return undefined

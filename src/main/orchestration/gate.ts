@@ -91,7 +91,7 @@ function outcome({ status, command, durationMs, summary, exitCode }: VerifyResul
     case 'timeout':
       return `✗ ${command} (timeout)`
     case 'failed':
-      return `✗ ${command} (exit ${exitCode})`
+      return `✗ ${command} (exit ${exitCode ?? 'unavailable'})`
   }
 }
 

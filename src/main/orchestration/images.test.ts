@@ -6,6 +6,7 @@ import { imageTarget } from './images.ts'
 
 const folder = makeFolder({ 'api/x': '', 'other/.git/HEAD': '', 'art/x': '' })
 symlinkSync(join(folder, 'api'), join(folder, 'link'))
+symlinkSync(folder, join(folder, 'self.png'))
 const workspace = { repo: '@workspace', branch: null, others: ['api'] }
 
 test.each([
@@ -14,6 +15,7 @@ test.each([
   ['api/sun.png', workspace, false],
   ['link/sun.png', workspace, false],
   ['other/sun.png', workspace, false],
+  ['self.png', workspace, true],
   ['.GIT/sun.png', undefined, false],
   ['../sun.png', undefined, false],
   ['/tmp/sun.png', undefined, false],

@@ -3,7 +3,7 @@ import { dirname, join, relative, sep } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { AgentConfig, Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
-import { canonicalPath, projectPath } from '../git/paths.ts'
+import { canonicalPath, inside, projectPath } from '../git/paths.ts'
 import { repoRoot } from '../git/repos.ts'
 import { assertWorktree, commitAll } from '../git/worktrees.ts'
 import { assertActive, logOnLatestRun } from './control.ts'
@@ -85,9 +85,8 @@ export function imageTarget(cwd: string, path: string, context: RepoContext | un
     if (context?.repo === WORKSPACE_TARGET) {
       const named = [path, place]
       if (context.others.some((repo) => named.some((name) => name === repo || name.startsWith(`${repo}/`)))) return null
-      for (let folder = dirname(canonical); ; folder = dirname(folder)) {
+      for (let folder = dirname(canonical); inside(root, folder); folder = dirname(folder)) {
         if (existsSync(join(folder, '.git'))) return null
-        if (folder === root) break
       }
     }
     return target

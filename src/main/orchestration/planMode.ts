@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { extractNeedsInput } from '../../shared/needsInput.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project, Task, TaskAttachment } from '../../shared/types.ts'
@@ -14,8 +13,9 @@ import { runAgent } from './fallbackWalk.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
 import { planPrompt } from './prompts/planner.ts'
 import { extractTaskRequests } from './replies.ts'
-import { type FileLists, type TaskStart } from './taskRun.ts'
-import type { AgentAttemptOptions, PipelineControl, SteeringMessage } from './types.ts'
+import { addFiles } from './steering.ts'
+import type { TaskStart } from './taskRun.ts'
+import type { AgentAttemptOptions, PipelineControl } from './types.ts'
 
 const MAX_REQUEST_IN_QUESTION = 2000
 
@@ -38,7 +38,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
   for (;;) {
     const steering = control.steering.splice(0)
     feedback = [feedback, ...steering.map(({ text }) => text)].filter((text) => text !== '').join('\n\n')
-    addSteeredFiles(files, steering)
+    addFiles(steering, [files.all, files.followUp])
     attachments.push(...steering.flatMap((message) => message.attachments))
     const currentPlan = existingPlan
     const { res, agent } = await runAgent(control, task, 'orchestrator', planner, {
@@ -98,17 +98,6 @@ async function readPlan(project: Project, task: Task): Promise<string | undefine
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
-  }
-}
-
-function addSteeredFiles({ all, followUp }: TaskStart['files'], steering: readonly SteeringMessage[]): void {
-  const add = (lists: FileLists, kind: keyof FileLists, paths: readonly string[]): void => {
-    lists[kind].push(...new Set(paths.filter((path) => existsSync(path) && !lists[kind].includes(path))))
-  }
-  for (const kind of ['images', 'documents'] as const) {
-    const paths = steering.flatMap((message) => message[kind])
-    add(followUp, kind, paths)
-    add(all, kind, paths)
   }
 }
 

@@ -26,7 +26,7 @@ export interface DispatchRequest {
   /** The visible repositories. */
   readonly repos: readonly string[]
   readonly options: TaskStartOptions
-  /** What the task failed with, or asked, before this start. */
+  /** What the task failed with before this start, or asked without getting an answer. */
   readonly previousFailure: string | undefined
   readonly files: RunFiles
 }

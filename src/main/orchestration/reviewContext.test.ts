@@ -16,9 +16,17 @@ import type { ReviewContext } from './types.ts'
 
 const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`).join('')
 
+/** What users set for their own reading. */
+const SPOILING = [
+  ['color.ui', 'always'],
+  ['diff.noprefix', 'true'],
+  ['diff.submodule', 'log'],
+  ['diff.ignoreSubmodules', 'all'],
+] as const
+
 function makeTask(): { readonly repo: TestRepo; readonly task: TestRepo } {
   const repo = makeRepo({ 'old name.txt': lines, 'run.sh': 'echo\n', 'gone.txt': 'goodbye\n' })
-  repo.git('config', 'color.ui', 'always')
+  for (const [name, value] of SPOILING) repo.git('config', name, value)
   return { repo, task: makeWorktree(repo) }
 }
 
@@ -54,6 +62,7 @@ test('the manifest holds every change by its literal path, and each has its own 
   expect(patch).toContain('\n+x')
   expect(patch).not.toContain('ux.txt')
   expect(patch).not.toContain('\u001b')
+  expect(await reviewPatch(context, 'cumulative', file('gone.txt').id)).toContain('--- a/gone.txt\n')
   expect(await reviewPatch(context, 'cumulative', file('new name.txt').id)).toContain('rename from old name.txt')
   await expect(reviewPatch(context, 'cumulative', 'f99')).rejects.toThrow('Unknown captured file ID')
   await expect(reviewPatch(context, 'fix')).rejects.toThrow('No compatible fix range')
@@ -144,7 +153,14 @@ test.each([
   expect(() => parseManifest(rawOutput, numstat)).toThrow(message)
 })
 
-test('submodules are told apart whatever happens to them', () => {
+test('submodules are told apart whatever happens to them', async () => {
+  const { repo, task } = makeTask()
+  const link = repo.git('rev-parse', 'HEAD')
+  task.git('update-index', '--add', '--cacheinfo', `160000,${link},lib`)
+  task.git('commit', '--quiet', '--allow-empty', '-m', 'Link')
+  const context = await captureReviewContext(repo.path, task.path, undefined, [])
+  expect(context.files).toMatchObject([{ path: 'lib', changeKind: 'submodule' }])
+  expect(await reviewPatch(context)).toContain(`\n+Subproject commit ${link}`)
   expect(parseManifest(':000000 160000 0000 bbbb A\0lib\0', '1\t0\tlib\0')[0]).toMatchObject({
     changeKind: 'submodule',
   })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentConfig, AgentProvider } from '../../shared/types.ts'
 import { type ReviewRange, reviewGit, reviewGitUpTo, reviewRange } from '../git/review.ts'
+import { PLAIN_PATCH } from '../git/run.ts'
 import { adapterCapabilities } from './launchPolicy.ts'
 import type { InlinePatch, ReviewContext, ReviewFile, ReviewRangeName } from './types.ts'
 
@@ -27,15 +28,8 @@ export const REVIEWER_REUSE_BY_PROVIDER: Readonly<Record<AgentProvider, boolean>
   openrouter: false,
 }
 
-/** Colours that the user has switched on for good would end up in the text. */
-const DIFF_BASE_ARGS = [
-  'diff',
-  '--no-ext-diff',
-  '--no-textconv',
-  '--no-color',
-  '--find-renames',
-  '--submodule=short',
-] as const
+/** A repository can hide the changes of its submodules from every diff, but not from a reviewer. */
+const DIFF_BASE_ARGS = ['diff', ...PLAIN_PATCH, '--no-textconv', '--find-renames', '--ignore-submodules=none']
 
 const COMMIT_RE = /^[0-9a-f]{40,64}$/
 const RAW_RE = /^:(\d{6}) (\d{6}) ([0-9a-f]+) ([0-9a-f]+) ([A-Z]\d*)$/

@@ -1,21 +1,18 @@
-import { isPermissionQuestionText } from '../../shared/needsInput.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import { getGlobalWorkers } from '../agents/workers.ts'
 import { listRuns } from '../db/runs.ts'
-import { cut } from '../../shared/texts.ts'
 import { mergeMainIntoWorktree } from '../git/landing.ts'
 import { commitAll, ConflictMarkersError, withWorktreeLock } from '../git/worktrees.ts'
-import { agentKey, finishNeedsInput, finishWaiting, label, lastWorker, logOnLatestRun, setStatus } from './control.ts'
+import { agentKey, finishWaiting, label, lastWorker, logOnLatestRun, setStatus } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { orchestratorPrompt } from './prompts/orchestrator.ts'
 import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from './prompts/worker.ts'
-import { parseImageRequests, parsePlan, parseVerificationCommands } from './replies.ts'
+import { askUser } from './question.ts'
+import { parseImageRequests, parsePlan } from './replies.ts'
 import { ORCHESTRATOR_SCHEMA } from './replySchemas.ts'
 import { followUpRoute, pickWorker } from './routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from './taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker } from './types.ts'
-
-const MAX_KEPT_REQUEST = 880
 
 const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
 
@@ -154,11 +151,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
   const plan = parsePlan(res)
   if (plan.question !== '') {
     logOnLatestRun(task.id, `Question for you: ${plan.question}`)
-    // The answer will start the task anew, and the request must not be lost on the way.
-    const request = followsUp && hasEarlierWork ? (options.feedback ?? '').trim() : ''
-    const kept = request === '' ? '' : `\n\nFollow-up request: ${cut(request, MAX_KEPT_REQUEST)}`
-    const kind = isPermissionQuestionText(plan.question) ? 'permission' : 'question'
-    finishNeedsInput(task.id, plan.question + kept, kind)
+    askUser(run, task.id, plan.question)
     return undefined
   }
 
@@ -181,8 +174,7 @@ function planned({ task, project, workers }: TaskRun, plan: OrchestratorPlan): O
     worker,
     sessionId: null,
     selfContained: true,
-    // A saved plan may come from an older version.
-    plan: { ...plan, verificationCommands: parseVerificationCommands(plan.verificationCommands) },
+    plan,
     imageRequests: plan.images,
     review: !task.skipReview && plan.review,
     byHand: false,

@@ -1,18 +1,22 @@
 import { existsSync } from 'node:fs'
 import { present } from '../../shared/json.ts'
 import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
-import type { PromptBuilder, TaskRun } from './taskRun.ts'
+import type { FileLists, PromptBuilder, TaskRun } from './taskRun.ts'
 import type { PromptMode, SteeringMessage } from './types.ts'
 
 /** Takes what the user has said since the last look, and its files with it. */
 export function takeSteering({ control, files }: TaskRun, beforeFirstTurn = false): readonly SteeringMessage[] {
   const messages = control.steering.splice(0)
-  const lists = [files.all, files.steered, ...(beforeFirstTurn ? [] : [files.steeredLater])]
+  addFiles(messages, [files.all, files.steered, ...(beforeFirstTurn ? [] : [files.steeredLater])])
+  return messages
+}
+
+/** Adds the files of the messages that exist to each of the lists. */
+export function addFiles(messages: readonly SteeringMessage[], lists: readonly FileLists[]): void {
   for (const kind of ['images', 'documents'] as const) {
     const paths = messages.flatMap((message) => message[kind]).filter((path) => existsSync(path))
     for (const { [kind]: list } of lists) list.push(...new Set(paths.filter((path) => !list.includes(path))))
   }
-  return messages
 }
 
 /** The next turn's prompt: what the user has said, and the files that the interrupted worker has left in conflict. */

@@ -110,8 +110,9 @@ async function askForTitle(task: Task, project: Project): Promise<AgentResult> {
     const result = await attempt(agent, task, project)
     const failure = classifyFallbackFailure(result)
     if (!failure) return result
-    recordFallbackFailure(tracker, failure, agent, result, [])
-    const next = nextFallbackIndex(chain, tracker, index)
+    const now = Date.now()
+    recordFallbackFailure(tracker, failure, agent, result, [], now)
+    const next = nextFallbackIndex(chain, tracker, index, now)
     if (!next || (next.wrapped && wrapped)) return result
     wrapped ||= next.wrapped
     index = next.index

@@ -251,9 +251,6 @@ export interface AgentAttemptOptions extends AdapterOptions {
   readonly repoDesc?: RepoDescription | undefined
   readonly planInstructions?: string | undefined
   readonly acceptanceCriteria?: readonly string[]
-  readonly verificationCommands?: readonly string[]
-  /** The main checkout; absent for workspace tasks. */
-  readonly repoPath?: string | undefined
 }
 
 export interface AgentAttemptResult {

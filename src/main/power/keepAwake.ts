@@ -38,11 +38,15 @@ export function setKeepAwakeUntilFinished(next: boolean): KeepAwakeState {
   return flip(next, untilFinished, (value) => (untilFinished = value))
 }
 
-/** Told by the task pipelines whenever the first one starts or the last one ends. */
+/** Told by the task pipelines whenever the first one starts or the last one ends. Never fails: they must go on. */
 export function setTasksRunning(running: boolean): void {
   if (running === tasksRunning) return
   tasksRunning = running
-  if (!sync()) console.warn('Failed to keep the computer awake while tasks are running.')
+  try {
+    if (!sync()) console.warn('Failed to keep the computer awake while tasks are running.')
+  } catch (error) {
+    console.warn('Failed to sync keep-awake:', error)
+  }
 }
 
 /** For quit: releases everything without a word. */

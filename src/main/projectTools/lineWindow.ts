@@ -36,7 +36,7 @@ export function pageOfLines({ resource, title, body, cursor, preface, ...wanted 
   }
   // A page that begins inside a line counts the rest of it as a line.
   const end = starts[lineAt(starts, start) - 1 + limit] ?? body.length
-  return page(resource, body, cursor, {
+  return page(resource, body, undefined, {
     start,
     end,
     header: (from, to) => {

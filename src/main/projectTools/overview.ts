@@ -1,7 +1,7 @@
 import { cut } from '../../shared/texts.ts'
 import { WORKSPACE_RULE } from '../orchestration/projectRules.ts'
 import type { ProjectToolsContext, ProjectToolsRepo } from './context.ts'
-import { LOOSE_FILES } from './paths.ts'
+import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 
 const MAX_DESCRIPTION = 4000
 
@@ -28,7 +28,7 @@ export function projectOverview(context: ProjectToolsContext): string {
 }
 
 function workplace(repo: string | null): string {
-  if (repo === LOOSE_FILES) return 'workspace files directly in the project folder (no repository)'
+  if (repo === WORKSPACE_TARGET) return 'workspace files directly in the project folder (no repository)'
   if (repo === '.') return 'the project repository'
   return repo ?? 'not chosen yet (the project folder)'
 }

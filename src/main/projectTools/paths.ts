@@ -1,13 +1,10 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
-import type { WORKSPACE_TARGET } from '../../shared/settings.ts'
+import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { inside } from '../git/paths.ts'
 import type { ProjectToolsContext } from './context.ts'
 
 // Agents are served files of the project and of their working folder, and nothing that the user or a task keeps apart.
-
-/** Only its type comes from the settings: they load the schema library, and the server must start without it. */
-export const LOOSE_FILES: typeof WORKSPACE_TARGET = '@workspace'
 
 /** The real folders of a run. */
 export interface Roots {
@@ -36,7 +33,7 @@ export function realPath(path: string): string | undefined {
 
 /** The repository that the run works in, "." for the project folder's own. */
 export function currentRepo(context: ProjectToolsContext): string | undefined {
-  return context.currentRepo === LOOSE_FILES ? undefined : (context.currentRepo ?? undefined)
+  return context.currentRepo === WORKSPACE_TARGET ? undefined : (context.currentRepo ?? undefined)
 }
 
 /** The current repository when it is a folder below the project's: its name then stands before the paths in it. */

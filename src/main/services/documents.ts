@@ -1,5 +1,5 @@
 import { relative, sep } from 'node:path'
-import type { DocumentEntry } from '../../shared/types.ts'
+import type { DocumentEntry, Task } from '../../shared/types.ts'
 import { revealFile } from '../../platform/shell.ts'
 import { documentFile, listDocuments, readDocument, removeDocument } from '../chat/documents.ts'
 import { getProject } from '../db/projects.ts'
@@ -20,12 +20,12 @@ export const documents = {
     const file = relative(project.path, documentFile(project, path, tasks))
       .split(sep)
       .join('/')
-    const linked = tasks.filter((task) => task.documentPath === file)
-    if (linked.some((task) => isRunning(task.id))) {
+    const isLinked = ({ documentPath }: Task): boolean => documentPath === file
+    if (tasks.filter(isLinked).some((task) => isRunning(task.id))) {
       throw new ServiceError('busy', 'Stop the planner before deleting its document.')
     }
     await removeDocument(project, path, tasks)
-    for (const task of linked) updateTask(task.id, { documentPath: null })
+    for (const task of listTasks(projectId).filter(isLinked)) updateTask(task.id, { documentPath: null })
   },
 
   reveal: (projectId: string, path: string): void => {

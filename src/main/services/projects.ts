@@ -1,5 +1,7 @@
 import { basename } from 'node:path'
-import { repoScanDepth, validateProjectSettings } from '../../shared/settings.ts'
+import { repoScanDepth } from '../../shared/settings.ts'
+import { validateProjectSettings } from '../../shared/settingsSchema.ts'
+import { projectTerminalId, worktreeTerminalId } from '../../shared/terminalIds.ts'
 import type { Project, ProjectContext, ProjectPatch, ProjectSettingsData } from '../../shared/types.ts'
 import { cancelChat, removeChatAttachments } from '../chat/conversations.ts'
 import { pauseAgentFollowUps } from '../chat/schedules.ts'
@@ -31,9 +33,9 @@ export const projects = {
     cancelChat(id)
     for (const task of listTasks(id)) {
       cancelTask(task.id)
-      killTerminal(`worktree:${task.id}`)
+      killTerminal(worktreeTerminalId(task.id))
     }
-    killTerminal(`project:${id}`)
+    killTerminal(projectTerminalId(id))
     removeProject(id)
     removeChatAttachments(id)
   },

@@ -48,6 +48,15 @@ test('settings changed during a scan are kept', async () => {
   expect(getProject(id).settings).toMatchObject({ repos: ['api'], maxReviewRounds: 7 })
 })
 
+test('a scan that began before the depth was changed does not bring the old list back', async () => {
+  const folder = makeFolder()
+  makeEmptyRepo(join(folder, 'a/deep/api'))
+  const { id } = newProject(folder)
+  await repos.setScanDepth(id, 5)
+  await Promise.all([repos.list(id), repos.setScanDepth(id, 1)])
+  expect(getProject(id).settings).toMatchObject({ repoScanDepth: 1, repos: [] })
+})
+
 test('paths that lead out of the project or the repository are refused', () => {
   const outside = makeFolder({ 'secret.txt': 'x' })
   const folder = makeFolder({ 'in/file.txt': 'x' })
@@ -93,6 +102,8 @@ test('an approved commit takes exactly the approved files', async () => {
     message: 'Other staged paths are not included in this approval.',
   })
   expect((await approve(['a.txt', 'b.txt'])).ok).toBe(true)
+  expect((await approve([])).ok).toBe(false)
+  expect(repo.git('status', '--porcelain')).toBe('?? c.txt')
   expect(repo.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('Approved\n\na.txt\nb.txt')
 })
 

@@ -180,9 +180,12 @@ export async function statusAll(projectId: string): Promise<readonly RepoStatus[
   return Promise.all(shown.map((path) => repos.status(projectId, path)))
 }
 
+/** Scans again when the depth has been changed meanwhile: the older list must not replace the newer one. */
 async function scan(projectId: string): Promise<readonly string[]> {
   const { path, settings } = getProject(projectId)
-  return scanRepos(path, repoScanDepth(settings))
+  const depth = repoScanDepth(settings)
+  const found = await scanRepos(path, depth)
+  return repoScanDepth(getProject(projectId).settings) === depth ? found : scan(projectId)
 }
 
 /** Lays fields over the settings as they are stored now: a scan takes time, and settings may have changed meanwhile. */
@@ -211,7 +214,7 @@ async function commitApproved(
   }
   const refused = { ok: false, message: 'Other staged paths are not included in this approval.' }
   if (await othersStaged()) return refused
-  await git(abs, ['--literal-pathspecs', 'add', '-A', '--', ...files])
+  await actions.stage(abs, files)
   if (await othersStaged()) return refused
   return actions.commit(abs, message)
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { listenForStarts, showRunning, takeInstance, type Instance } from '../../platform/shell.ts'
+import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
 import { endLeftoverProcesses } from '../processes.ts'
 import { emptyPrivateTemp, privateTempRoot } from '../privateTemp.ts'
 
@@ -29,6 +30,7 @@ export async function becomeInstance(userData: string): Promise<Instance | undef
 /** Ends the agents that a killed core left running, and removes their private files. */
 export async function clearLeftovers(): Promise<void> {
   await endLeftoverProcesses()
+  removeLeftoverOverlays()
   emptyPrivateTemp()
 }
 

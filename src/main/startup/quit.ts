@@ -1,3 +1,4 @@
+import { cancelBackup } from '../backup/archive.ts'
 import { cancelAllChats } from '../chat/conversations.ts'
 import { cancelAllShells } from '../chat/shell.ts'
 import { listProjects } from '../db/projects.ts'
@@ -8,6 +9,7 @@ import { stopAllProcesses } from '../processes.ts'
 import { stopNewOperations } from '../services/operationContext.ts'
 import { stopKeepAwake as stopSleepGuard } from '../sleepGuard.ts'
 import { killAllTerminals, terminalsEnded } from '../terminal/terminals.ts'
+import { flushClaudeUsageCache } from '../usage/claudeSnapshots.ts'
 
 /** The longest that quit waits for processes to end by themselves; what still runs then is killed. */
 const QUIT_LIMIT_MS = 6000
@@ -20,7 +22,8 @@ export async function stopEverything(): Promise<void> {
   stopSleepGuard()
   stopKeepAwake()
   killAllTerminals()
-  await Promise.all([cancelAllShells(), terminalsEnded(), stopAllProcesses(QUIT_LIMIT_MS)])
+  flushClaudeUsageCache()
+  await Promise.all([cancelBackup(), cancelAllShells(), terminalsEnded(), stopAllProcesses(QUIT_LIMIT_MS)])
 }
 
 /** Waits until the stopped tasks have written how they ended. */

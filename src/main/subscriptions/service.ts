@@ -2,6 +2,7 @@ import { copyFileSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { subscriptionLoginTerminalId } from '../../shared/terminalIds.ts'
 import type { AccountListing, AccountLogin, SubscriptionAccount, SubscriptionProvider } from '../../shared/types.ts'
 import { agentEnv } from '../env.ts'
 import { findProgram } from '../findProgram.ts'
@@ -88,7 +89,7 @@ export function loginAccount(id: string): AccountLogin {
   const { provider, stored } = resolveAccount(id)
   const command = requireCli(provider)
   if (stored) prepareDir(stored)
-  const terminalId = store.subscriptionLoginTerminalId(id)
+  const terminalId = subscriptionLoginTerminalId(id)
   const buffer = ensureTerminal(terminalId, homedir(), {
     command,
     args: CLI[provider].login,
@@ -101,7 +102,7 @@ export function loginAccount(id: string): AccountLogin {
 /** Logs an account out, and forgets it unless it is the tool's own. Runs that are under way keep their login. */
 export async function removeAccount(id: string): Promise<AccountListing> {
   const { provider, stored } = resolveAccount(id)
-  killTerminal(store.subscriptionLoginTerminalId(id))
+  killTerminal(subscriptionLoginTerminalId(id))
   if (!stored) {
     await logout(provider, {})
   } else {
@@ -110,7 +111,7 @@ export async function removeAccount(id: string): Promise<AccountListing> {
       await logout(provider, folderEnv(stored))
       if (provider === 'claude') await deleteClaudeKeychainEntry(stored.configDir)
       // A login may have been started again while the tool logged out.
-      killTerminal(store.subscriptionLoginTerminalId(id))
+      killTerminal(subscriptionLoginTerminalId(id))
       await rm(stored.configDir, { recursive: true, force: true }).catch((error: unknown) =>
         console.warn('Could not delete an account folder', error),
       )

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isAbsolute, join, relative } from 'node:path'
 import type { AgentProvider, SubscriptionProvider } from '../../shared/types.ts'
 import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
+import { cut } from '../../shared/texts.ts'
 import { setting, writeSetting } from '../appSettings.ts'
 
 export const PROVIDERS = ['claude', 'codex', 'gemini', 'cursor'] as const satisfies readonly SubscriptionProvider[]
@@ -145,10 +146,6 @@ export function activeAccountLabel(provider: SubscriptionProvider): string | und
   return account ? accountLabel(account) : undefined
 }
 
-export function subscriptionLoginTerminalId(accountId: string): string {
-  return `subscription-login-${accountId}`
-}
-
 export function gone(): Error {
   return new Error('This account no longer exists.')
 }
@@ -161,7 +158,7 @@ function normalizeLabel(label: unknown): string | null {
   if (typeof label !== 'string') return null
   // eslint-disable-next-line no-control-regex
   const text = label.replace(/[\u0000-\u001f\u007f]/g, ' ').trim()
-  return text.slice(0, MAX_LABEL).trim() || null
+  return cut(text, MAX_LABEL).trim() || null
 }
 
 /** Whatever is stored, only complete records come out. */

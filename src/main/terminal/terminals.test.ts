@@ -59,6 +59,20 @@ test('a killed terminal is gone at once, also when its shell ignores the hang-up
   await expect.poll(() => exits('b'), { timeout: 5000 }).toBe(1)
 })
 
+test('a program that prints faster than anybody reads is told whole, and its end last', async () => {
+  ensureTerminal('fast', folder, { command: 'sh', args: ['-c', 'stty -echo; seq 200000; read -r key'] })
+  const told = () => events.filter(({ payload }) => 'id' in payload && payload.id === 'fast')
+  const text = () =>
+    told()
+      .map(({ payload }) => ('data' in payload ? payload.data : ''))
+      .join('')
+  const expected = Array.from({ length: 200_000 }, (_, at) => `${at + 1}\r\n`).join('')
+  await expect.poll(() => text().length, { timeout: 10_000 }).toBe(expected.length)
+  expect(text() === expected).toBe(true)
+  writeTerminal('fast', '\r')
+  await expect.poll(() => told().at(-1)?.type).toBe('terminalExit')
+})
+
 test('a command of its own, told of its end', async () => {
   const code = await new Promise((onExit) => {
     ensureTerminal('c', folder, { command: 'sh', args: ['-c', 'exit $CODE'], env: { CODE: '7' }, onExit })

@@ -1,7 +1,9 @@
 import { spawn, type IPty } from '@lydell/node-pty'
 import { statSync } from 'node:fs'
+import { userShell } from '../chat/shell.ts'
 import { terminalEnv } from '../env.ts'
 import { emit } from '../events.ts'
+import { pacedOutput } from './pacedOutput.ts'
 import { Scrollback } from './scrollback.ts'
 
 const SCROLLBACK_LIMIT = 262_144
@@ -38,27 +40,24 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
   // The pseudo-terminal would start, fail to enter the folder and end without a word.
   if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`)
 
-  const pty = spawn(
-    launch?.command ?? (process.env['SHELL'] || '/bin/zsh'),
-    [...(launch ? (launch.args ?? []) : ['-l'])],
-    {
-      name: 'xterm-256color',
-      cols: launch?.cols ?? 100,
-      rows: launch?.rows ?? 24,
-      cwd,
-      env: { ...terminalEnv(), ...launch?.env },
-    },
-  )
+  const pty = spawn(launch?.command ?? userShell(), [...(launch ? (launch.args ?? []) : ['-l'])], {
+    name: 'xterm-256color',
+    cols: launch?.cols ?? 100,
+    rows: launch?.rows ?? 24,
+    cwd,
+    env: { ...terminalEnv(), ...launch?.env },
+  })
   const terminal: Terminal = { pty, scrollback: new Scrollback(SCROLLBACK_LIMIT) }
   terminals.set(id, terminal)
 
   // A terminal that was replaced under the same name must not reach into its successor.
-  pty.onData((data) => {
+  const handOnRest = pacedOutput(pty, (text) => {
     if (terminals.get(id) !== terminal) return
-    terminal.scrollback.append(data)
-    emit.terminalData(id, data)
+    terminal.scrollback.append(text)
+    emit.terminalData(id, text)
   })
   pty.onExit(({ exitCode }) => {
+    handOnRest()
     try {
       launch?.onExit?.(exitCode)
     } catch (error) {

@@ -1,7 +1,6 @@
 import { asRecord, isRecord, type JsonRecord, listOf, numberOf, present, textOf } from '../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../shared/types.ts'
-import { agentEnv } from '../env.ts'
-import { probe } from '../processes.ts'
+import { detectCliVersion } from '../agentGuard/admission.ts'
 import { claudeCredentials, type ClaudeLogin } from '../subscriptions/credentials.ts'
 import { accountConfigDir, activeAccountId } from '../subscriptions/store.ts'
 import { freshestSnapshot, keepSnapshot, snapshotsOf } from './claudeSnapshots.ts'
@@ -274,9 +273,6 @@ let userAgent: Promise<string> | undefined
 
 /** The endpoint expects the tool's own name and version. Asked once. */
 function claudeUserAgent(): Promise<string> {
-  userAgent ??= probe('claude', ['--version'], { env: agentEnv(), timeoutMs: 3000 }).then(({ code, stdout }) => {
-    const version = code === 0 ? /\d+\.\d+\.\d+(?:[-+][\w.+-]*)?/.exec(stdout)?.[0] : undefined
-    return `claude-cli/${version ?? FALLBACK_VERSION} (external, cli)`
-  })
+  userAgent ??= detectCliVersion('claude').then((version = FALLBACK_VERSION) => `claude-cli/${version} (external, cli)`)
   return userAgent
 }

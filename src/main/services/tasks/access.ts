@@ -1,12 +1,11 @@
-import { relative } from 'node:path'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Run, Task } from '../../../shared/types.ts'
 import { getProject } from '../../db/projects.ts'
 import { listRuns } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
-import { projectPath } from '../../git/paths.ts'
 import { repoRoot } from '../../git/repos.ts'
 import { assertWorktree } from '../../git/worktrees.ts'
+import { requireInProject } from '../../orchestration/binding.ts'
 import { isRunning } from '../../orchestration/control.ts'
 import { ServiceError } from '../errors.ts'
 import { withRepositoryLock, withTaskLock } from '../locks.ts'
@@ -78,11 +77,13 @@ export function taskRepo({ projectId, repo }: Task): string {
   return repoRoot(getProject(projectId).path, repo)
 }
 
-/** Fails unless the saved worktree lies in the project and is still the task's own. */
+/** Fails unless the saved worktree lies in the project. */
+export function checkWorktreePath({ projectId, worktreePath }: Task): void {
+  if (worktreePath) requireInProject(getProject(projectId), worktreePath)
+}
+
+/** Fails as well when the worktree is no longer the task's own. Whatever reads it for its changes checks that itself. */
 export async function validateTaskWorktree(task: Task): Promise<void> {
-  const { projectId, worktreePath, branch } = task
-  if (!worktreePath) return
-  const { path } = getProject(projectId)
-  projectPath(path, relative(path, worktreePath))
-  await assertWorktree(taskRepo(task), worktreePath, branch)
+  checkWorktreePath(task)
+  if (task.worktreePath) await assertWorktree(taskRepo(task), task.worktreePath, task.branch)
 }

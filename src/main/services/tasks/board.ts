@@ -22,7 +22,15 @@ import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
 import { listRunEvents, listRuns } from '../../db/runs.ts'
 import { createTask, getTask, listTasks, removeTask, reorderColumn, updateTask } from '../../db/tasks.ts'
-import { cancelTask, isRunning, startAfterStop, startTask, steerTask, stopTask } from '../../orchestration/control.ts'
+import {
+  cancelTask,
+  feedbackFor,
+  isRunning,
+  startAfterStop,
+  startTask,
+  steerTask,
+  stopTask,
+} from '../../orchestration/control.ts'
 import { fallbackTitle, generateTitle, isBlankTitle } from '../../orchestration/titles.ts'
 import type { TaskStartOptions } from '../../orchestration/types.ts'
 import { ServiceError } from '../errors.ts'
@@ -175,13 +183,11 @@ export function requestChanges(
   uploads: readonly AttachmentUpload[] = [],
 ): TaskStartResult {
   assertIdle(taskId)
-  const { runState, statusText } = getTask(taskId)
+  const task = getTask(taskId)
   const { images, documents, attachments } = saveFollowUpFiles(taskId, uploads)
-  const said = words(comment)
-  const feedback = runState === 'needs_input' ? `You asked:\n${statusText ?? ''}\n\nThe user answered:\n${said}` : said
   return launched(taskId, () =>
     startTask(taskId, {
-      feedback,
+      feedback: feedbackFor(task, words(comment)),
       feedbackImages: images,
       ...(documents.length > 0 ? { feedbackDocuments: documents } : {}),
       ...(attachments.length > 0 ? { feedbackAttachments: attachments } : {}),

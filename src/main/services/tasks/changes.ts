@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
 import type {
   ApplyResult,
   ConflictMode,
@@ -25,7 +27,14 @@ import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { checkpointOperation } from '../operationContext.ts'
-import { assertIdle, hasOwnWorktree, taskRepo, validateTaskWorktree, worksInPlace } from './access.ts'
+import {
+  assertIdle,
+  checkWorktreePath,
+  hasOwnWorktree,
+  taskRepo,
+  validateTaskWorktree,
+  worksInPlace,
+} from './access.ts'
 
 const NO_CHANGES: DiffSummary = { files: [], insertions: 0, deletions: 0, hasChanges: false }
 const NO_CONFLICTS: ConflictReport = { withMain: [], inWorktree: [] }
@@ -36,8 +45,8 @@ export async function diffSummary(taskId: string): Promise<DiffSummary> {
   const task = getTask(taskId)
   if (worksInPlace(task)) return NO_CHANGES
   if (task.worktreePath) {
-    await validateTaskWorktree(task)
-    return summarizeDiff(taskRepo(task), task.worktreePath)
+    checkWorktreePath(task)
+    return summarizeDiff(taskRepo(task), task.worktreePath, task.branch)
   }
   return task.appliedCommit ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true)) : NO_CHANGES
 }
@@ -46,8 +55,8 @@ export async function diff(taskId: string): Promise<string> {
   const task = getTask(taskId)
   if (worksInPlace(task)) return ''
   if (task.worktreePath) {
-    await validateTaskWorktree(task)
-    return fullDiff(taskRepo(task), task.worktreePath)
+    checkWorktreePath(task)
+    return fullDiff(taskRepo(task), task.worktreePath, task.branch)
   }
   return task.appliedCommit ? appliedDiff(taskRepo(task), task.appliedCommit) : ''
 }
@@ -57,7 +66,7 @@ export async function conflicts(taskId: string): Promise<ConflictReport> {
   try {
     const task = getTask(taskId)
     if (worksInPlace(task) || !task.worktreePath || !task.branch) return NO_CONFLICTS
-    await validateTaskWorktree(task)
+    checkWorktreePath(task)
     return await checkConflicts(taskRepo(task), task.worktreePath, task.branch)
   } catch (error) {
     console.warn('Conflicts could not be foreseen', error)
@@ -90,7 +99,7 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
   })
   if (result.ok) {
     checkpointOperation(result)
-    killTerminal(worktreeTerminal(taskId))
+    killTerminal(worktreeTerminalId(taskId))
     await removeWorktree(repo, worktree, branch, true)
     updateTask(taskId, {
       column: 'done',
@@ -182,12 +191,11 @@ function discarded(task: Task): string {
 
 /** Removes the task's worktree and branch. Its agents must have stopped. */
 export async function dropWorktree(task: Task): Promise<void> {
-  killTerminal(worktreeTerminal(task.id))
+  killTerminal(worktreeTerminalId(task.id))
   if (!hasOwnWorktree(task)) return
-  await validateTaskWorktree(task)
-  await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
-}
-
-function worktreeTerminal(taskId: string): string {
-  return `worktree:${taskId}`
+  const { worktreePath } = task
+  // Of a folder that is gone nothing can get lost; its branch and git's note of it still have to go.
+  if (worktreePath && !existsSync(worktreePath)) checkWorktreePath(task)
+  else await validateTaskWorktree(task)
+  await removeWorktree(taskRepo(task), worktreePath, task.branch, true)
 }

@@ -60,7 +60,7 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
             : 'Reply below with your decision or details so the agent can continue.'}
         </p>
       </header>
-      <div className="min-h-12 overflow-y-auto">
+      <div className="min-h-5 overflow-y-auto">
         <Markdown className={cn('text-fg!', permission && 'text-lg/[22px] font-[520]')}>
           {asked.question ||
             (permission

@@ -21,3 +21,9 @@ export function approveTask({ id, projectId }: Task): Promise<void> {
   const others = columnIds(tasks, projectId, 'done').filter((other) => other !== id)
   return moveTask(id, 'done', [id, ...others])
 }
+
+/** Closes a task whose changes were made in place. */
+export async function markDone({ id }: Task): Promise<void> {
+  const result = await kivo.tasks.apply(id)
+  if (!result.ok && result.reason === 'error') throw new Error(result.message)
+}

@@ -16,19 +16,30 @@ export function useStickToEnd(list: RefObject<HTMLElement | null>, content: unkn
   useEffect(() => {
     const element = list.current
     if (!element) return
-    const check = (): void => {
-      following.current = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_PX
+    const isNear = (): boolean => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_PX
+    let top = element.scrollTop
+    // The list may have grown since it was moved to its end: only a move upwards is the user's.
+    const onScroll = (): void => {
+      if (isNear()) following.current = true
+      else if (element.scrollTop < top) following.current = false
+      top = element.scrollTop
     }
     // What a press has unfolded is there to be read. It is drawn by the next frame.
-    const onClick = (): number => requestAnimationFrame(check)
-    element.addEventListener('scroll', check, { passive: true })
+    const onClick = (): void => {
+      requestAnimationFrame(() => {
+        following.current = isNear()
+      })
+    }
+    element.addEventListener('scroll', onScroll, { passive: true })
     element.addEventListener('click', onClick)
     const resized = new ResizeObserver(() => {
       if (following.current) toEnd(element)
     })
     resized.observe(element)
+    // Its content can also grow by itself.
+    if (element.firstElementChild) resized.observe(element.firstElementChild)
     return () => {
-      element.removeEventListener('scroll', check)
+      element.removeEventListener('scroll', onScroll)
       element.removeEventListener('click', onClick)
       resized.disconnect()
     }

@@ -3,7 +3,7 @@ import { memo, useMemo } from 'react'
 import type { Run, RunEvent, RunStatus } from '../../../../shared/types.ts'
 import { cn } from '../../lib/cn.ts'
 import { AgentChip } from '../AgentChip.tsx'
-import { EventRow } from './EventRow.tsx'
+import { EventBlock } from './EventBlock.tsx'
 import { RunDuration } from './RunDuration.tsx'
 import { ROLE_TITLE } from './runLabels.ts'
 import { RunStatusIcon } from './RunStatusIcon.tsx'
@@ -48,26 +48,12 @@ export const RunSection = memo(function RunSection({ run, events, model }: RunSe
           <RunDuration run={run} />
         </span>
       </header>
-      {blocks.map((rows) => (
-        <EventBlock key={rows[0]?.id} rows={rows} />
+      {blocks.map((rows, at) => (
+        <EventBlock key={rows[0]?.id} rows={rows} last={at === blocks.length - 1} />
       ))}
     </section>
   )
 })
-
-/** Long runs have thousands of rows, of which only the last ones change. */
-const EventBlock = memo(
-  function EventBlock({ rows }: { readonly rows: readonly RunEvent[] }) {
-    return (
-      <div>
-        {rows.map(({ id, event }) => (
-          <EventRow key={id} event={event} />
-        ))}
-      </div>
-    )
-  },
-  ({ rows: before }, { rows: now }) => before.length === now.length && before.every((row, at) => row === now[at]),
-)
 
 function inBlocks(rows: readonly RunEvent[]): readonly (readonly RunEvent[])[] {
   return Array.from({ length: Math.ceil(rows.length / ROWS_IN_BLOCK) }, (_, at) =>

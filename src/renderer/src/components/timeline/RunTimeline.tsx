@@ -20,18 +20,21 @@ export function RunTimeline({ taskId, className }: RunTimelineProps) {
   const list = useRef<HTMLDivElement>(null)
   useStickToEnd(list, feed)
   const { runs, events, loading } = feed
+  const empty = runs.length === 0 && !loading
   return (
     <div ref={list} className={cn('h-full overflow-y-auto pt-3.5 pb-4', readingEdge, className)}>
-      {runs.length === 0 && !loading && (
-        <EmptyState className="h-full">
-          No agent activity yet.
-          <br />
-          Drag the card to In Progress or press Run.
-        </EmptyState>
-      )}
-      {runs.map((run) => (
-        <RunSection key={run.id} run={run} events={events[run.id] ?? NONE} model={modelLabel(models, run.model)} />
-      ))}
+      <div className={cn(empty && 'h-full')}>
+        {empty && (
+          <EmptyState className="h-full">
+            No agent activity yet.
+            <br />
+            Drag the card to In Progress or press Run.
+          </EmptyState>
+        )}
+        {runs.map((run) => (
+          <RunSection key={run.id} run={run} events={events[run.id] ?? NONE} model={modelLabel(models, run.model)} />
+        ))}
+      </div>
     </div>
   )
 }

@@ -6,6 +6,7 @@ export interface TaskRuns extends RunFeed {
   readonly loading: boolean
 }
 
+const DRAW_INTERVAL_MS = 50
 const NOTHING_YET: TaskRuns = { ...EMPTY_FEED, loading: true }
 
 /** The runs of a task and their events, from the first to what happens right now. */
@@ -26,15 +27,15 @@ type Update = (change: (feed: TaskRuns) => TaskRuns) => void
 /** Loads and listens at the same time, so that no event falls into a gap. Gives what ends it. */
 function followRuns(taskId: string, update: Update): () => void {
   let changes: FeedChange[] = []
-  let frame = 0
-  // Some agents send every few words on their own: what comes within one frame is drawn at once.
+  let timer: ReturnType<typeof setTimeout> | undefined
+  // Some agents send every few words on their own. Drawing them together leaves time for the user's keys.
   const collect = (change: FeedChange): void => {
     changes.push(change)
-    frame ||= requestAnimationFrame(flush)
+    timer ??= setTimeout(flush, DRAW_INTERVAL_MS)
   }
   const flush = (): void => {
-    cancelAnimationFrame(frame)
-    frame = 0
+    clearTimeout(timer)
+    timer = undefined
     const arrived = changes
     changes = []
     if (arrived.length > 0) update((feed) => ({ ...feed, ...applyChanges(feed, arrived) }))
@@ -59,7 +60,7 @@ function followRuns(taskId: string, update: Update): () => void {
 
   return () => {
     wanted = false
-    cancelAnimationFrame(frame)
+    clearTimeout(timer)
     for (const stop of stops) stop()
   }
 }

@@ -1,4 +1,4 @@
-import { Command, defaultFilter } from 'cmdk'
+import { Command, defaultFilter, useCommandState } from 'cmdk'
 import {
   Bot,
   CreditCard,
@@ -141,21 +141,27 @@ function Projects() {
   )
 }
 
+/** More rows than anybody reads would only make the keys slow. */
+const MAX_TASKS = 60
+
 function Tasks() {
   const projectId = useStore((state) => state.activeProjectId)
   const all = useStore((state) => state.tasks)
-  const tasks = useMemo(() => Object.values(all).filter((task) => task.projectId === projectId), [all, projectId])
+  const search = useCommandState((state) => state.search)
+  const tasks = useMemo(() => {
+    const rows = Object.values(all)
+      .filter((task) => task.projectId === projectId)
+      // Titles can be the same.
+      .map(({ id, title }) => ({ id, title, value: `task ${title} ${id}` }))
+    if (search === '') return rows.slice(0, MAX_TASKS)
+    const ranked = rows.map((row) => ({ ...row, score: match(row.value, search) })).filter(({ score }) => score > 0)
+    return ranked.sort((a, b) => b.score - a.score).slice(0, MAX_TASKS)
+  }, [all, projectId, search])
   if (tasks.length === 0) return null
   return (
     <Group heading="Tasks">
-      {tasks.map(({ id, title }) => (
-        // Titles can be the same.
-        <Item
-          key={id}
-          value={`task ${title} ${id}`}
-          icon={<SquareKanban />}
-          onSelect={() => useStore.getState().selectTask(id)}
-        >
+      {tasks.map(({ id, title, value }) => (
+        <Item key={id} value={value} icon={<SquareKanban />} onSelect={() => useStore.getState().selectTask(id)}>
           {title}
         </Item>
       ))}

@@ -1,15 +1,15 @@
-import { ArrowUpRight, Check, CircleQuestionMark, FileText, Play, ShieldQuestionMark, Square } from 'lucide-react'
+import { ArrowUpRight, Check, FileText, Play, ShieldQuestionMark, Square } from 'lucide-react'
 import { useMemo, type ComponentProps } from 'react'
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { RunState, Task } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
+import { Button, type ButtonProps } from '../../components/Button.tsx'
 import { Chip } from '../../components/Chip.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
 import { cn } from '../../lib/cn.ts'
 import { timeAgo } from '../../lib/format.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
-import { approveTask, type ReviewAction } from '../../lib/reviewAction.ts'
+import { approveTask, markDone, type ReviewAction } from '../../lib/reviewAction.ts'
 import { useOneAtATime } from '../../lib/useOneAtATime.ts'
 import { useStore } from '../../store/useStore.ts'
 import { preplannedTier } from './preplannedTier.ts'
@@ -83,13 +83,12 @@ export function TaskCardView({
 }
 
 function AskMark({ permission }: { readonly permission: boolean }) {
-  const Icon = permission ? ShieldQuestionMark : CircleQuestionMark
   return (
     <span
       title={permission ? 'Permission requested' : 'The agent needs your input'}
-      className="grid size-[18px] flex-none place-items-center rounded-full bg-waiting text-xs font-[750] text-ink"
+      className="grid size-[18px] flex-none place-items-center rounded-full bg-waiting text-sm/none font-[750] text-ink"
     >
-      {permission ? <Icon size={12} strokeWidth={1.75} /> : '?'}
+      {permission ? <ShieldQuestionMark size={12} strokeWidth={1.75} /> : '?'}
     </span>
   )
 }
@@ -110,6 +109,7 @@ function Facts({ task }: { readonly task: Task }) {
   const { mode, runState, repo, branch, appliedCommit } = task
   const soft = task.column === 'done' ? 'text-soft' : ''
   const tier = preplannedTier(task)
+  const showsBranch = branch !== null && runState === 'idle'
   const chips = [
     mode === 'plan' && (
       <Chip key="plan" icon={<FileText />} className={soft}>
@@ -138,11 +138,17 @@ function Facts({ task }: { readonly task: Task }) {
       </Chip>
     ),
     repo && repo !== '.' && repo !== WORKSPACE_TARGET && (
-      <Chip key="repo" mono shrink title={`Repository: ${repo}`} className={soft}>
+      <Chip
+        key="repo"
+        mono
+        shrink={!showsBranch}
+        title={`Repository: ${repo}`}
+        className={cn(soft, showsBranch && 'max-w-2/5')}
+      >
         {repo}
       </Chip>
     ),
-    branch && runState === 'idle' && (
+    showsBranch && (
       <Chip key="branch" mono shrink title={branch} className={soft}>
         {branch.replace(/^kivo\//, '')}
       </Chip>
@@ -155,7 +161,7 @@ function Facts({ task }: { readonly task: Task }) {
   ].filter(Boolean)
   return (
     <div className={cn('flex items-center gap-[5px]', chips.length > 0 ? 'mt-2 min-h-[18px]' : 'mt-1')}>
-      {chips}
+      <div className="flex min-w-0 items-center gap-[5px] overflow-hidden">{chips}</div>
       <time className="ml-auto flex-none text-cap whitespace-nowrap text-faint">{timeAgo(task.updatedAt)}</time>
     </div>
   )
@@ -167,9 +173,18 @@ const ACTIONS = {
   mark_done: { label: 'Mark done', icon: <ArrowUpRight /> },
 }
 
-// A press on a button in the card neither lifts nor opens the card.
-const own = {
-  onPointerDown: (event: { stopPropagation: () => void }) => event.stopPropagation(),
+/** A button on a card neither lifts nor opens the card. */
+function CardButton({ onClick, ...rest }: ButtonProps & { readonly onClick: () => void }) {
+  return (
+    <Button
+      {...rest}
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation()
+        onClick()
+      }}
+    />
+  )
 }
 
 interface ActionButtonProps {
@@ -188,23 +203,13 @@ function ActionButton({ task, action }: ActionButtonProps) {
       case 'approve':
         return run('Could not approve the task', () => approveTask(task))
       case 'mark_done':
-        return run('Could not finish the task', () => kivo.tasks.apply(task.id))
+        return run('Could not finish the task', () => markDone(task))
     }
   }
   return (
-    <Button
-      size="sm"
-      icon={icon}
-      busy={busy}
-      className="mt-[9px] w-full"
-      {...own}
-      onClick={(event) => {
-        event.stopPropagation()
-        act()
-      }}
-    >
+    <CardButton size="sm" icon={icon} busy={busy} className="mt-[9px] w-full" onClick={act}>
       {label}
-    </Button>
+    </CardButton>
   )
 }
 
@@ -212,16 +217,14 @@ function CornerButton({ task: { id, runState } }: { readonly task: Task }) {
   const [busy, run] = useOneAtATime()
   const running = runState === 'running'
   return (
-    <Button
+    <CardButton
       variant="ghost"
       size="icon-sm"
       title={running ? 'Stop agents' : 'Run'}
       icon={running ? <Square /> : <Play />}
       busy={busy}
       className="absolute top-1.5 right-1.5 bg-raised text-fg opacity-0 group-hover:opacity-100 hover:bg-raised focus-visible:opacity-100"
-      {...own}
-      onClick={(event) => {
-        event.stopPropagation()
+      onClick={() => {
         if (running) run('Could not stop the agents', () => kivo.tasks.cancel(id))
         else run('Could not start the task', () => kivo.tasks.start(id))
       }}

@@ -46,7 +46,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
       {tabs.length > 0 && (
         <div className="flex flex-none items-center border-b border-line px-[max(6px,calc(50%-var(--reading)/2-10px))]">
           <Tabs
-            label="Task details"
+            label="Views of the task"
             tabs={tabs}
             value={tab}
             onChange={showTab}
