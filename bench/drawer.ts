@@ -40,6 +40,8 @@ export async function rows(): Promise<readonly BenchRow[]> {
     app.answerDialog(makeRepo().path)
     await page.getByRole('button', { name: 'Add project folder' }).first().click()
     await page.getByRole('tab', { name: 'Tasks' }).waitFor()
+    // Without a graphics card each frame of a spinner is drawn by the processor, and keys wait for it.
+    await page.addStyleTag({ content: '* { animation: none !important }' })
     await startTask(app, 'Little to tell')
     await page.getByRole('article', { name: 'Little to tell' }).click()
     const quiet = await typeAndMeasure(page)

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { getDb, initDb } from '../src/main/db/open.ts'
 import { createFromPath, projects } from '../src/main/services/projects.ts'
+import { startApp } from '../tests/support/app.ts'
 import { makeEmptyRepo, makeFolder } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
@@ -12,8 +13,14 @@ const FILES_PER_FOLDER = 100
 const TYPED = ['service', 'src/area42/file-7', 'sa5f9t', 'zzz']
 const ROUNDS = 5
 
-/** Mentioning a file of a large project. */
+const PRINTED_BYTES = 50_000_000
+
+/** What the user types and asks for while the core has much to do. */
 export async function rows(): Promise<readonly BenchRow[]> {
+  return [...(await searchFiles()), ...(await askBesideTerminal())]
+}
+
+async function searchFiles(): Promise<readonly BenchRow[]> {
   initDb(makeFolder())
   try {
     const { id } = await createFromPath(makeLargeRepo())
@@ -27,6 +34,43 @@ export async function rows(): Promise<readonly BenchRow[]> {
     ]
   } finally {
     getDb().close()
+  }
+}
+
+async function askBesideTerminal(): Promise<readonly BenchRow[]> {
+  const app = await startApp()
+  try {
+    /** The longest wait of other requests until the terminal has done what it was told. */
+    const longestWait = (command: string): Promise<number> =>
+      app.kivo(async (kivo, command) => {
+        let ended = false
+        const unsubscribe = kivo.on.terminalData(({ data }) => (ended ||= data.includes('the end')))
+        kivo.terminal.write('chatty', `${command}; echo "the" end\n`)
+        let longest = 0
+        while (!ended) {
+          const asked = performance.now()
+          await kivo.projects.list()
+          longest = Math.max(longest, performance.now() - asked)
+          await new Promise((resolve) => setTimeout(resolve, 10))
+        }
+        unsubscribe()
+        return longest
+      }, command)
+
+    await app.kivo((kivo, folder) => kivo.terminal.ensure('chatty', folder), app.home)
+    const quiet = await longestWait('sleep 10')
+    const busy = await longestWait(`yes A line of output as a build prints it | head -c ${PRINTED_BYTES}`)
+    return [
+      {
+        name: 'longest wait of a request while a terminal prints 50 MB',
+        value: busy,
+        unit: 'ms',
+        limit: 100,
+        beside: `${Math.round(quiet)} ms beside a silent one`,
+      },
+    ]
+  } finally {
+    await app.quit()
   }
 }
 

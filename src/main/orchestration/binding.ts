@@ -26,8 +26,11 @@ export interface BoundTask {
   readonly isNewRepo: boolean
 }
 
-/** Binds the task to a repository. Nothing comes back when the user was asked or the task was split instead. */
-export async function bindTask(start: TaskStart, titled: Task): Promise<BoundTask | 'asked' | 'split'> {
+/** Binds the task to a repository, unless the user was asked or the task was split into others instead. */
+export async function bindTask(
+  start: TaskStart,
+  titled: Task,
+): Promise<BoundTask | 'asked' | { readonly children: readonly Task[] }> {
   const { project } = start
   const { hiddenRepos = [] } = project.settings
   const targets = await taskTargets(project.path, { hidden: hiddenRepos, depth: repoScanDepth(project.settings) })
@@ -53,7 +56,7 @@ export async function bindTask(start: TaskStart, titled: Task): Promise<BoundTas
     askUser(start, task.id, outcome.needsInput)
     return 'asked'
   }
-  if (outcome.split) return 'split'
+  if (outcome.split) return { children: outcome.children }
   return { task: outcome.task, targets, plan: outcome.plan, isNewRepo: outcome.created }
 }
 

@@ -4,6 +4,7 @@ import { addRunEvent, listRuns } from '../db/runs.ts'
 import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
 import { cut } from '../../shared/texts.ts'
 import { setTasksRunning } from '../power/keepAwake.ts'
+import { inBackground } from '../processes.ts'
 import { withTaskLock } from '../services/locks.ts'
 import { operationContext, operationsStopping } from '../services/operationContext.ts'
 import { setKeepAwake } from '../sleepGuard.ts'
@@ -56,16 +57,23 @@ export function startTask(taskId: string, options: TaskStartOptions = {}): void 
   active.set(taskId, entry)
   syncKeepAwake()
   // The agents outlive the phone command or chat turn that started them.
-  entry.ended = operationContext.runOutside(async () => {
-    try {
-      await pipeline(control, taskId, options)
-    } catch (error) {
-      settleFailure(taskId, control, error)
-    }
-    active.delete(taskId)
-    syncKeepAwake()
-    continueAfter(taskId, entry)
-  })
+  entry.ended = operationContext.runOutside(() => inBackground(() => runToEnd(pipeline, entry, taskId, options)))
+}
+
+async function runToEnd(
+  pipeline: Pipeline,
+  entry: ActivePipeline,
+  taskId: string,
+  options: TaskStartOptions,
+): Promise<void> {
+  try {
+    await pipeline(entry.control, taskId, options)
+  } catch (error) {
+    settleFailure(taskId, entry.control, error)
+  }
+  active.delete(taskId)
+  syncKeepAwake()
+  continueAfter(taskId, entry)
 }
 
 /** Tells the task's agents to stop and does not wait for them. */

@@ -33,7 +33,7 @@ export interface DispatchRequest {
 
 export type DispatchOutcome =
   | { readonly needsInput: string }
-  | { readonly split: true }
+  | { readonly split: true; readonly children: readonly Task[] }
   | {
       readonly split: false
       /** Bound to its repository. */
@@ -89,12 +89,8 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
     return { split: false, task: bound, plan: assignedPlan(only), created: only.newRepo }
   }
   const notes = assignments.map((assignment) => `- ${describe(assignment)}`).join('\n')
-  await splitIntoChildren(
-    request,
-    assignments,
-    `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`,
-  )
-  return { split: true }
+  const note = `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`
+  return { split: true, children: await splitIntoChildren(request, assignments, note) }
 }
 
 /**
@@ -188,7 +184,7 @@ async function splitIntoChildren(
   { control, task, project, options, files }: DispatchRequest,
   assignments: readonly DispatchAssignment[],
   note: string,
-): Promise<void> {
+): Promise<readonly Task[]> {
   assertActive(control)
   const steering = control.steering.splice(0)
   const extraPaths = [
@@ -236,6 +232,7 @@ async function splitIntoChildren(
       ...(documents.length > 0 ? { feedbackDocuments: documents } : {}),
     })
   }
+  return children
 }
 
 /** The child's description carries what is left out here. */

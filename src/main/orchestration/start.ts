@@ -41,7 +41,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
 
   const bound = await bindTask(start, task)
   if (bound === 'asked') return
-  if (bound === 'split') return handSteeringToChildren(control, task)
+  if ('children' in bound) return handSteeringOn(control, bound.children)
   const run = await prepareRun(start, bound)
   const assignment = await chooseRoute(run, bound.plan)
   if (!assignment) return
@@ -92,8 +92,7 @@ async function restartChildren(control: PipelineControl, parent: Task, children:
 }
 
 /** What the user said while the task was being split. Words that no child can hear any more stay with the parent. */
-function handSteeringToChildren(control: PipelineControl, parent: Task): void {
-  const children = listTasks(parent.projectId).filter(({ parentId }) => parentId === parent.id)
+function handSteeringOn(control: PipelineControl, children: readonly Task[]): void {
   for (const { text, images, documents, attachments } of control.steering.splice(0)) {
     const heard = children.filter((child) => steerTask(child.id, text, images, documents, attachments))
     if (heard.length === 0) control.steering.push({ text, images, documents, attachments })
