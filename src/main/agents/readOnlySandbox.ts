@@ -1,5 +1,6 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { realPath } from '../realPath.ts'
 
 export interface Command {
   readonly command: string
@@ -29,7 +30,7 @@ export function readOnlySandboxPaths(folder: string): readonly string[] {
     ...(gitFolder === undefined ? [] : [gitFolder]),
     ...(worktrees !== undefined && basename(worktrees) === 'worktrees' ? [dirname(worktrees)] : []),
   ]
-  return [...new Set(paths.flatMap((path) => [path, realPath(path)]))]
+  return [...new Set(paths.flatMap((path) => [path, realPath(path) ?? path]))]
 }
 
 function linkedGitFolder(folder: string): string | undefined {
@@ -40,14 +41,6 @@ function linkedGitFolder(folder: string): string | undefined {
     return target ? resolve(folder, target) : undefined
   } catch {
     return undefined
-  }
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
   }
 }
 

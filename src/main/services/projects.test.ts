@@ -24,10 +24,12 @@ test('a folder becomes a project once, with its repositories', async () => {
 test('which repositories there are is not for the settings to say', async () => {
   const { id, settings } = await createFromPath(makeRepo().path)
   const sent = { ...settings, repos: ['else'], hiddenRepos: ['.'], repoScanDepth: 5, maxReviewRounds: 1 }
-  const { settings: saved } = projects.update(id, { name: 'New', settings: sent, ...{ path: '/elsewhere' } })
+  const patch = { name: 'New', settings: sent, path: '/elsewhere' }
+  const { settings: saved } = projects.update(id, patch)
   expect(saved).toEqual({ ...settings, maxReviewRounds: 1 })
   expect(getProject(id)).toMatchObject({ name: 'New', path: expect.not.stringContaining('elsewhere') as string })
-  expect(() => projects.update(id, { settings: { ...settings, ...{ extra: 1 } } })).toThrow('Invalid project settings.')
+  const unknown = { ...settings, extra: 1 }
+  expect(() => projects.update(id, { settings: unknown })).toThrow('Invalid project settings.')
 })
 
 test('a removed project takes its tasks and terminals along', async () => {

@@ -1,12 +1,12 @@
-import { realpathSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Env } from '../env.ts'
 import { inside } from '../git/paths.ts'
+import { realPath } from '../realPath.ts'
 import type { ResolvedRuby } from './rubyInstallations.ts'
 
 /** The environment with the chosen Ruby first on PATH and nothing left that points into another one of rvm's. */
 export function buildRubyEnv(env: Env, ruby: ResolvedRuby, rvmRoot: string): Env {
-  const roots = [...new Set([rvmRoot, realPath(rvmRoot)])]
+  const roots = [...new Set([rvmRoot, realPath(rvmRoot) ?? rvmRoot])]
   const result: Env = { ...env }
   const path = segments(env['PATH']).filter((entry) => !isRvmRuby(entry, roots))
   const own = ruby.manager === 'rvm' ? useRvm(result, ruby) : leaveRvm(result, ruby, roots)
@@ -41,14 +41,14 @@ function leaveRvm(env: Env, ruby: ResolvedRuby, roots: readonly string[]): reado
 }
 
 function isRvm(path: string, roots: readonly string[]): boolean {
-  return [path, realPath(path)].some(
+  return [path, realPath(path) ?? path].some(
     (form) => roots.some((root) => inside(root, form)) || form.split('/').includes('.rvm'),
   )
 }
 
 /** rvm's folders of Rubies and gems; its own programs may stay. */
 function isRvmRuby(path: string, roots: readonly string[]): boolean {
-  return [path, realPath(path)].some(
+  return [path, realPath(path) ?? path].some(
     (form) =>
       roots.some((root) => inside(join(root, 'rubies'), form) || inside(join(root, 'gems'), form)) ||
       /(^|\/)\.rvm\/(rubies|gems)(\/|$)/.test(form),
@@ -57,12 +57,4 @@ function isRvmRuby(path: string, roots: readonly string[]): boolean {
 
 function segments(value: string | undefined): readonly string[] {
   return (value ?? '').split(':').filter((entry) => entry !== '')
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
-  }
 }

@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { realPath } from '../realPath.ts'
 import {
   firstLine,
   isGemsetName,
@@ -29,7 +29,7 @@ export function discoverRequestedRuby(start: string, home: string): Discovery {
   const watched: string[] = []
   const realHome = realPath(home)
   for (let folder = start; ; folder = dirname(folder)) {
-    if (folder === home || (realHome !== null && realPath(folder) === realHome)) return { watched }
+    if (folder === home || (realHome !== undefined && realPath(folder) === realHome)) return { watched }
     watched.push(folder)
     for (const file of VERSION_FILES) {
       const path = versionFilePath(folder, file)
@@ -62,13 +62,5 @@ function findGemset(start: string, last: string): { readonly gemset?: string; re
       if (gemset !== undefined && isGemsetName(gemset)) return { gemset, watched }
     }
     if (folder === last || folder === dirname(folder)) return { watched }
-  }
-}
-
-function realPath(path: string): string | null {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return null
   }
 }

@@ -31,10 +31,7 @@ export function keepSnapshot(account: string, source: 'api' | 'stream', usage: S
   timer ??= setTimeout(flushClaudeUsageCache, SAVE_DELAY_MS).unref()
 }
 
-// The application may end before a delayed write.
-process.once('exit', flushClaudeUsageCache)
-
-/** Writes what has not been written yet. */
+/** Writes what has not been written yet. Quit calls it. */
 export function flushClaudeUsageCache(): void {
   if (timer === undefined) return
   clearTimeout(timer)

@@ -47,12 +47,13 @@ function Main() {
   const ready = useStore((state) => state.ready)
   const project = useActiveProject()
   const tab = useStore((state) => (project && state.projectTab[project.id]) || 'tasks')
+  const covered = useStore((state) => state.drawerExpanded && state.selectedTaskId !== null) && tab === 'tasks'
   return (
     <main className="relative flex min-w-0 flex-1 flex-col overflow-hidden rounded-tl-[10px] border-t border-l border-line bg-canvas">
       <div className="relative flex min-h-0 flex-1">
         <div className="@container flex min-w-0 flex-1 flex-col">
           {ready && project && <ProjectTabs key={project.id} projectId={project.id} tab={tab} />}
-          <div className="min-h-0 flex-1">
+          <div className="min-h-0 flex-1" inert={covered}>
             {ready && <TabScreen key={`${project?.id} ${tab}`} project={project} tab={tab} />}
           </div>
         </div>

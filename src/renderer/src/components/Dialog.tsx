@@ -81,7 +81,9 @@ function DialogPanel({
             {title}
           </h2>
         )}
-        {description !== undefined && <p className="mt-0.5 pr-8 wrap-anywhere text-muted">{description}</p>}
+        {description !== undefined && (
+          <p className="mt-0.5 pr-8 wrap-anywhere whitespace-pre-line text-muted">{description}</p>
+        )}
         {children !== undefined && (
           <div className={cn('-mx-5 min-h-0 flex-1 overflow-y-auto px-5', hasHead && 'mt-3.5')}>{children}</div>
         )}
