@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, isAbsolute, join, relative, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import {
   attachmentExtension,
   type AttachmentMimeType,
@@ -9,6 +9,7 @@ import {
 } from '../shared/attachmentTypes.ts'
 import type { AttachmentUpload, TaskAttachment } from '../shared/types.ts'
 import { cut } from '../shared/texts.ts'
+import { inside } from './git/paths.ts'
 
 const MAX_UPLOADS = 10
 
@@ -114,6 +115,6 @@ function ownerFolder(owner: string): string {
 }
 
 function isInsideRoot(path: string): boolean {
-  const below = relative(root(), resolve(path))
-  return below !== '' && !below.startsWith('..') && !isAbsolute(below)
+  const place = resolve(path)
+  return place !== root() && inside(root(), place)
 }

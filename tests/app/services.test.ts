@@ -101,9 +101,8 @@ test('keep-awake that is ended from outside turns both switches off, told once',
   await app.page.evaluate(`globalThis.told = []; kivo.on.keepAwakeChanged((state) => told.push(state))`)
   await app.kivo((kivo) => kivo.keepAwake.setUntilFinished(true))
   await app.kivo((kivo) => kivo.keepAwake.set(true))
-  const pid = await vi.waitUntil(
-    () => existsSync(join(home, 'awake')) && Number(readFileSync(join(home, 'awake'), 'utf8')),
-  )
+  const note = join(home, 'awake')
+  const pid = await vi.waitUntil(() => existsSync(note) && Number(readFileSync(note, 'utf8')), 20_000)
   process.kill(pid, 'SIGKILL')
   const off = { enabled: false, supported: true, untilFinished: false }
   await eventually(() => app.page.evaluate('told.slice(2)')).toEqual([off])

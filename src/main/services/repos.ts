@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { getDeployCommand } from '../../shared/deployCommands.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type {
@@ -12,7 +12,7 @@ import type {
 } from '../../shared/types.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
-import { canonicalPath } from '../git/paths.ts'
+import { canonicalPath, inside } from '../git/paths.ts'
 import * as actions from '../git/repoActions.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { git } from '../git/run.ts'
@@ -130,12 +130,12 @@ export function resolveRepo(projectId: string, repoPath: string): ResolvedRepo {
   const outside = (): never => {
     throw new ServiceError('forbidden', 'Repository is outside the project folder.')
   }
-  if (isAbsolute(repoPath) || leaves(project.path, abs)) outside()
+  if (isAbsolute(repoPath) || !inside(project.path, abs)) outside()
   const registered = project.settings.repos ?? []
   if (!registered.includes(repoPath)) throw new ServiceError('not_found', 'Unknown repository.')
   const root = realPath(project.path)
   const real = realPath(abs)
-  if (root !== null && real !== null && leaves(root, real)) outside()
+  if (root !== null && real !== null && !inside(root, real)) outside()
   return { abs, repoPath, nested: nestedRepos(repoPath, registered) }
 }
 
@@ -147,11 +147,11 @@ export function assertRepoFile(projectId: string, repoPath: string, file?: strin
     throw new ServiceError('forbidden', 'File is outside the repository.')
   }
   const target = resolve(abs, file)
-  if (isAbsolute(file) || file.startsWith(':') || leaves(abs, target)) outside()
+  if (isAbsolute(file) || file.startsWith(':') || !inside(abs, target)) outside()
   for (let path = target; path !== abs && path !== dirname(path); path = dirname(path)) {
     const real = realPath(path)
     if (real === null) continue
-    if (leaves(realpathSync.native(abs), real)) outside()
+    if (!inside(realpathSync.native(abs), real)) outside()
     return
   }
 }
@@ -217,11 +217,6 @@ async function commitApproved(
   await actions.stage(abs, files)
   if (await othersStaged()) return refused
   return actions.commit(abs, message)
-}
-
-function leaves(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return way === '..' || way.startsWith('../') || isAbsolute(way)
 }
 
 /** Null for what does not exist. */
