@@ -14,6 +14,7 @@ import { configureMcpStorage } from './mcp/secrets.ts'
 import { operationsStopping } from './services/operationContext.ts'
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, clearLeftovers, hearLaterStarts, instanceSocket } from './startup/instance.ts'
+import { settleLandings } from './services/tasks/changes.ts'
 import { settleTasks, stopEverything } from './startup/quit.ts'
 import { createWindow } from './startup/window.ts'
 import { configureSubscriptions } from './subscriptions/store.ts'
@@ -75,6 +76,7 @@ async function start(): Promise<void> {
   configureSubscriptions(join(userData, 'subscriptions'))
   recoverStaleRuns()
   recoverStaleChatTurns()
+  await settleLandings()
   if (operationsStopping()) return
 
   registerIpc()

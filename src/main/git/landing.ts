@@ -8,6 +8,7 @@ import type {
   LandingRefusal,
 } from '../../shared/types.ts'
 import { changedFiles, scanForMarkers, unmergedFiles } from './conflicts.ts'
+import { noteLanding } from './interruptedLanding.ts'
 import {
   type BroughtPath,
   dirtyFiles,
@@ -208,7 +209,10 @@ export interface ApplyOptions extends CopyOptions {
   readonly strategy: ApplyStrategy
 }
 
-const STASH_KEPT = 'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
+export const STASH_KEPT =
+  'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
+
+// Whoever calls these records the result and then forgets the note of the landing.
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
@@ -302,8 +306,9 @@ async function prepareMain(
   stashMessage: string,
   { onBranch = false } = {},
 ): Promise<ReadyMain | LandingRefusal> {
-  const [mainBranch, dirty, committer] = await Promise.all([
+  const [mainBranch, head, dirty, committer] = await Promise.all([
     currentBranch(repo),
+    headCommit(repo),
     dirtyFiles(repo),
     commitArgs(repo),
     commitAll(worktree, `kivo: ${title}`),
@@ -327,7 +332,9 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(inTheWay)}. Move those away first.`,
     )
   }
-  return { ok: true, committer, stash: dirty.length > 0 ? await stashChanges(repo, stashMessage) : undefined }
+  const stashing = dirty.length > 0
+  noteLanding(repo, { branch, head, stash: stashing ? stashMessage : null })
+  return { ok: true, committer, stash: stashing ? await stashChanges(repo, stashMessage) : undefined }
 }
 
 /** Commits that the task's branch links to as if they were submodules, without naming a place to get them from. */

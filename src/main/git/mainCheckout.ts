@@ -88,6 +88,11 @@ export async function stashChanges(repo: string, message: string): Promise<Stash
   return (await stashEntries(repo)).find((entry) => !before.has(entry.commit) && entry.subject.endsWith(message))
 }
 
+/** The newest stash with this message. */
+export async function findStash(repo: string, message: string): Promise<StashEntry | undefined> {
+  return (await stashEntries(repo)).find(({ subject }) => subject.endsWith(message))
+}
+
 /** Brings exactly these changes back, staged ones staged again where that is possible. */
 export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
   const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)

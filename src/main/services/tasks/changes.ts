@@ -10,8 +10,9 @@ import type {
   LandingRequest,
   Task,
 } from '../../../shared/types.ts'
-import { getProject } from '../../db/projects.ts'
-import { getTask, updateTask } from '../../db/tasks.ts'
+import { getProject, listProjects } from '../../db/projects.ts'
+import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
+import { forgetLanding, interruptedLanding, settleLanding } from '../../git/interruptedLanding.ts'
 import {
   appliedDiff,
   applyToMain,
@@ -21,6 +22,7 @@ import {
   fullDiff,
   mergeMainIntoWorktree,
   parseNumstat,
+  STASH_KEPT,
 } from '../../git/landing.ts'
 import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
@@ -99,21 +101,44 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
   })
   if (result.ok) {
     checkpointOperation(result)
-    killTerminal(worktreeTerminalId(taskId))
-    await removeWorktree(repo, worktree, branch, true)
-    updateTask(taskId, {
-      column: 'done',
-      runState: 'idle',
-      appliedCommit: result.commit,
-      statusText: `Applied to main as ${result.commit}`,
-      worktreePath: null,
-      branch: null,
-    })
+    await finishTask(task, result.commit)
   } else if (result.reason === 'conflict') {
     const statusText = `Conflicts with main in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
   }
+  forgetLanding(repo)
   return result
+}
+
+async function finishTask(task: Task, commit: string): Promise<void> {
+  killTerminal(worktreeTerminalId(task.id))
+  await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
+  updateTask(task.id, {
+    column: 'done',
+    runState: 'idle',
+    appliedCommit: commit,
+    statusText: `Applied to main as ${commit}`,
+    worktreePath: null,
+    branch: null,
+  })
+}
+
+/** Finishes or takes back what a killed core was landing. Nobody else may work on the repositories yet. */
+export async function settleLandings(): Promise<void> {
+  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
+  for (const task of tasks.filter(hasOwnWorktree)) {
+    try {
+      const repo = taskRepo(task)
+      const note = interruptedLanding(repo)
+      if (note === undefined || note.branch !== task.branch) continue
+      const { commit, stashKept } = await settleLanding(repo, note)
+      if (commit !== undefined) await finishTask(task, commit)
+      if (stashKept) updateTask(task.id, { statusText: STASH_KEPT })
+      forgetLanding(repo)
+    } catch (error) {
+      console.warn('An interrupted landing could not be settled', error)
+    }
+  }
 }
 
 export async function copyToMain(taskId: string, { stash = false }: LandingRequest = {}): Promise<CopyResult> {
@@ -133,6 +158,7 @@ export async function copyToMain(taskId: string, { stash = false }: LandingReque
         : 'Copied to main checkout (uncommitted) — review and commit in your main repo'
     updateTask(taskId, { runState: 'waiting', statusText })
   }
+  forgetLanding(taskRepo(task))
   return result
 }
 

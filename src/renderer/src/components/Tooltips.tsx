@@ -39,6 +39,15 @@ function Bubble({ text, of }: Tip) {
   )
 }
 
+/** Whether the element shows the very text, uncut: a bubble would only cover its neighbours. */
+function isReadable(of: HTMLElement, text: string): boolean {
+  if (of.textContent.trim() !== text.trim()) return false
+  return [of, ...of.querySelectorAll('*')].every(
+    ({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+      clientWidth === 0 || (scrollWidth <= clientWidth && scrollHeight <= clientHeight),
+  )
+}
+
 /** The browser's own bubble is kept away by holding the attribute for as long as ours shows. */
 function followTitles(show: (tip: Tip | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -63,7 +72,7 @@ function followTitles(show: (tip: Tip | null) => void): () => void {
       if (!text || !of.isConnected) return
       current = { text, of }
       of.removeAttribute('title')
-      show(current)
+      if (!isReadable(of, text)) show(current)
     }, DELAY_MS)
   }
   const enters = ['pointerover', 'focusin'] as const

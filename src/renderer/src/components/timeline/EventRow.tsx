@@ -8,7 +8,7 @@ import { Markdown } from '../Markdown.tsx'
 import { Notice } from '../Notice.tsx'
 import { OutputBlock } from '../OutputBlock.tsx'
 import { markdownBlocks } from './markdownBlocks.ts'
-import { parseQuestionSystemEvent } from './timelineEvents.ts'
+import { parseQuestionSystemEvent, withoutAnsweredQuestion } from './timelineEvents.ts'
 
 export interface EventRowProps {
   readonly event: StoredEvent
@@ -112,7 +112,7 @@ function SystemNote({ text }: { readonly text: string }) {
   return (
     <p className="mt-2 flex gap-[7px] text-sm text-muted">
       <Info size={12} aria-hidden className="mt-[2.5px] flex-none text-faint" />
-      <span className="min-w-0 wrap-anywhere whitespace-pre-line select-text">{text}</span>
+      <span className="min-w-0 wrap-anywhere whitespace-pre-line select-text">{withoutAnsweredQuestion(text)}</span>
     </p>
   )
 }

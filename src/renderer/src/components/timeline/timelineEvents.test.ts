@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RunEvent, StoredEvent } from '../../../../shared/types.ts'
 import { markdownBlocks } from './markdownBlocks.ts'
-import { groupTimelineEvents, parseQuestionSystemEvent } from './timelineEvents.ts'
+import { groupTimelineEvents, parseQuestionSystemEvent, withoutAnsweredQuestion } from './timelineEvents.ts'
 
 const records = (...events: readonly StoredEvent[]): readonly RunEvent[] =>
   events.map((event, at) => ({ id: at + 1, runId: 'run', ts: 0, event }))
@@ -29,6 +29,14 @@ test.each([
   ['A question for you: which port?', null],
 ])('the note %j asks %j', (note, question) => {
   expect(parseQuestionSystemEvent(note)).toBe(question)
+})
+
+test('an answer is told without its question, which may quote earlier ones', () => {
+  const first = 'You asked:\nWhich port?\n\nThe user answered:\n80'
+  expect(withoutAnsweredQuestion(`You: You asked:\nWhich host? ${first}\n\nThe user answered:\nMine.\nOr hers.`)).toBe(
+    'You: Mine.\nOr hers.',
+  )
+  expect(withoutAnsweredQuestion('You: You asked for it')).toBe('You: You asked for it')
 })
 
 test.each([

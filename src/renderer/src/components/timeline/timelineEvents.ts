@@ -27,3 +27,8 @@ export function parseQuestionSystemEvent(text: string): string | null {
   const [, question] = /^Question for you:([\s\S]*)$/.exec(text.replaceAll('\r\n', '\n').trim()) ?? []
   return question?.trim() || null
 }
+
+/** An answer reaches the agent with its question, which the user has just read. */
+export function withoutAnsweredQuestion(note: string): string {
+  return note.replace(/^You: You asked:\n[\s\S]*\n\nThe user answered:\n/, 'You: ')
+}

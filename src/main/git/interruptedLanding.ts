@@ -1,0 +1,65 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { unmergedFiles } from './conflicts.ts'
+import { findStash, restoreStash } from './mainCheckout.ts'
+import { git, headCommit, readGit, resolveGitDir } from './run.ts'
+
+/**
+ * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded:
+ * a core that is killed meanwhile leaves the task's changes staged and the user's own in the stash.
+ */
+export interface LandingNote {
+  readonly branch: string
+  /** The commit that the checkout was on. */
+  readonly head: string
+  /** The message of the stash with the user's uncommitted changes; null when there were none. */
+  readonly stash: string | null
+}
+
+const noteFile = (repo: string): string => join(resolveGitDir(repo), 'kivo-landing')
+
+export function noteLanding(repo: string, note: LandingNote): void {
+  writeFileSync(noteFile(repo), JSON.stringify(note))
+}
+
+export function forgetLanding(repo: string): void {
+  rmSync(noteFile(repo), { force: true })
+}
+
+export function interruptedLanding(repo: string): LandingNote | undefined {
+  const file = noteFile(repo)
+  return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as LandingNote) : undefined
+}
+
+export interface SettledLanding {
+  /** Where the task had landed already. Absent: the main checkout is as it was before. */
+  readonly commit?: string
+  /** The user's changes could not be brought back and are still in the stash. */
+  readonly stashKept: boolean
+}
+
+export async function settleLanding(repo: string, note: LandingNote): Promise<SettledLanding> {
+  const { branch, head, stash } = note
+  const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
+  const commit = (await readGit(repo, landed)).trim()
+  const entry = stash === null ? undefined : await findStash(repo, stash)
+  // Without its stash the checkout was never touched, or is whole again.
+  const touched = stash === null || entry !== undefined
+  if (touched && (await headCommit(repo)) === head && (await holdsOnlyTheTask(repo, note))) {
+    await git(repo, ['reset', '--merge'])
+  }
+  const stashKept =
+    entry !== undefined &&
+    !(await restoreStash(repo, entry).then(
+      () => true,
+      () => false,
+    ))
+  return { stashKept, ...(commit === '' ? {} : { commit }) }
+}
+
+/** What the user has staged since is not ours to take back. */
+async function holdsOnlyTheTask(repo: string, { head, branch }: LandingNote): Promise<boolean> {
+  if ((await unmergedFiles(repo)).length > 0) return true
+  const merged = await readGit(repo, ['merge-tree', '--write-tree', '--no-messages', head, branch])
+  return (await git(repo, ['write-tree'])) === merged
+}
