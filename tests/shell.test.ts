@@ -26,6 +26,7 @@ async function open(): Promise<void> {
     debugPort: '0',
     page: { folder },
     bridge: outputFiles[0]!.text,
+    ready: Promise.resolve(),
     onClosed,
   })
 }

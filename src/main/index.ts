@@ -28,7 +28,7 @@ const closers: (() => unknown)[] = []
 surviveStrayErrors()
 forgetRepository(process.env)
 onQuit(async () => {
-  for (const step of [stopEverything, ...closers.toReversed()]) {
+  for (const step of [stopEverything, closeWindow, ...closers.toReversed()]) {
     try {
       await step()
     } catch (error) {
@@ -57,6 +57,10 @@ async function start(): Promise<void> {
     return
   }
   closers.push(instance.release)
+  // A browser takes longer to start than all that follows, so it starts meanwhile.
+  let showPage = (): void => undefined
+  const window = createWindow(new Promise((resolve) => (showPage = resolve)))
+  window.catch(() => undefined)
   loadShellPath()
   await clearLeftovers()
   let ready = false
@@ -80,8 +84,8 @@ async function start(): Promise<void> {
   if (operationsStopping()) return
 
   registerIpc()
-  closers.push(closeWindow)
-  await createWindow()
+  showPage()
+  await window
   ready = true
 }
 

@@ -37,8 +37,8 @@ export class Page {
     this.#onClosed = onClosed
   }
 
-  /** Resolves when the window shows our page. */
-  async start(): Promise<void> {
+  /** Resolves when the window shows our page, which it does not before the core is ready. */
+  async start(ready: Promise<void>): Promise<void> {
     await this.#pipe.send('Target.setDiscoverTargets', { discover: true })
     await this.#pipe.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
     await this.#attached.given
@@ -49,6 +49,7 @@ export class Page {
       this.#send('Page.addScriptToEvaluateOnNewDocument', { source: this.#bridge }),
       ...this.#permissions().map((name) => this.#grant(name)),
     ])
+    await ready
     // Tells of each document from here on, the empty one that the browser started with among them.
     await this.#send('Runtime.enable')
     await this.#entered.given

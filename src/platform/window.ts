@@ -9,6 +9,8 @@ export interface WindowOptions extends BrowserOptions {
   readonly page: PageSource
   /** The script that runs before the page and gives it its way to the core. */
   readonly bridge: string
+  /** Until then the window is empty, for nobody could answer its page. */
+  readonly ready: Promise<void>
   /** The window has closed, by the user's hand or ours. Not called when it comes back after a crash. */
   readonly onClosed: () => void
 }
@@ -61,15 +63,15 @@ function open(options: WindowOptions): OpenWindow {
     leaveChannels()
     if (shown) afterEnd(options, crashed)
   })
-  const ready = show(browser, page, end).then(() => {
+  const ready = show(browser, page, options.ready, end).then(() => {
     shown = true
   })
   return { browser, page, ready }
 }
 
-async function show(browser: Browser, page: Page, end: Promise<void>): Promise<void> {
+async function show(browser: Browser, page: Page, ready: Promise<void>, end: Promise<void>): Promise<void> {
   const failure = await Promise.race([
-    page.start().catch((error: Error) => error.message),
+    page.start(ready).catch((error: Error) => error.message),
     end.then(() => 'The browser has ended.'),
   ])
   if (failure === undefined) return

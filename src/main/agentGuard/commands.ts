@@ -35,13 +35,16 @@ function findTargets(
   /** A simple command has ended, and no word has followed. */
   let ended = false
 
-  const endCommand = (): void => {
+  /** Tells whether the command has changed the directory. */
+  const endCommand = (): boolean => {
     if (words.length === 0) refuse('Empty shell command')
     const next = inspect(words, { cwd: directory, allowGitCommit, targets })
-    moved ||= next !== directory
+    const changed = next !== directory
+    moved ||= changed
     directory = next
     words = []
     ended = true
+    return changed
   }
 
   const namesDirectory = tokens.some(({ value, operator }) => !operator && (value === 'cd' || value === '-C'))
@@ -55,10 +58,10 @@ function findTargets(
       const target = redirect(value, tokens[index], directory)
       if (target) targets.push(target)
     } else {
-      endCommand()
+      const changed = endCommand()
       // After "cd a && b; c" nobody knows where c runs: the directory has changed only if everything before went well.
       const goesOn = index < tokens.length - 1
-      if (moved && goesOn && value !== '&&') refuse('Conditional working directory cannot be verified')
+      if (value !== '&&' && (changed || (moved && goesOn))) refuse('Conditional working directory cannot be verified')
       if (value.startsWith('|') && namesDirectory) refuse('Ambiguous working directory')
     }
   }

@@ -71,6 +71,8 @@ test.concurrent.each([
   ['Write', { file_path: '.GIT/hooks/post-commit' }, PRIVATE],
   ['Write', { file_path: 'nested/other/x' }, 'Uncheckpointed repository boundary'],
   ['NotebookEdit', { file_path: 'tracked' }, 'Missing write target'],
+  ['Write', { file_path: '~/.zshenv' }, 'Invalid tool path'],
+  ['Read', { file_path: ' /etc/hosts' }, 'Invalid tool path'],
   ['Read', { file_path: '/etc/hosts' }, ''],
   ['Grep', { pattern: 'x' }, ''],
   ['WebFetch', {}, ''],

@@ -57,7 +57,7 @@ export function tokenize(command: string): readonly ShellToken[] {
       quote = character
       started = true
       plain = false
-    } else if ('(){}!*?[]~'.includes(character)) {
+    } else if ('(){}!*?[]~'.includes(character) || isZshPattern(command.slice(index), started)) {
       refuse('Dynamic shell syntax cannot be verified')
     } else if (character === '#' && !started) {
       const end = command.indexOf('\n', index)
@@ -83,4 +83,9 @@ export function tokenize(command: string): readonly ShellToken[] {
   if (quote !== undefined) refuse('Unclosed shell quote')
   endWord()
   return tokens
+}
+
+/** zsh puts numbers in place of "<1-9>", also within a word, and the place of a command in place of "=name". */
+function isZshPattern(rest: string, withinWord: boolean): boolean {
+  return /^<\d*-\d*>/.test(rest) || (!withinWord && /^=[^\s;&|<>]/.test(rest))
 }

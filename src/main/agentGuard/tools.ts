@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path'
 import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
 import { pathGuard, TIME_LIMIT } from './paths.ts'
+import type { AccessKind } from './targets.ts'
 import { deny, denyFailure, type GuardVerdict } from './verdict.ts'
 
 const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background', 'dangerouslyDisableSandbox']
@@ -32,13 +33,13 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
     case 'MultiEdit':
     case 'NotebookEdit': {
       const path = tool === 'NotebookEdit' ? input['notebook_path'] : input['file_path']
-      return typeof path === 'string' ? pathGuard(context)(path, cwd, 'write') : deny('Missing write target')
+      return typeof path === 'string' ? judgeFile(path, context, cwd, 'write') : deny('Missing write target')
     }
     case 'Read':
     case 'Glob':
     case 'Grep': {
       const path = input['file_path'] ?? input['path'] ?? cwd
-      return typeof path === 'string' ? pathGuard(context)(path, cwd, 'read') : deny('Invalid read target')
+      return typeof path === 'string' ? judgeFile(path, context, cwd, 'read') : deny('Invalid read target')
     }
     case 'WebSearch':
     case 'WebFetch':
@@ -47,6 +48,11 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
     default:
       return deny('Tool is not covered by the agent guard')
   }
+}
+
+/** Agent tools put the home folder in place of a "~" and drop blanks around a path, so these lead elsewhere than they say. */
+function judgeFile(path: string, context: GuardContext, cwd: string, kind: AccessKind): GuardVerdict {
+  return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)(path, cwd, kind)
 }
 
 function isRecord(value: unknown): value is Fields {

@@ -6,6 +6,7 @@ import type { PreparedGuard } from '../agentGuard/prepare.ts'
 import { canonicalPath, inside } from '../git/paths.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import { makePrivateTemp, privateTempRoot, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { shellQuote } from '../shellQuote.ts'
 
 /** The settings that confine one Claude Code run: its own sandbox for commands, and our hook before every tool call. */
 export function claudeGuardSettings(
@@ -53,11 +54,6 @@ function settingsFor(guard: PreparedGuard, privateFolders: readonly string[]): o
  */
 export function hookCommand({ execPath, script, contextFile }: PreparedGuard): string {
   return `${[execPath, script, contextFile].map(shellQuote).join(' ')} || exit 2`
-}
-
-export function shellQuote(text: string): string {
-  if (text.includes('\0')) throw new Error('Shell argument cannot contain NUL bytes')
-  return `'${text.replaceAll("'", `'\\''`)}'`
 }
 
 function validateClaudeGuard(guard: PreparedGuard): void {

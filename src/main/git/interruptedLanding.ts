@@ -1,8 +1,9 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { unmergedFiles } from './conflicts.ts'
-import { findStash, restoreStash } from './mainCheckout.ts'
-import { git, headCommit, readGit, resolveGitDir } from './run.ts'
+import { withIndexCopy } from './indexCopy.ts'
+import { dirtyFiles, findStash, restoreStash } from './mainCheckout.ts'
+import { git, headCommit, readGit, resolveGitDir, runGit } from './run.ts'
 
 /**
  * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded:
@@ -10,6 +11,7 @@ import { git, headCommit, readGit, resolveGitDir } from './run.ts'
  */
 export interface LandingNote {
   readonly branch: string
+  readonly worktree: string
   /** The commit that the checkout was on. */
   readonly head: string
   /** The message of the stash with the user's uncommitted changes; null when there were none. */
@@ -32,20 +34,20 @@ export function interruptedLanding(repo: string): LandingNote | undefined {
 }
 
 export interface SettledLanding {
-  /** Where the task had landed already. Absent: the main checkout is as it was before. */
+  /** Where all of the task's work has landed already. */
   readonly commit?: string
   /** The user's changes could not be brought back and are still in the stash. */
   readonly stashKept: boolean
 }
 
 export async function settleLanding(repo: string, note: LandingNote): Promise<SettledLanding> {
-  const { branch, head, stash } = note
+  const { branch, worktree, head, stash } = note
   const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
   const commit = (await readGit(repo, landed)).trim()
   const entry = stash === null ? undefined : await findStash(repo, stash)
   // Without its stash the checkout was never touched, or is whole again.
   const touched = stash === null || entry !== undefined
-  if (touched && (await headCommit(repo)) === head && (await holdsOnlyTheTask(repo, note))) {
+  if (touched && (await headCommit(repo)) === head && (await holdsOnlyTheTask(repo, branch))) {
     await git(repo, ['reset', '--merge'])
   }
   const stashKept =
@@ -54,12 +56,18 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
       () => true,
       () => false,
     ))
-  return { stashKept, ...(commit === '' ? {} : { commit }) }
+  const landedWhole = commit !== '' && !(existsSync(worktree) && (await dirtyFiles(worktree)).length > 0)
+  return { stashKept, ...(landedWhole ? { commit } : {}) }
 }
 
-/** What the user has staged since is not ours to take back. */
-async function holdsOnlyTheTask(repo: string, { head, branch }: LandingNote): Promise<boolean> {
-  if ((await unmergedFiles(repo)).length > 0) return true
-  const merged = await readGit(repo, ['merge-tree', '--write-tree', '--no-messages', head, branch])
-  return (await git(repo, ['write-tree'])) === merged
+/** What the user has staged, merged or resolved since is not ours to take back. */
+async function holdsOnlyTheTask(repo: string, branch: string): Promise<boolean> {
+  const { stdout } = await runGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', 'HEAD', branch])
+  const [merged] = stdout.split('\n')
+  if ((await unmergedFiles(repo)).length === 0) return (await git(repo, ['write-tree'])).trim() === merged
+  // An index with conflicts makes no tree. Git's own merge has written its files as they stand, with their markers.
+  return withIndexCopy(repo, async (env) => {
+    await git(repo, ['add', '-u'], { env })
+    return (await git(repo, ['write-tree'], { env })).trim() === merged
+  })
 }

@@ -236,6 +236,49 @@ describe('applying', () => {
     expect([repo.read('a'), repo.git('show', 'stash@{0}^3:own')]).toEqual(['1', 'mine'])
   })
 
+  test.each<readonly [string, Files, Files, boolean]>([
+    ['a stash', { b: '2' }, { c: 'mine' }, true],
+    ['a merge that touches them', { local: '2' }, {}, false],
+  ])('does not lose changes that git was told to overlook to %s', async (_, task, own, refused) => {
+    const [repo, tree] = diverged({ local: '1', c: '1' }, task, { d: '1' })
+    repo.git('update-index', '--assume-unchanged', 'local')
+    repo.write({ local: 'mine', ...own })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      message: expect.stringMatching(/changes in local /),
+    })
+    expect(repo.read('local')).toBe('mine')
+    repo.git('update-index', '--no-assume-unchanged', 'local')
+    repo.git('update-index', '--skip-worktree', 'local')
+    expect((await apply(repo, tree, { stash: true })).ok).toBe(refused)
+    expect(repo.read('local')).toBe('mine')
+  })
+
+  test('is refused while a submodule of the worktree holds work that is nowhere else', async () => {
+    const library = makeRepo({ f: '1' })
+    const repo = makeRepo()
+    const local = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+    repo.git(...local, 'add', library.path, 'lib')
+    repo.commit('Submodule')
+    const tree = makeWorktree(repo, BRANCH)
+    tree.git(...local, 'update', '--init')
+    tree.write({ a: '1', 'lib/f': '2' })
+    const refusal = { ok: false, message: expect.stringContaining('lib is a submodule with changes') }
+    expect(await apply(repo, tree)).toMatchObject(refusal)
+    const lib = openRepo(join(tree.path, 'lib'))
+    lib.commit('Work')
+    expect(await apply(repo, tree)).toMatchObject(refusal)
+    lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/work')
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  })
+
+  test('leaves a task open that goes on changing meanwhile', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    addHook(repo.path, 'post-merge', `[ -e ${tree.path}/late ] || echo 1 > ${tree.path}/late`)
+    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('but late changed meanwhile') })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(repo.read('late')).toBe('1\n')
+  })
+
   test('of nothing new gives git’s own words', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
     expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('nothing to commit') })

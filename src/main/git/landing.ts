@@ -10,9 +10,9 @@ import type {
 import { changedFiles, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { noteLanding } from './interruptedLanding.ts'
 import {
-  type BroughtPath,
   dirtyFiles,
   operationInProgress,
+  overlookedEdits,
   pathsNewToMain,
   restoreStash,
   stashChanges,
@@ -34,6 +34,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
+import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import {
   assertWorktree,
   commitAll,
@@ -244,6 +245,12 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const { base, unmerged, marked } = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
     const unresolved = unmerged.length > 0 ? unmerged : marked
     if (unresolved.length > 0) return { ok: false, reason: 'conflict', files: unresolved }
+    const unsaved = await unsavedSubmodules(worktree)
+    if (unsaved.length > 0) {
+      return refusal(
+        `${nameSome(unsaved)} is a submodule with changes in the task worktree that would not land. Commit and push them there first.`,
+      )
+    }
     const ready = await prepareMain(options, base, `kivo: before applying ${taskId}`, { onBranch: true })
     if (!ready.ok) return ready
     const message = `${title}\n\nApplied from kivo task ${taskId} (${branch})`
@@ -266,7 +273,10 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
       )
     }
-    return { ok: true, commit: (await readGit(repo, ['rev-parse', '--short', 'HEAD'])).trim() }
+    const [commit, late] = await Promise.all([readGit(repo, ['rev-parse', '--short', 'HEAD']), dirtyFiles(worktree)])
+    if (late.length === 0) return { ok: true, commit: commit.trim() }
+    // Whoever is told that all has landed removes the worktree.
+    return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
   })
 }
 
@@ -306,10 +316,11 @@ async function prepareMain(
   stashMessage: string,
   { onBranch = false } = {},
 ): Promise<ReadyMain | LandingRefusal> {
-  const [mainBranch, head, dirty, committer] = await Promise.all([
+  const [mainBranch, head, dirty, overlooked, committer] = await Promise.all([
     currentBranch(repo),
     headCommit(repo),
     dirtyFiles(repo),
+    overlookedEdits(repo),
     commitArgs(repo),
     commitAll(worktree, `kivo: ${title}`),
   ])
@@ -332,19 +343,27 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(inTheWay)}. Move those away first.`,
     )
   }
+  const atRisk = dirty.length > 0 ? overlooked : await changedSince(repo, base, branch, overlooked)
+  if (atRisk.length > 0) {
+    return refusal(
+      `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Mark these files with \`git update-index --no-assume-unchanged\` and \`--skip-worktree\` instead, or commit the changes first.`,
+    )
+  }
   const stashing = dirty.length > 0
-  noteLanding(repo, { branch, head, stash: stashing ? stashMessage : null })
+  noteLanding(repo, { branch, worktree, head, stash: stashing ? stashMessage : null })
   return { ok: true, committer, stash: stashing ? await stashChanges(repo, stashMessage) : undefined }
 }
 
-/** Commits that the task's branch links to as if they were submodules, without naming a place to get them from. */
-async function linksToNowhere(worktree: string, brought: readonly BroughtPath[]): Promise<readonly string[]> {
-  const links = brought.filter((entry) => entry.isLink).map((entry) => entry.path)
-  if (links.length === 0) return []
-  const args = ['config', '-z', '-f', '.gitmodules', '--get-regexp', '\\.path$']
-  const modules = splitNul(await readGit(worktree, args).catch(() => ''))
-  const registered = modules.map((entry) => entry.slice(entry.indexOf('\n') + 1))
-  return links.filter((path) => !registered.includes(path))
+async function changedSince(
+  repo: string,
+  base: string,
+  branch: string,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  if (paths.length === 0) return []
+  return splitNul(
+    await readGit(repo, ['--literal-pathspecs', 'diff', '--name-only', '-z', base, branch, '--', ...paths]),
+  )
 }
 
 /** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */

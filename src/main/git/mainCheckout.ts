@@ -1,5 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { withIndexCopy } from './indexCopy.ts'
 import { git, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
@@ -76,6 +77,23 @@ function occupied(root: string, path: string): string | undefined {
   return undefined
 }
 
+/**
+ * Files with edits that the user has told git to overlook ("update-index --assume-unchanged"). No status shows them,
+ * and a stash resets them without keeping the edits; so does a merge that stumbles over them.
+ */
+export async function overlookedEdits(repo: string): Promise<readonly string[]> {
+  // Marked by a small letter. Those of "--skip-worktree", an "s", git leaves alone.
+  const entries = splitNul(await readGit(repo, ['ls-files', '-v', '-z']))
+  const overlooked = new Set(entries.flatMap((entry) => (entry.startsWith('h ') ? entry.slice(2) : [])))
+  if (overlooked.size === 0) return []
+  return withIndexCopy(repo, async (env) => {
+    const input = [...overlooked].join('\0')
+    await git(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
+    const edited = splitNul(await git(repo, ['diff', '--name-only', '--diff-filter=d', '-z'], { env }))
+    return edited.filter((path) => overlooked.has(path))
+  })
+}
+
 export interface StashEntry {
   readonly commit: string
   readonly subject: string
@@ -95,9 +113,20 @@ export async function findStash(repo: string, message: string): Promise<StashEnt
 
 /** Brings exactly these changes back, staged ones staged again where that is possible. */
 export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
+  // By its own id: a position in the list means another entry as soon as somebody else stashes.
+  await git(repo, ['stash', 'apply', '--index', commit]).catch(() => git(repo, ['stash', 'apply', commit]))
+  await dropStash(repo, commit)
+}
+
+/** Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. */
+async function dropStash(repo: string, commit: string): Promise<void> {
   const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)
-  const entry = `stash@{${position}}`
-  await git(repo, ['stash', 'pop', '--index', entry]).catch(() => git(repo, ['stash', 'pop', entry]))
+  if (position === -1) return
+  const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `stash@{${position}}`])) ?? []
+  if (dropped === undefined || dropped === commit) return
+  const subject = (await readGit(repo, ['log', '-1', '--format=%s', dropped])).trim()
+  await git(repo, ['stash', 'store', '-m', subject, dropped])
+  await dropStash(repo, commit)
 }
 
 /** The newest first. The list is shared by all worktrees, and agents may stash too. */

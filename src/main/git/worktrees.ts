@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
-import { copyFile, readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { makePrivateTemp, removePrivateTemp } from '../privateTemp.ts'
 import { withLock } from '../services/locks.ts'
 import { pendingFilesWithMarkers } from './conflicts.ts'
+import { withIndexCopy } from './indexCopy.ts'
 import { canonicalPath, projectPath } from './paths.ts'
 import {
   commitArgs,
@@ -307,28 +307,18 @@ async function refuseEmbeddedRepositories(worktree: string): Promise<void> {
   )
 }
 
-/**
- * Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy.
- * The copy starts with what git knows about unchanged files; an empty index would make it read them all.
- */
-export async function withTempIndex<T>(
+/** Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy. */
+export function withTempIndex<T>(
   worktree: string,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
 ): Promise<T> {
-  const folder = makePrivateTemp('index')
-  try {
-    const index = join(folder, 'index')
-    const original = join(resolveGitDir(worktree), 'index')
-    if (existsSync(original)) await copyFile(original, index)
-    const env = { GIT_INDEX_FILE: index }
+  return withIndexCopy(worktree, async (env) => {
     await git(worktree, ['add', '-A'], { env }).catch(async (error: unknown) => {
       await refuseEmbeddedRepositories(worktree)
       throw error
     })
-    return await fn({ ...env, ...READ_ONLY_ENV })
-  } finally {
-    removePrivateTemp(folder)
-  }
+    return fn({ ...env, ...READ_ONLY_ENV })
+  })
 }
 
 // Removal

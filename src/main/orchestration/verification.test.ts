@@ -1,5 +1,14 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, lstatSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '../../../tests/support/repos.ts'
@@ -68,7 +77,7 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
     expect(statusOf(worktree)).toBe(status)
     expect(worktree.git('rev-parse', 'HEAD')).toBe(head)
     expect(worktree.read('code.js')).toBe('let a=1\n')
-    expect(worktree.read('notes.txt')).toBe('rewritten\n')
+    expect(worktree.read('notes.txt')).toBe('untracked before\n')
     expect(worktree.read('cache/x')).toBe('kept\n')
   })
 
@@ -97,17 +106,29 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
     expect(readdirSync(resolveGitDir(worktree.path)).filter((name) => name.startsWith('kivo'))).toEqual([])
   })
 
+  it.each([
+    ['a new file that only the index knows of', 'echo mine > new.txt; git add -N new.txt'],
+    ['a file taken out of the index', 'git rm -q --cached a.txt'],
+    ['a folder in place of a file', 'rm a.txt; mkdir a.txt; echo mine > a.txt/x'],
+  ])('brings back %s', async (_, edit) => {
+    const worktree = worktreeOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+    execFileSync('sh', ['-c', edit], { cwd: worktree.path })
+    const [status, files] = [statusOf(worktree), execFileSync('grep', ['-r', '', 'a.txt'], { cwd: worktree.path })]
+    await runVerifyCommands({ cwd: worktree.path, commands: specs('rm -r *; mkdir new.txt; touch new.txt/x') })
+    expect(statusOf(worktree)).toBe(status)
+    expect(execFileSync('grep', ['-r', '', 'a.txt'], { cwd: worktree.path })).toEqual(files)
+  })
+
   it('keeps edits that it can’t bring back, and says where', async () => {
     const worktree = worktreeOf({ 'a.txt': 'a\n' })
     worktree.write({ 'new.txt': 'precious\n' })
-    worktree.git('add', '-A')
-    const run = runVerifyCommands({
-      cwd: worktree.path,
-      commands: specs('rm new.txt; mkdir new.txt; echo x > new.txt/x'),
-    })
+    const commands = specs('rm new.txt; touch "$(git rev-parse --git-dir)/index.lock"')
+    const run = runVerifyCommands({ cwd: worktree.path, commands })
     const message = await run.then(String, (error: Error) => error.message)
-    const folder = /They are kept in (\S+)\. /.exec(message)?.[1] ?? ''
-    expect(readFileSync(join(folder, 'staged.patch'), 'utf8')).toContain('+precious')
+    rmSync(join(resolveGitDir(worktree.path), 'index.lock'))
+    worktree.write({ 'new.txt': null })
+    execFileSync('sh', ['-c', /run `(.+?)`/.exec(message)?.[1] ?? ''], { cwd: worktree.path })
+    expect(worktree.read('new.txt')).toBe('precious\n')
   })
 
   it('ends what checks leave running, and never waits for what escapes', async () => {

@@ -4,8 +4,8 @@ import { openWindow, quit } from '../../platform/shell.ts'
 import { operationsStopping } from '../services/operationContext.ts'
 import { userDataDir } from '../userData.ts'
 
-/** Opens the main window, or brings it forward. */
-export async function createWindow(): Promise<void> {
+/** Opens the main window, or brings it forward. It shows its page as soon as the core is ready. */
+export async function createWindow(ready = Promise.resolve()): Promise<void> {
   const { KIVO_DEBUG_PORT: debugPort, KIVO_RT_DEV_SERVER: devServer, KIVO_RT_HEADLESS: headless } = process.env
   await openWindow({
     profile: join(userDataDir(), 'browser'),
@@ -15,6 +15,7 @@ export async function createWindow(): Promise<void> {
     ...(debugPort ? { debugPort } : {}),
     page: { folder: join(import.meta.dirname, 'page'), ...(devServer ? { devServer } : {}) },
     bridge: readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8'),
+    ready,
     onClosed: afterLastWindow,
   })
 }

@@ -1,5 +1,5 @@
 import { refuse } from '../verdict.ts'
-import { reading, record, splitOption, type CommandRule, type SimpleCommand } from './simpleCommand.ts'
+import { hasShortOption, reading, record, splitOption, type CommandRule, type SimpleCommand } from './simpleCommand.ts'
 
 interface OutputOptions {
   readonly files: readonly string[]
@@ -56,10 +56,11 @@ export const BUILD_RULES: readonly (readonly [name: string, rule: CommandRule])[
 
 function inspectFormatter(command: SimpleCommand): void {
   recordOutputs(command)
-  const fixes = command.name === 'eslint' ? ['--fix'] : ['--write', '-w']
-  if (command.args.some((argument) => fixes.includes(argument.toLowerCase()))) {
-    refuse('Unverified execution or output option')
+  const fixes = (argument: string): boolean => {
+    const option = splitOption(argument)[0].toLowerCase()
+    return command.name === 'eslint' ? option === '--fix' : option === '--write' || hasShortOption(option, 'w')
   }
+  if (command.args.some(fixes)) refuse('Unverified execution or output option')
 }
 
 function inspectBuild(command: SimpleCommand): void {

@@ -1,6 +1,7 @@
 import { refuse } from '../verdict.ts'
 import {
   hasShortOption,
+  hidesCommand,
   readArguments,
   reading,
   record,
@@ -118,12 +119,12 @@ function inspectPrintf({ args }: SimpleCommand): void {
   if (format === undefined || (format.startsWith('-') && args[0] !== '--')) {
     return refuse('Unverified printf option or shell variable assignment')
   }
+  if (args.some(hidesCommand)) refuse('Shell expansion cannot be verified')
   if (format.replaceAll(CONVERSION, '').includes('%')) refuse('Unverified or state-changing printf conversion')
 }
 
-/** Shells evaluate the index in a variable's name: test -v 'a[$(command)]' runs the command. */
 function inspectTest({ args }: SimpleCommand): void {
-  if (args.some((argument) => /[$`]/.test(argument))) refuse('Shell expansion cannot be verified')
+  if (args.some(hidesCommand)) refuse('Shell expansion cannot be verified')
 }
 
 const SIZE = /^[+-]?\d+[A-Za-z]*$/

@@ -6,7 +6,14 @@ import { FILE_RULES } from './fileTools.ts'
 import { inspectGit } from './git.ts'
 import { inspectPackageManager } from './packageManagers.ts'
 import { REMOTE_RULES } from './remoteTools.ts'
-import { reading, record, type CommandRule, type CommandScope, type SimpleCommand } from './simpleCommand.ts'
+import {
+  hidesCommand,
+  reading,
+  record,
+  type CommandRule,
+  type CommandScope,
+  type SimpleCommand,
+} from './simpleCommand.ts'
 
 const REFUSED_NAMES = new Set([...SYSTEM_DENY, ...HIDDEN, ...REMOTE, ...CLOUD])
 const INTERPRETERS = /^(?:node|nodejs|python[\d.]*|ruby|perl|php|lua|deno|bun)$/
@@ -77,7 +84,9 @@ function unwrap(words: readonly string[]): readonly string[] {
   }
   for (; rest[0] !== undefined && ASSIGNMENT.test(rest[0]); rest = rest.slice(1)) {
     const assignment = rest[0]
-    if (CHANGES_EXECUTION.some((pattern) => pattern.test(assignment))) refuse('Execution-changing environment prefix')
+    if (CHANGES_EXECUTION.some((pattern) => pattern.test(assignment)) || hidesCommand(assignment)) {
+      refuse('Execution-changing environment prefix')
+    }
   }
   if (skip('command')) skip('--')
   if (!rest[0] || rest[0].startsWith('-')) refuse('Unverifiable command prefix')

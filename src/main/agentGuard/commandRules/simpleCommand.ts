@@ -49,6 +49,14 @@ export function hasShortOption(argument: string, letter: string): boolean {
   return /^-([^-]+)/.exec(argument)?.[1]?.includes(letter) ?? false
 }
 
+/**
+ * Shells take some words for numbers or names and evaluate an index in them, quoted or not: 'a[$(command)]' runs the
+ * command.
+ */
+export function hidesCommand(word: string): boolean {
+  return /\[.*[$`]/s.test(word)
+}
+
 /** The arguments up to the first "--", after which there are no options. */
 export function beforeOptionEnd(args: readonly string[]): readonly string[] {
   const end = args.indexOf('--')

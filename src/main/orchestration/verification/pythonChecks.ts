@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
 import { inside } from '../../git/paths.ts'
+import { shellQuote } from '../../shellQuote.ts'
 import { has, read } from './markers.ts'
-import { shellQuote } from './shellQuote.ts'
 
 const MARKERS = ['pyproject.toml', 'setup.py', 'requirements.txt', 'pytest.ini', 'tox.ini', 'setup.cfg']
 const CONFIGURATION = ['pyproject.toml', 'setup.py', 'setup.cfg', 'tox.ini', 'requirements.txt']

@@ -1,20 +1,6 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
-import { git, isRepositoryRoot, NO_HOOKS, PLAIN_PATCH, readGit, resolveGitDir, splitNul } from '../../git/run.ts'
-
-/** One path that git's status names. */
-interface StatusPath {
-  readonly path: string
-  readonly untracked: boolean
-  /** In the middle of a merge: no patch can hold it. */
-  readonly unmerged: boolean
-}
-
-/** Changes inside a submodule are neither in a patch nor brought back by a checkout. */
-const OWN_CHANGES = '--ignore-submodules=dirty'
-
-/** A patch that git takes back whatever the user has set for patches to read. */
-const EXACT_PATCH = [...PLAIN_PATCH, OWN_CHANGES, '--binary', '--no-textconv', '--no-renames', '--unified=3']
+import { constants, copyFileSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { git, isRepositoryRoot, readGit, resolveGitDir, splitNul } from '../../git/run.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.
@@ -22,108 +8,77 @@ const EXACT_PATCH = [...PLAIN_PATCH, OWN_CHANGES, '--binary', '--no-textconv', '
  */
 export async function snapshotWorktree(worktree: string): Promise<(() => Promise<void>) | undefined> {
   if (!(await isRepositoryRoot(worktree))) return undefined
-  let before: readonly StatusPath[]
-  let edits: Edits | undefined
   try {
-    before = await readStatus(worktree)
-    if (before.some(({ unmerged }) => unmerged)) return undefined
-    edits = changedPaths(before).length > 0 ? await saveEdits(worktree) : undefined
+    const status = splitNul(
+      await readGit(worktree, ['status', '--porcelain=v1', '-z', '--no-renames', '--ignore-submodules=dirty']),
+    )
+    // In the middle of a merge the index has no one content to go back to.
+    if (status.some((entry) => /^(?:.U|U.|AA|DD) /.test(entry))) return undefined
+    const edits = status.length > 0 ? await saveEdits(worktree) : undefined
+    return () => (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
   } catch (error) {
     console.warn('Could not take a snapshot of the worktree before its checks', error)
     return undefined
   }
-  return () => restoreWorktree(worktree, before, edits)
 }
 
-async function restoreWorktree(worktree: string, before: readonly StatusPath[], edits?: Edits): Promise<void> {
-  let now = await readStatus(worktree)
-  if (edits || changedPaths(now).length > 0) {
-    await git(worktree, ['reset', '-q', '--', '.'])
-    const unstaged = await readStatus(worktree)
-    if (changedPaths(unstaged).length > 0) await git(worktree, [...NO_HOOKS, 'checkout', '-q', '--', '.'])
-    if (edits) {
-      // New files among the edits are in the way of the patch that creates them.
-      const edited = new Set(changedPaths(before))
-      const created = untrackedPaths(unstaged).filter((path) => edited.has(path))
-      remove(worktree, created)
-      await applyEdits(worktree, edits)
-    }
-    // Only now do the ignore rules hold again that held before the checks.
-    now = await readStatus(worktree)
-  }
-  const untrackedBefore = new Set(untrackedPaths(before))
-  const created = untrackedPaths(now).filter((path) => !untrackedBefore.has(path))
-  remove(worktree, created)
+/** The worktree was as committed. A commit made meanwhile stays. */
+async function restoreCommit(worktree: string): Promise<void> {
+  await git(worktree, ['reset', '-q', '--', '.'])
+  await restoreFiles(worktree)
 }
 
 interface Edits {
+  /** Lies in the git folder, where a crash leaves it. */
   readonly folder: string
-  /** In the order in which they apply. */
-  readonly patches: readonly { readonly file: string; readonly command: readonly string[] }[]
+  /** The index as it was. */
+  readonly index: string
+  /** Another that holds all files as they were, untracked ones too. */
+  readonly files: string
 }
 
-/** Git writes the patches itself: their bytes are in the encodings of the files. They lie where a crash leaves them. */
 async function saveEdits(worktree: string): Promise<Edits> {
-  const folder = mkdtempSync(join(resolveGitDir(worktree), 'kivo-edits-'))
-  const staged = join(folder, 'staged.patch')
-  const unstaged = join(folder, 'unstaged.patch')
+  const gitDir = resolveGitDir(worktree)
+  const folder = mkdtempSync(join(gitDir, 'kivo-edits-'))
+  const edits = { folder, index: join(folder, 'index'), files: join(folder, 'files') }
   try {
-    await readGit(worktree, ['diff', '--cached', ...EXACT_PATCH, `--output=${staged}`])
-    await readGit(worktree, ['diff', ...EXACT_PATCH, `--output=${unstaged}`])
+    for (const copy of [edits.index, edits.files]) copyFileSync(join(gitDir, 'index'), copy)
+    await git(worktree, ['add', '-A'], { env: { GIT_INDEX_FILE: edits.files } })
+    return edits
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })
     throw error
   }
-  const patches = [
-    { file: staged, command: ['apply', '--index'] },
-    { file: unstaged, command: ['apply'] },
-  ]
-  return { folder, patches: patches.filter(({ file }) => statSync(file).size > 0) }
 }
 
-async function applyEdits(worktree: string, { folder, patches }: Edits): Promise<void> {
+async function restoreEdits(worktree: string, { folder, index, files }: Edits): Promise<void> {
   try {
-    for (const { file, command } of patches) {
-      await git(worktree, [...command, '--whitespace=nowarn', '--no-ignore-whitespace', file])
-    }
+    await restoreFiles(worktree, { GIT_INDEX_FILE: files })
+    replaceIndex(worktree, index)
   } catch (error) {
     const reason = (error as Error).message
-    throw new Error(`Changes made before the checks could not be brought back. They are kept in ${folder}. ${reason}`, {
-      cause: error,
-    })
+    throw new Error(
+      `Changes made before the checks could not be brought back. They are kept in ${folder}: run \`GIT_INDEX_FILE=${files} git checkout-index -f -a\` in the worktree. ${reason}`,
+      { cause: error },
+    )
   }
   rmSync(folder, { recursive: true, force: true })
 }
 
-async function readStatus(worktree: string): Promise<readonly StatusPath[]> {
-  return statusPaths(await readGit(worktree, ['status', '--porcelain=v1', '-z', '--untracked-files=all', OWN_CHANGES]))
-}
-
-/** With -z a renamed or copied path is followed by a field with the path that it had. */
-function statusPaths(status: string): readonly StatusPath[] {
-  const paths: StatusPath[] = []
-  const fields = splitNul(status)
-  for (let index = 0; index < fields.length; index += 1) {
-    const field = fields[index]!
-    const code = field.slice(0, 2)
-    const unmerged = code.includes('U') || code === 'AA' || code === 'DD'
-    paths.push({ path: field.slice(3), untracked: code === '??', unmerged })
-    if (!/[RC]/.test(code)) continue
-    index += 1
-    paths.push({ path: fields[index]!, untracked: false, unmerged: false })
+/** Gives the worktree the files of an index, and no others but those that are ignored. */
+async function restoreFiles(worktree: string, env: Readonly<Record<string, string>> = {}): Promise<void> {
+  await git(worktree, ['checkout-index', '-q', '-f', '-a'], { env })
+  for (let hidesFiles = true; hidesFiles;) {
+    const created = splitNul(await git(worktree, ['ls-files', '-o', '-z', '--exclude-standard'], { env }))
+    for (const path of created) rmSync(join(worktree, path), { recursive: true, force: true })
+    // A check may have written ignore rules for what it has written.
+    hidesFiles = created.some((path) => basename(path) === '.gitignore')
   }
-  return paths
 }
 
-/** The paths that git tracks and that differ from the last commit. */
-function changedPaths(entries: readonly StatusPath[]): readonly string[] {
-  return entries.filter(({ untracked }) => !untracked).map(({ path }) => path)
-}
-
-function untrackedPaths(entries: readonly StatusPath[]): readonly string[] {
-  return entries.filter(({ untracked }) => untracked).map(({ path }) => path)
-}
-
-function remove(worktree: string, paths: readonly string[]): void {
-  for (const path of paths) rmSync(join(worktree, path), { recursive: true, force: true })
+/** As git does it: whoever can create the lock file writes the next index there. */
+function replaceIndex(worktree: string, index: string): void {
+  const current = join(resolveGitDir(worktree), 'index')
+  copyFileSync(index, `${current}.lock`, constants.COPYFILE_EXCL)
+  renameSync(`${current}.lock`, current)
 }

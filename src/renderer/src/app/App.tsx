@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, type ComponentType } from 'react'
 import { AskHost } from '../components/ask.tsx'
 import { ToastHost } from '../components/toast.tsx'
 import { Tooltips } from '../components/Tooltips.tsx'
@@ -19,6 +19,16 @@ import { TabScreen } from './TabScreen.tsx'
 import { TitleBar } from './TitleBar.tsx'
 import { useOpenChat } from './useOpenChat.ts'
 
+/** Always there; each shows itself when the store says so. */
+const DIALOGS: readonly (readonly [label: string, dialog: ComponentType])[] = [
+  ['New task', NewTaskDialog],
+  ['Moving a task', PendingMoveDialog],
+  ['Apply to main', ApplyDialog],
+  ['Project settings', ProjectSettingsSheet],
+  ['Settings', GlobalSettings],
+  ['Commands', CommandPalette],
+]
+
 export function App() {
   useShortcuts()
   useStart()
@@ -30,12 +40,11 @@ export function App() {
         <Sidebar />
         <Main />
       </div>
-      <NewTaskDialog />
-      <PendingMoveDialog />
-      <ApplyDialog />
-      <ProjectSettingsSheet />
-      <GlobalSettings />
-      <CommandPalette />
+      {DIALOGS.map(([label, Dialog]) => (
+        <ErrorBoundary key={label} label={label}>
+          <Dialog />
+        </ErrorBoundary>
+      ))}
       <AskHost />
       <ToastHost />
       <Tooltips />

@@ -12,18 +12,14 @@ export function TitleBar() {
       {project && (
         <>
           <span className="font-[300] text-faint">/</span>
-          <span className="truncate text-muted">{project.name}</span>
+          <span title={project.name} className="truncate text-muted">
+            {project.name}
+          </span>
         </>
       )}
       <span className="flex-1" />
       {project && (
-        <Button
-          variant="gradient"
-          size="sm"
-          icon={<Plus />}
-
-          onClick={() => set({ newTaskOpen: true })}
-        >
+        <Button variant="gradient" size="sm" icon={<Plus />} onClick={() => set({ newTaskOpen: true })}>
           New task
         </Button>
       )}

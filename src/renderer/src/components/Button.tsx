@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { Spinner } from './Spinner.tsx'
 
@@ -12,10 +12,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
 }
 
 const VARIANTS = {
-  primary: cn(
-    'bg-fg text-ink hover:bg-white',
-    'not-aria-busy:disabled:bg-white/9 not-aria-busy:disabled:text-faint not-aria-busy:disabled:opacity-100',
-  ),
+  primary: 'bg-fg text-ink hover:bg-white disabled:bg-white/9 disabled:text-faint disabled:opacity-100',
   secondary: 'text-fg inset-ring inset-ring-line-strong hover:bg-selected aria-expanded:bg-selected',
   ghost: cn(
     'text-muted hover:bg-selected hover:text-fg',
@@ -41,6 +38,7 @@ export function Button({
   icon,
   busy = false,
   disabled = false,
+  onClick,
   className,
   children,
   ...rest
@@ -49,12 +47,15 @@ export function Button({
     <button
       type="button"
       data-variant={variant}
-      disabled={disabled || busy}
+      // A disabled button would lose the focus while its work is under way.
+      disabled={disabled && !busy}
+      aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
+      onClick={busy ? ignore : onClick}
       aria-label={size.startsWith('icon') ? rest.title : undefined}
       className={cn(
         'inline-flex flex-none items-center justify-center gap-1.5 rounded-sm font-ui whitespace-nowrap select-none',
-        'transition-[background-color,color,scale] duration-(--t-fast) active:scale-97',
+        'transition-[background-color,color,scale] duration-(--t-fast) not-aria-busy:active:scale-97',
         'disabled:pointer-events-none disabled:opacity-42 aria-busy:opacity-72',
         VARIANTS[variant],
         SIZES[size],
@@ -67,4 +68,9 @@ export function Button({
       {busy && size.startsWith('icon') ? null : children}
     </button>
   )
+}
+
+/** What lies around the button is not pressed either. */
+function ignore(event: MouseEvent): void {
+  event.stopPropagation()
 }

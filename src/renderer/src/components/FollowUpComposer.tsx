@@ -1,12 +1,15 @@
 import { Reply } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useRef, type KeyboardEvent } from 'react'
 import type { Task } from '../../../shared/types.ts'
+import { takesText } from '../lib/takesText.ts'
 import { useOneAtATime } from '../lib/useOneAtATime.ts'
-import { ThumbStrip } from './AttachmentList.tsx'
-import { AttachButton, useAttachmentDropHandlers, usePendingAttachments } from './AttachmentPicker.tsx'
+import { AttachButton } from './AttachButton.tsx'
+import { useAttachmentDropHandlers } from './attachmentDrop.ts'
 import { Button } from './Button.tsx'
 import { Composer } from './Composer.tsx'
-import { FileMentionTextarea } from './MentionTextarea.tsx'
+import { FileMentionTextarea } from './FileMentionTextarea.tsx'
+import { useMessageDraft } from './messageDraft.tsx'
+import { ThumbStrip } from './ThumbStrip.tsx'
 
 const ATTACH_TITLE = 'Attach images or documents (or paste images / drop files)'
 
@@ -40,19 +43,28 @@ function TaskComposer({
   variant = 'compact',
   submitLabel = 'Send answer',
 }: FollowUpComposerProps) {
-  const [text, setText] = useState('')
+  const { text, setText, files } = useMessageDraft()
+  const input = useRef<HTMLTextAreaElement>(null)
   const [sending, run] = useOneAtATime()
-  const files = usePendingAttachments()
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
   const hasContent = text.trim() !== '' || files.items.length > 0
+
+  useEffect(() => {
+    // A question can come up at any time, also while the user writes elsewhere.
+    const field = input.current
+    if (!autoFocus || !field || takesText(document.activeElement)) return
+    field.focus()
+    field.setSelectionRange(field.value.length, field.value.length)
+  }, [autoFocus])
 
   const send = (): void => {
     if (!hasContent) return
     run('Could not send the message', async () => {
       const request = task.runState === 'running' ? kivo.tasks.steer : kivo.tasks.requestChanges
       await request(task.id, text.trim(), await files.toUploads())
-      setText('')
-      files.clear()
+      // What was added meanwhile belongs to the next message.
+      setText((now) => (now.startsWith(text) ? now.slice(text.length).trimStart() : now))
+      for (const { id } of files.items) files.remove(id)
       onSent?.()
     })
   }
@@ -63,7 +75,7 @@ function TaskComposer({
     projectId: task.projectId,
     placeholder,
     'aria-label': placeholder,
-    autoFocus,
+    ref: input,
     onPaste,
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { cn } from '../lib/cn.ts'
+import { giveFocusBack } from '../lib/giveFocusBack.ts'
 import { useOverlay } from './overlays.ts'
 
 const GAP = 4
@@ -148,8 +149,7 @@ function useMenuFocus(panel: RefObject<HTMLElement | null>, active: boolean): vo
     element.addEventListener('keydown', onKeyDown)
     return () => {
       element.removeEventListener('keydown', onKeyDown)
-      const now = document.activeElement
-      if (before instanceof HTMLElement && (now === document.body || element.contains(now))) before.focus()
+      giveFocusBack(before, element)
     }
   }, [panel, active])
 }

@@ -41,7 +41,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, classNam
           data-ask={tab.ask || undefined}
           onClick={() => onChange(id)}
           className={cn(
-            'group relative inline-flex items-center gap-1.5 px-2.5 font-ui whitespace-nowrap text-muted transition-colors duration-(--t-fast) hover:text-fg',
+            'group relative inline-flex items-center gap-1.5 rounded-sm px-2.5 font-ui whitespace-nowrap text-muted transition-colors duration-(--t-fast) hover:text-fg',
             'focus-visible:-outline-offset-2 aria-selected:text-fg data-ask:text-waiting',
             'aria-selected:after:absolute aria-selected:after:inset-x-2.5 aria-selected:after:-bottom-px aria-selected:after:h-0.5',
             'aria-selected:after:rounded-t-[2px] aria-selected:after:bg-accent data-ask:aria-selected:after:bg-waiting',

@@ -1,4 +1,5 @@
 import { useEffect, type RefObject } from 'react'
+import { giveFocusBack } from '../lib/giveFocusBack.ts'
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
@@ -20,6 +21,13 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
     const before = document.activeElement
     if (!element.contains(before)) firstFocus(element).focus({ preventScroll: true })
 
+    // What has the focus can go away, as when the answer to a press takes the place of its button.
+    const changed = new MutationObserver(() => {
+      const now = document.activeElement
+      if (now === document.body || now?.matches(':disabled')) firstFocus(element).focus({ preventScroll: true })
+    })
+    changed.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] })
+
     const onKeyDown = (event: KeyboardEvent): void => {
       // A key held down since before the panel opened must not confirm it.
       if (event.repeat && (event.key === 'Enter' || event.key === ' ') && event.target instanceof HTMLButtonElement) {
@@ -29,11 +37,9 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
     }
     element.addEventListener('keydown', onKeyDown)
     return () => {
+      changed.disconnect()
       element.removeEventListener('keydown', onKeyDown)
-      const now = document.activeElement
-      if (before instanceof HTMLElement && (now === document.body || element.contains(now))) {
-        before.focus({ preventScroll: true })
-      }
+      giveFocusBack(before, element)
     }
   }, [panel, active])
 }

@@ -2,7 +2,7 @@ import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Task } from '../../../shared/types.ts'
 import { useStore } from '../store/useStore.ts'
 import { columnIds } from './boardOrder.ts'
-import type { DiffSummaryState } from './useDiffSummary.ts'
+import type { DiffSummaryState } from './useTaskDiffSummary.ts'
 
 /** `apply`: the worktree holds changes. `approve`: it holds none. `mark_done`: the changes were made in place. */
 export type ReviewAction = 'apply' | 'approve' | 'mark_done'

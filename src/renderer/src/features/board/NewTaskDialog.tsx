@@ -1,15 +1,20 @@
 import { useEffect, useState, type KeyboardEvent } from 'react'
 import type { TaskMode } from '../../../../shared/types.ts'
-import { ThumbStrip } from '../../components/AttachmentList.tsx'
-import { AttachButton, useAttachmentDropHandlers, usePendingAttachments } from '../../components/AttachmentPicker.tsx'
+import { AttachButton } from '../../components/AttachButton.tsx'
+import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { Button } from '../../components/Button.tsx'
 import { Checkbox } from '../../components/Checkbox.tsx'
 import { Dialog } from '../../components/Dialog.tsx'
+import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
 import { Input } from '../../components/Input.tsx'
 import { Kbd } from '../../components/Kbd.tsx'
 import { Label } from '../../components/Label.tsx'
-import { FileMentionTextarea } from '../../components/MentionTextarea.tsx'
+import { usePendingAttachments } from '../../components/pendingAttachments.ts'
+import { ThumbStrip } from '../../components/ThumbStrip.tsx'
+import { toast } from '../../components/toast.tsx'
+import { errorText } from '../../lib/errorText.ts'
 import { mod } from '../../lib/format.ts'
+import { useIsShown } from '../../lib/useIsShown.ts'
 import { useOneAtATime } from '../../lib/useOneAtATime.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 
@@ -53,6 +58,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const [creating, setCreating] = useState<Kind | null>(null)
   const files = usePendingAttachments()
   const [busy, run] = useOneAtATime()
+  const isShown = useIsShown()
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
   const main = prefill?.mode === 'plan' ? PLAN : TASK
   const ready = project !== null && (title.trim() !== '' || description.trim() !== '')
@@ -69,8 +75,9 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
         images: await files.toUploads(),
         ...kind,
       })
-      set({ newTaskOpen: false })
-      if (startNow) await kivo.tasks.start(task.id)
+      // A notice may have closed the dialog meanwhile, and the user opened the next.
+      if (isShown()) set({ newTaskOpen: false })
+      if (startNow) start(task.id)
     })
   }
 
@@ -146,4 +153,10 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
       </div>
     </Dialog>
   )
+}
+
+function start(taskId: string): void {
+  kivo.tasks
+    .start(taskId)
+    .catch((error: unknown) => toast.error('Could not start the task', { description: errorText(error) }))
 }

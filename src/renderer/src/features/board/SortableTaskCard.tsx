@@ -2,7 +2,7 @@ import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import type { Task } from '../../../../shared/types.ts'
 import { getReviewAction } from '../../lib/reviewAction.ts'
-import { useTaskDiffSummary } from '../../lib/useDiffSummary.ts'
+import { useTaskDiffSummary } from '../../lib/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'
 import { TaskCardView, type CardAction } from './TaskCard.tsx'
 

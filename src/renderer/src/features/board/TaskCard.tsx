@@ -66,7 +66,7 @@ export function TaskCardView({
       {...rest}
     >
       {running && (
-        <i className="absolute inset-x-0 top-0 h-0.5 animate-travel bg-[linear-gradient(90deg,transparent,var(--running),transparent)] bg-size-[45%_100%] bg-no-repeat" />
+        <i className="absolute top-0 left-0 h-0.5 w-[45%] animate-travel bg-[linear-gradient(90deg,transparent,var(--running),transparent)] motion-reduce:w-full" />
       )}
       <div className="flex items-start gap-2">
         <h3 className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere">

@@ -1,10 +1,9 @@
 import { useEffect } from 'react'
 import { hasOpenOverlay } from '../../components/overlays.ts'
-import type { ProjectTabId } from '../../store/storage.ts'
-import type { Store } from '../../store/state.ts'
+import { mod } from '../../lib/format.ts'
+import { takesText } from '../../lib/takesText.ts'
+import { PROJECT_TABS, type Store } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
-
-export const TAB_ORDER: readonly ProjectTabId[] = ['tasks', 'chat', 'repos', 'documents']
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
 
@@ -28,8 +27,8 @@ export function shortcutFor(press: KeyPress, store: Store, { typing, covered }: 
   const step = { arrowleft: -1, arrowright: 1 }[key]
   if (step && isCommandAlone(press) && activeProjectId) {
     if (typing) return null
-    const at = TAB_ORDER.indexOf(store.projectTab[activeProjectId] ?? 'tasks')
-    const next = TAB_ORDER.at((at + step) % TAB_ORDER.length) ?? 'tasks'
+    const at = PROJECT_TABS.indexOf(store.projectTab[activeProjectId] ?? 'tasks')
+    const next = PROJECT_TABS.at((at + step) % PROJECT_TABS.length) ?? 'tasks'
     return () => store.setProjectTab(activeProjectId, next)
   }
   if (command && press.shiftKey && key === 'e' && selectedTaskId) return () => store.toggleDrawerExpanded()
@@ -47,32 +46,46 @@ function isCommandAlone({ metaKey, ctrlKey, shiftKey, altKey }: KeyPress): boole
   return metaKey && !ctrlKey && !shiftKey && !altKey
 }
 
+/** With these letters the browser that draws the window prints, saves, opens windows of its own, or closes this one. */
+const BROWSER_LETTERS: ReadonlySet<string> = new Set(mod === '⌘' ? 'ntwpsouj' : 'ntwpsoujh')
+
+function isBrowserKey({ key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
+  const letter = key.toLowerCase()
+  const command = mod === '⌘' ? metaKey : ctrlKey
+  return command && (BROWSER_LETTERS.has(letter) || (letter === 'c' && shiftKey))
+}
+
 export function useShortcuts(): void {
   useEffect(() => {
-    // Before any element sees it: in the terminal the same key means something else.
-    const onTerminalKey = (event: KeyboardEvent): void => {
-      if (event.key.toLowerCase() !== 't' || !isCommandAlone(event)) return
+    // Before any element sees the key: in the terminal it means something else.
+    const onFirst = (event: KeyboardEvent): void => {
+      const toggles = event.key.toLowerCase() === 't' && isCommandAlone(event)
+      if (toggles && !event.repeat) useStore.getState().toggleTerminal()
+      if (!toggles && !(isInUntouchedTerminal(event.target) && answer(event))) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      if (!event.repeat) useStore.getState().toggleTerminal()
     }
-    const onKeyDown = (event: KeyboardEvent): void => {
+    const onLast = (event: KeyboardEvent): void => {
       if (event.defaultPrevented || event.isComposing) return
-      const place = { typing: isTyping(event.target), covered: hasOpenOverlay() }
-      const act = shortcutFor(event, useStore.getState(), place)
-      if (!act) return
-      event.preventDefault()
-      if (!event.repeat) act()
+      if (answer(event) || isBrowserKey(event)) event.preventDefault()
     }
-    addEventListener('keydown', onTerminalKey, true)
-    addEventListener('keydown', onKeyDown)
+    addEventListener('keydown', onFirst, true)
+    addEventListener('keydown', onLast)
     return () => {
-      removeEventListener('keydown', onTerminalKey, true)
-      removeEventListener('keydown', onKeyDown)
+      removeEventListener('keydown', onFirst, true)
+      removeEventListener('keydown', onLast)
     }
   }, [])
 }
 
-function isTyping(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest('input, textarea, select, [contenteditable], .xterm') !== null
+/** Does what the key stands for. False: nothing. */
+function answer(event: KeyboardEvent): boolean {
+  const place = { typing: takesText(event.target), covered: hasOpenOverlay() }
+  const act = shortcutFor(event, useStore.getState(), place)
+  if (act && !event.repeat) act()
+  return act !== null
+}
+
+function isInUntouchedTerminal(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[data-untouched]') !== null
 }

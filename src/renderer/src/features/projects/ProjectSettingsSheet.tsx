@@ -1,4 +1,122 @@
-/** Not built yet. */
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { Project, ProjectContext } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Sheet } from '../../components/Sheet.tsx'
+import { Tabs } from '../../components/Tabs.tsx'
+import { toast } from '../../components/toast.tsx'
+import { errorText } from '../../lib/errorText.ts'
+import { shortPath } from '../../lib/format.ts'
+import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { readProject, showProject } from '../../store/projectRecords.ts'
+import { useActiveProject, useStore } from '../../store/useStore.ts'
+import { AgentsSection, KnowledgeSections } from './settings/AgentSections.tsx'
+import { ContextFilesSection } from './settings/ContextFilesSection.tsx'
+import { DangerSection } from './settings/DangerSection.tsx'
+import { GeneralSection } from './settings/GeneralSection.tsx'
+import { PipelineSection } from './settings/PipelineSection.tsx'
+import { isBadDocsDir } from './settings/projectEdits.ts'
+import { RepositoriesSection } from './settings/RepositoriesSection.tsx'
+import { useProjectDraft } from './settings/useProjectDraft.ts'
+
+interface Opening {
+  readonly open: boolean
+  readonly project: Project | null
+  readonly count: number
+}
+
+/** How agents work on the active project. */
 export function ProjectSettingsSheet() {
-  return null
+  const active = useActiveProject()
+  const open = useStore((state) => state.settingsOpen) && active !== null
+  // Every opening begins with a new draft; the last one keeps its project until the sheet has gone.
+  const [shown, setShown] = useState<Opening>({ open: false, project: null, count: 0 })
+  if (shown.open !== open || (open && shown.project !== active)) {
+    setShown({
+      open,
+      project: open ? active : shown.project,
+      count: shown.count + Number(open && !shown.open),
+    })
+  }
+  return shown.project && <SettingsBody key={shown.count} open={shown.open} project={shown.project} />
+}
+
+function SettingsBody({ open, project }: { readonly open: boolean; readonly project: Project }) {
+  const [tab, setTab] = useState<'general' | 'repos'>('general')
+  const draft = useProjectDraft(project)
+  const context = useProjectContext(project.id)
+  const scan = useOneAtATime()
+  const content = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => content.current?.parentElement?.scrollTo(0, 0), [tab])
+  const hidden = project.settings.hiddenRepos?.length ?? 0
+  const close = (): void => useStore.getState().set({ settingsOpen: false })
+  const save = (): void => {
+    draft.save().then(
+      () => toast.success('Settings saved'),
+      (error: unknown) => toast.error('Could not save settings', { description: errorText(error) }),
+    )
+  }
+  return (
+    <Sheet
+      open={open}
+      onClose={close}
+      title="Project settings"
+      description={
+        <span title={project.path} className="machine text-faint">
+          {shortPath(project.path)}
+        </span>
+      }
+      tabs={
+        <Tabs
+          label="Project settings"
+          value={tab}
+          onChange={setTab}
+          tabs={[
+            { id: 'general', label: 'General' },
+            { id: 'repos', label: 'Repositories', ...(hidden > 0 && { note: `${hidden} hidden` }) },
+          ]}
+        />
+      }
+      foot={
+        <>
+          <p role="status" className="mr-auto text-sm text-waiting">
+            {draft.dirty && 'Unsaved changes'}
+          </p>
+          <Button onClick={close}>Close</Button>
+          <Button variant="primary" disabled={!draft.dirty || isBadDocsDir(draft.settings)} onClick={save}>
+            Save changes
+          </Button>
+        </>
+      }
+    >
+      <div ref={content}>
+        {/* What is unfolded there stays so while the other tab shows. */}
+        <div hidden={tab !== 'general'}>
+          <GeneralSection draft={draft} context={context} />
+          <KnowledgeSections draft={draft} />
+          <AgentsSection draft={draft} />
+          <PipelineSection draft={draft} />
+          <ContextFilesSection context={context} onDemand={draft.settings.projectTools !== false} />
+          <DangerSection project={project} draft={draft} />
+        </div>
+        {tab === 'repos' && <RepositoriesSection project={project} draft={draft} scan={scan} />}
+      </div>
+    </Sheet>
+  )
+}
+
+/** What the sheet shows of the project beside the window's record, which is brought up to date first. */
+function useProjectContext(projectId: string): ProjectContext | null {
+  const [context, setContext] = useState<ProjectContext | null>(null)
+  useEffect(() => {
+    let shown = true
+    const tell = (error: unknown): void => {
+      if (shown) toast.error('Could not read the project', { description: errorText(error) })
+    }
+    readProject(projectId).then((project) => project && showProject(project), tell)
+    kivo.projects.context(projectId).then((answer) => shown && setContext(answer), tell)
+    return () => {
+      shown = false
+    }
+  }, [projectId])
+  return context
 }

@@ -5,7 +5,7 @@ import { addProject } from '../../store/addProject.ts'
 import { useStore } from '../../store/useStore.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { SidebarProject } from './SidebarProject.tsx'
-import { askingTasks } from './sidebarCounts.ts'
+import { askingTasks } from './sidebarTasks.ts'
 import { UsagePanel } from './UsagePanel.tsx'
 
 /** The left column: all projects, whoever waits for an answer, and what is left of the subscriptions. */

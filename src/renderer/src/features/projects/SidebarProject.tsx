@@ -5,7 +5,7 @@ import { ProjectBadge } from '../../components/ProjectBadge.tsx'
 import { cn } from '../../lib/cn.ts'
 import { shortPath } from '../../lib/format.ts'
 import { useStore } from '../../store/useStore.ts'
-import { countStates, type StateCounts } from './sidebarCounts.ts'
+import { countStates, type StateCounts } from './sidebarTasks.ts'
 
 export interface SidebarProjectProps {
   readonly project: Project

@@ -1,4 +1,4 @@
-import { ArrowUpRight, Bot, Copy, SquareTerminal } from 'lucide-react'
+import { ArrowUpRight } from 'lucide-react'
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { Dialog } from '../../components/Dialog.tsx'
@@ -16,10 +16,7 @@ import { useConflictActions, type ConflictActions } from './useConflictActions.t
 /** One opening of the apply dialog. */
 export function ApplySession({ task, open }: { readonly task: Task; readonly open: boolean }) {
   const project = useStore(({ projects }) => projects.find(({ id }) => id === task.projectId))
-  const close = (): void => {
-    // An action that ends late must not close the dialog of another task.
-    if (useStore.getState().applyTaskId === task.id) useStore.getState().set({ applyTaskId: null })
-  }
+  const close = (): void => useStore.getState().set({ applyTaskId: null })
   const applying = useApply(task)
   const actions = useConflictActions(task, close)
   const { summary, applied } = applying
@@ -103,15 +100,16 @@ function footActions({ conflicts, refusal, busy, apply }: Applying, actions: Con
   }
   const { source } = conflicts
   const blocked = actions.busy !== null || busy
+  // Up to four of them stand in one line.
   return [
     source !== 'worktree' && (
-      <Button key="copy" icon={<Copy />} busy={actions.busy === 'copy'} disabled={blocked} onClick={actions.copyToMain}>
+      <Button key="copy" size="sm" busy={actions.busy === 'copy'} disabled={blocked} onClick={actions.copyToMain}>
         Copy to main (uncommitted)
       </Button>
     ),
     <Button
       key="terminal"
-      icon={<SquareTerminal />}
+      size="sm"
       busy={actions.busy === 'manual'}
       disabled={blocked}
       onClick={actions.resolveInTerminal}
@@ -120,8 +118,8 @@ function footActions({ conflicts, refusal, busy, apply }: Applying, actions: Con
     </Button>,
     <Button
       key="agent"
+      size="sm"
       variant={source === 'forecast' ? 'secondary' : 'gradient'}
-      icon={<Bot />}
       busy={actions.busy === 'agent'}
       disabled={blocked}
       onClick={actions.resolveWithAi}
@@ -129,14 +127,7 @@ function footActions({ conflicts, refusal, busy, apply }: Applying, actions: Con
       {source === 'worktree' ? 'Let AI finish' : 'Resolve with AI'}
     </Button>,
     source === 'forecast' && (
-      <Button
-        key="apply"
-        variant="gradient"
-        icon={<ArrowUpRight />}
-        busy={busy}
-        disabled={blocked}
-        onClick={() => apply(false)}
-      >
+      <Button key="apply" size="sm" variant="gradient" busy={busy} disabled={blocked} onClick={() => apply(false)}>
         Apply anyway
       </Button>
     ),

@@ -1,7 +1,7 @@
 import { useState, type MouseEvent } from 'react'
-import type { AttachmentDropHandlers } from '../../components/AttachmentPicker.tsx'
+import type { AttachmentDropHandlers } from '../../components/attachmentDrop.ts'
+import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
 import { Markdown } from '../../components/Markdown.tsx'
-import { FileMentionTextarea } from '../../components/MentionTextarea.tsx'
 import { cn } from '../../lib/cn.ts'
 import type { TaskTexts } from './useTaskTexts.ts'
 

@@ -1,18 +1,21 @@
+import { useEffect, useState } from 'react'
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
-import { useAttachmentDropHandlers } from '../../components/AttachmentPicker.tsx'
+import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FollowUpComposer } from '../../components/FollowUpComposer.tsx'
+import { ShareDraft } from '../../components/messageDraft.tsx'
 import { NeedsInputPanel } from '../../components/NeedsInputPanel.tsx'
 import { readingEdge } from '../../components/readingEdge.ts'
 import { Tabs } from '../../components/Tabs.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
 import { cn } from '../../lib/cn.ts'
-import type { DiffSummaryState } from '../../lib/useDiffSummary.ts'
+import { giveFocusBack } from '../../lib/giveFocusBack.ts'
+import { useTaskDiffSummary, type DiffSummaryState } from '../../lib/useTaskDiffSummary.ts'
 import { ConflictPanel } from './ConflictPanel.tsx'
 import { DescriptionField } from './DescriptionField.tsx'
 import { DrawerHead } from './DrawerHead.tsx'
 import { drawerTabs, useDrawerTab, type DrawerTab } from './drawerTabs.tsx'
 import { TaskActions } from './TaskActions.tsx'
-import { attachToTask, TaskAttachments } from './TaskAttachments.tsx'
+import { attachToTask, TaskAttachButton, TaskAttachments } from './TaskAttachments.tsx'
 import { TaskChanges } from './TaskChanges.tsx'
 import { taskFacts } from './taskFacts.ts'
 import { TaskSummary } from './TaskSummary.tsx'
@@ -20,7 +23,6 @@ import { TitleField } from './TitleField.tsx'
 import { useAppliedSummary } from './useAppliedSummary.ts'
 import type { AttachmentImages } from './useAttachmentImages.ts'
 import { useConflicts } from './useConflicts.ts'
-import { useSteadyDiffSummary } from './useSteadyDiffSummary.ts'
 import { useTaskTexts } from './useTaskTexts.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
@@ -32,14 +34,17 @@ export interface DrawerContentProps {
 
 /** Everything about one task. Give it the task's id as its key. */
 export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
-  const diff = useSteadyDiffSummary(task)
+  const diff = useTaskDiffSummary(task)
   const [tab, showTab] = useDrawerTab(task)
   const { needsInput } = taskFacts(task)
   const landed = useAppliedSummary(task)
   const changes = diff.summary ?? landed
   const tabs = drawerTabs(task, changes?.files.length ?? 0)
+  // The card, when the task was opened on the board.
+  const [opener] = useState(() => document.activeElement)
+  useEffect(() => () => giveFocusBack(opener), [opener])
   return (
-    <>
+    <ShareDraft>
       <div className={cn('min-h-0 flex-initial overflow-y-auto pt-1.5 pb-3.5', readingEdge)}>
         <TaskDetails task={task} expanded={expanded} images={images} diff={diff} onSent={() => showTab('output')} />
       </div>
@@ -66,7 +71,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
       <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
         <TabContent task={task} tab={tab} changes={changes} showTab={showTab} />
       </div>
-    </>
+    </ShareDraft>
   )
 }
 
@@ -86,14 +91,19 @@ function TaskDetails({ task, expanded, images, diff, onSent }: TaskDetailsProps)
     <>
       <DrawerHead task={task} expanded={expanded} />
       <TitleField texts={texts} expanded={expanded} />
-      <DescriptionField
-        texts={texts}
-        projectId={task.projectId}
-        expanded={expanded}
-        short={needsInput}
-        dropHandlers={dropHandlers}
-      />
-      <TaskAttachments task={task} images={images} fixed={running} />
+      <div className="flex items-start gap-2">
+        <div className="min-w-0 flex-1">
+          <DescriptionField
+            texts={texts}
+            projectId={task.projectId}
+            expanded={expanded}
+            short={needsInput}
+            dropHandlers={dropHandlers}
+          />
+        </div>
+        {!running && task.attachments.length === 0 && <TaskAttachButton taskId={task.id} className="-mr-[7px]" />}
+      </div>
+      {task.attachments.length > 0 && <TaskAttachments task={task} images={images} fixed={running} />}
       {!needsInput && <StatusLine task={task} expanded={expanded} />}
       <ConflictPanel task={task} conflicts={conflicts} />
       <TaskActions task={task} diff={diff} blocked={conflicts.withMain.length > 0 || conflicts.inWorktree.length > 0} />

@@ -4,7 +4,6 @@ import type { Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { Chip } from '../../components/Chip.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
-import { mod } from '../../lib/format.ts'
 import { useStore } from '../../store/useStore.ts'
 
 /** Where the task stands, and the ways out of the drawer. */
@@ -18,7 +17,7 @@ export function DrawerHead({ task, expanded }: { readonly task: Task; readonly e
       {runState !== 'idle' && <RunStateBadge state={runState} />}
       {repo === WORKSPACE_TARGET && <Chip title="Workspace files outside repositories">Workspace (no git)</Chip>}
       {repo !== null && repo !== '.' && repo !== WORKSPACE_TARGET && (
-        <Chip mono title={`Repository: ${repo}`} className="max-w-40">
+        <Chip mono title={`Repository: ${repo}`} className={expanded ? 'max-w-80' : 'max-w-24'}>
           {repo}
         </Chip>
       )}
@@ -31,7 +30,7 @@ export function DrawerHead({ task, expanded }: { readonly task: Task; readonly e
         <Button
           variant="ghost"
           size="icon"
-          title={expanded ? `Collapse to sidebar (${mod}⇧E)` : `Expand (${mod}⇧E)`}
+          title={expanded ? 'Collapse to sidebar (⌘⇧E)' : 'Expand (⌘⇧E)'}
           icon={expanded ? <Minimize2 /> : <Maximize2 />}
           onClick={() => toggleDrawerExpanded()}
         />

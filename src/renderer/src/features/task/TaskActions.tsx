@@ -1,9 +1,9 @@
 import { ArrowUpRight, Check, FileText, Square } from 'lucide-react'
 import type { Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
-import { approveTask, getReviewAction } from '../../lib/reviewAction.ts'
-import type { DiffSummaryState } from '../../lib/useDiffSummary.ts'
+import { approveTask, getReviewAction, markDone } from '../../lib/reviewAction.ts'
 import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import type { DiffSummaryState } from '../../lib/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'
 import { RunButton } from './RunButton.tsx'
 import { taskFacts } from './taskFacts.ts'
@@ -40,7 +40,7 @@ export function TaskActions({ task, diff, blocked }: TaskActionsProps) {
           variant="gradient"
           icon={<ArrowUpRight />}
           busy={busy}
-          onClick={() => run('Could not mark the task done', () => markDone(task.id))}
+          onClick={() => run('Could not mark the task done', () => markDone(task))}
         >
           Mark done
         </Button>
@@ -89,9 +89,4 @@ function openDocument(projectId: string, path: string): void {
   const { selectedDocument, set, setProjectTab } = useStore.getState()
   set({ selectedDocument: { ...selectedDocument, [projectId]: path } })
   setProjectTab(projectId, 'documents')
-}
-
-async function markDone(taskId: string): Promise<void> {
-  const result = await kivo.tasks.apply(taskId)
-  if (!result.ok && result.reason === 'error') throw new Error(result.message)
 }

@@ -3,6 +3,7 @@ import type { Task } from '../../../../shared/types.ts'
 import { ask } from '../../components/ask.tsx'
 import { toast } from '../../components/toast.tsx'
 import { errorText } from '../../lib/errorText.ts'
+import { useIsShown } from '../../lib/useIsShown.ts'
 import { useStore } from '../../store/useStore.ts'
 
 const MAX_FILES_TOLD = 8
@@ -20,11 +21,12 @@ export interface ConflictActions {
 /** The ways out of a conflict. `onDone` is called after one of them has worked. */
 export function useConflictActions(task: Task, onDone?: () => void): ConflictActions {
   const [busy, setBusy] = useState<ConflictAction | null>(null)
+  const isShown = useIsShown()
   const perform = (kind: ConflictAction, failure: string, action: (task: Task) => Promise<boolean>) => (): void => {
     setBusy(kind)
     action(task)
       .then((done) => {
-        if (done) onDone?.()
+        if (done && isShown()) onDone?.()
       })
       .catch((error: unknown) => toast.error(failure, { description: errorText(error) }))
       .finally(() => setBusy(null))

@@ -4,22 +4,31 @@ import { taskFacts } from './taskFacts.ts'
 
 const NONE: ConflictReport = { withMain: [], inWorktree: [] }
 
-/** What stands between a task and the main checkout. Asked again whenever the task has moved on. */
+/**
+ * What stands between a task and the main checkout. Asked again whenever the task has moved on; what was true before
+ * its agents went to work is not shown again after it.
+ */
 export function useConflicts(task: Task): ConflictReport {
-  const [report, setReport] = useState(NONE)
-  const { id, worktreePath, runState, column, statusText } = task
-  const { isPlan, running, done } = taskFacts(task)
-  const possible = !isPlan && worktreePath !== null && !running && !done
+  const { id, statusText } = task
+  const situation = situationOf(task)
+  const [answer, setAnswer] = useState<{ readonly situation: string; readonly report: ConflictReport }>()
   useEffect(() => {
-    if (!possible) return
+    if (situation === null) return
     let wanted = true
-    const show = (answer: ConflictReport): void => {
-      if (wanted) setReport(answer)
+    const show = (report: ConflictReport): void => {
+      if (wanted) setAnswer({ situation, report })
     }
     kivo.tasks.conflicts(id).then(show, () => show(NONE))
     return () => {
       wanted = false
     }
-  }, [possible, id, worktreePath, runState, column, statusText])
-  return possible ? report : NONE
+  }, [situation, id, statusText])
+  return answer?.situation === situation ? answer.report : NONE
+}
+
+/** Null: nothing of the task is on its way to main. */
+function situationOf(task: Task): string | null {
+  const { isPlan, running, done } = taskFacts(task)
+  if (isPlan || running || done || task.worktreePath === null) return null
+  return JSON.stringify([task.id, task.worktreePath, task.runState, task.column])
 }

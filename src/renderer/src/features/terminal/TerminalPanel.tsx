@@ -67,19 +67,19 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
 
 function Screen({ tab, height }: { readonly tab: TerminalTab; readonly height: number }) {
   const host = useRef<HTMLDivElement>(null)
-  const { id, title, cwd, kind } = tab
+  const { id, cwd } = tab
 
   useEffect(() => {
-    if (host.current) mount(getEntry({ id, title, cwd, kind }), host.current)
-  }, [id, title, cwd, kind, height])
+    if (host.current) mount(getEntry({ id, cwd }), host.current)
+  }, [id, cwd, height])
 
   useEffect(() => {
     if (!host.current) return
-    const entry = getEntry({ id, title, cwd, kind })
+    const entry = getEntry({ id, cwd })
     const resized = new ResizeObserver(() => fitToHost(entry))
     resized.observe(host.current)
     return () => resized.disconnect()
-  }, [id, title, cwd, kind])
+  }, [id, cwd])
 
   return (
     <div className="min-h-0 flex-1 bg-sunken pt-1 pr-1 pb-2.5 pl-3">

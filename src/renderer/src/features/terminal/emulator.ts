@@ -2,13 +2,15 @@ import { FitAddon } from '@xterm/addon-fit'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { toast } from '../../components/toast.tsx'
+import { errorText } from '../../lib/errorText.ts'
 
 export const TERMINAL_BG = '#18181f'
 
 const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
 
 export function createTerminalEmulator(): Terminal {
-  return new Terminal({
+  const terminal = new Terminal({
     fontFamily: '"JetBrains Mono Variable", ui-monospace, monospace',
     fontSize: 12.5,
     lineHeight: 1.25,
@@ -19,6 +21,21 @@ export function createTerminalEmulator(): Terminal {
     allowProposedApi: true,
     theme: theme(),
   })
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return true
+    event.preventDefault()
+    if (event.type === 'keydown') copySelection(terminal)
+    return false
+  })
+  return terminal
+}
+
+/** Ctrl+C alone stops a program. */
+function copySelection(terminal: Terminal): void {
+  if (!terminal.hasSelection()) return
+  navigator.clipboard
+    .writeText(terminal.getSelection())
+    .catch((error: unknown) => toast.error('Could not copy', { description: errorText(error) }))
 }
 
 /** Lets it fill its element, from then on with `fit`. */

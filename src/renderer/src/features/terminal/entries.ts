@@ -1,5 +1,6 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
+import { hasOpenOverlay } from '../../components/overlays.ts'
 import { errorText } from '../../lib/errorText.ts'
 import type { TerminalTab } from '../../store/state.ts'
 import { addFit, createTerminalEmulator, openTerminalEmulator } from './emulator.ts'
@@ -42,24 +43,30 @@ kivo.on.terminalExit(({ id, code }) => {
 })
 
 /** The terminal of a tab. The first call starts its shell, or joins the one that runs. */
-export function getEntry(tab: TerminalTab): TerminalEntry {
-  const known = entries.get(tab.id)
+export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): TerminalEntry {
+  const known = entries.get(id)
   if (known) return known
   const term = createTerminalEmulator()
   const element = document.createElement('div')
   element.className = 'size-full'
-  const entry: TerminalEntry = { id: tab.id, term, fit: addFit(term), element, cwd: tab.cwd, state: 'attaching' }
-  entries.set(tab.id, entry)
+  const entry: TerminalEntry = { id, term, fit: addFit(term), element, cwd, state: 'attaching' }
+  entries.set(id, entry)
   term.onData((data) => {
     if (entry.state === 'live') kivo.terminal.write(entry.id, data)
     else if (entry.state === 'ended') restart(entry)
   })
+  const takeKeys = (): void => element.removeAttribute('data-untouched')
+  term.onKey(takeKeys)
+  element.addEventListener('pointerdown', takeKeys)
   term.onResize(({ cols, rows }) => kivo.terminal.resize(entry.id, cols, rows))
   afterFont(() => attach(entry))
   return entry
 }
 
-/** Shows the terminal in the host, in place of any other. */
+/**
+ * Shows the terminal in the host, in place of any other, and gives it the focus. The user may not have meant to write
+ * there: until they do, an untouched prompt leaves the window its shortcuts.
+ */
 export function mount(entry: TerminalEntry, host: HTMLElement): void {
   if (entry.element.parentElement !== host) host.replaceChildren(entry.element)
   afterFont(() => {
@@ -71,6 +78,8 @@ export function mount(entry: TerminalEntry, host: HTMLElement): void {
     }
     requestAnimationFrame(() => {
       fitToHost(entry)
+      if (hasOpenOverlay()) return
+      entry.element.toggleAttribute('data-untouched', entry.term.buffer.active.type === 'normal')
       entry.term.focus()
     })
   })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { filesToUploads, filterAttachments } from './AttachmentPicker.tsx'
+import { filesToUploads, filterAttachments } from './pendingAttachments.ts'
 
 function file(name: string, { type = '', size = 1 } = {}): File {
   return new File([new Uint8Array(size)], name, { type })

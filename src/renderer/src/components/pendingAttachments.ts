@@ -1,13 +1,10 @@
-import { Paperclip } from 'lucide-react'
-import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import {
-  ATTACHMENT_ACCEPT,
   isImageAttachment,
   MAX_ATTACHMENT_BYTES,
   normalizeAttachmentMimeType,
 } from '../../../shared/attachmentTypes.ts'
 import type { AttachmentUpload } from '../../../shared/types.ts'
-import { Button, type ButtonProps } from './Button.tsx'
 import { toast } from './toast.tsx'
 
 const MAX_AT_A_TIME = 10
@@ -110,74 +107,4 @@ function pending(file: File): PendingAttachment {
 
 function release(items: readonly PendingAttachment[]): void {
   for (const { url } of items) if (url) URL.revokeObjectURL(url)
-}
-
-export interface AttachmentDropHandlers {
-  readonly onPaste: (event: ClipboardEvent) => void
-  readonly onDragOver: (event: DragEvent) => void
-  readonly onDrop: (event: DragEvent) => void
-}
-
-/** Takes images pasted into a field and any files dropped on it; other pastes and drops go on as ever. */
-export function useAttachmentDropHandlers(add: (files: readonly File[]) => void): AttachmentDropHandlers {
-  return {
-    onPaste: (event) => {
-      const images = [...event.clipboardData.files].filter(isImageFile)
-      if (images.length === 0) return
-      event.preventDefault()
-      add(images)
-    },
-    onDragOver: (event) => {
-      if (carriesFiles(event)) event.preventDefault()
-    },
-    onDrop: (event) => {
-      if (!carriesFiles(event)) return
-      event.preventDefault()
-      const files = [...event.dataTransfer.files]
-      if (files.length > 0) add(files)
-      else toast.error('Only PNG, JPEG, GIF, WebP, Markdown, TXT or PDF files can be attached.')
-    },
-  }
-}
-
-function carriesFiles(event: DragEvent): boolean {
-  return event.dataTransfer.types.includes('Files')
-}
-
-export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
-  readonly onFiles: (files: readonly File[]) => void
-}
-
-export function AttachButton({
-  onFiles,
-  title = 'Attach images or documents',
-  size = 'icon',
-  ...rest
-}: AttachButtonProps) {
-  const picker = useRef<HTMLInputElement>(null)
-  return (
-    <>
-      <Button
-        variant="ghost"
-        size={size}
-        title={title}
-        icon={<Paperclip />}
-        onClick={() => picker.current?.click()}
-        {...rest}
-      />
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        accept={ATTACHMENT_ACCEPT}
-        onChange={({ target }) => {
-          const files = [...(target.files ?? [])]
-          // Else the same file could not be chosen again.
-          target.value = ''
-          if (files.length > 0) onFiles(files)
-        }}
-      />
-    </>
-  )
 }

@@ -1,0 +1,144 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { chromium, type Page } from 'playwright-core'
+import { startBrowser } from '../src/platform/browser.ts'
+import { standInAgents } from '../tests/support/agents/standIns.ts'
+import { startApp, type App } from '../tests/support/app.ts'
+import { makeFolder, makeRepo } from '../tests/support/repos.ts'
+import type { BenchRow } from './run.ts'
+
+const STARTS = 5
+const TASKS_AT_ONCE = 10
+const TASKS_A_DAY = 100
+const EVENTS_PER_TASK = 300
+
+/** The whole application as its user has it: from the start, over ten agents at work, to the end of a long day. */
+export async function rows(): Promise<readonly BenchRow[]> {
+  return [...(await coldStart()), ...(await workingDay())]
+}
+
+async function coldStart(): Promise<readonly BenchRow[]> {
+  // The first start makes the build.
+  await (await startApp()).quit()
+  // The quickest of several, for the machine has other work too.
+  let [ours, bare] = [Infinity, Infinity]
+  for (let start = 0; start < STARTS; start += 1) {
+    ours = Math.min(ours, await timeToWelcome())
+    bare = Math.min(bare, await timeToEmptyWindow())
+  }
+  return [
+    { name: 'first start on a new folder until the window can be used', value: ours, unit: 'ms' },
+    {
+      name: 'beside an empty window of the same browser',
+      value: ours / bare,
+      unit: 'times',
+      limit: 1.5,
+      beside: `${Math.round(bare)} ms`,
+    },
+  ]
+}
+
+async function timeToWelcome(): Promise<number> {
+  const start = Date.now()
+  const app = await startApp()
+  await app.page.getByRole('button', { name: 'Add project folder' }).last().waitFor()
+  const time = (await lastPaint(app.page, 'largest-contentful-paint')) - start
+  await app.quit()
+  return time
+}
+
+async function timeToEmptyWindow(): Promise<number> {
+  const profile = join(makeFolder(), 'browser')
+  const start = Date.now()
+  const options = { profile, size: { width: 1480, height: 940 }, background: '#15151c', headless: true, debugPort: '0' }
+  const browser = startBrowser(options, () => undefined)
+  const port = join(profile, 'DevToolsActivePort')
+  while (!existsSync(port) || !readFileSync(port, 'utf8')) await delay(20)
+  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
+  const time = (await lastPaint(connection.contexts()[0]!.pages()[0]!, 'paint')) - start
+  await connection.close()
+  await browser.close()
+  return time
+}
+
+/** When the page was painted, told by the browser itself: whoever asks slows it down. */
+function lastPaint(page: Page, type: 'paint' | 'largest-contentful-paint'): Promise<number> {
+  return page.evaluate(
+    (type) =>
+      new Promise<number>((resolve) => {
+        const observer = new PerformanceObserver((list) =>
+          resolve(performance.timeOrigin + list.getEntries().at(-1)!.startTime),
+        )
+        observer.observe({ type, buffered: true })
+      }),
+    type,
+  )
+}
+
+async function workingDay(): Promise<readonly BenchRow[]> {
+  const agents = standInAgents(makeFolder(), {
+    rules: [
+      {
+        when: { role: 'worker' },
+        do: [
+          ...Array.from({ length: EVENTS_PER_TASK }, (_, at) => [{ say: `Step ${at}` }, { sleep: 5 }]).flat(),
+          { run: 'date +%N > "$$.txt"' },
+        ],
+      },
+    ],
+  })
+  const app = await startApp({ path: agents.path, env: agents.env })
+  try {
+    app.answerDialog(makeRepo().path)
+    await app.page.getByRole('button', { name: 'Add project folder' }).last().click()
+    await app.page.getByRole('tab', { name: 'Tasks' }).waitFor()
+    await delay(3000)
+    const idle = memory(app)
+    const quiet = await answerTimes(app, 0)
+    const busy = await answerTimes(app, TASKS_AT_ONCE)
+    for (let done = TASKS_AT_ONCE; done < TASKS_A_DAY; done += TASKS_AT_ONCE) await answerTimes(app, TASKS_AT_ONCE)
+    return [
+      {
+        name: `requests of the window while ${TASKS_AT_ONCE} tasks run, 99 % of them`,
+        value: near99(busy),
+        unit: 'ms',
+        limit: 50,
+        beside: `${near99(quiet).toFixed(1)} ms beside none`,
+      },
+      { name: 'memory of the idle core', value: idle, unit: 'MB', limit: 150 },
+      { name: `the same after ${TASKS_A_DAY} tasks`, value: memory(app), unit: 'MB' },
+    ]
+  } finally {
+    await app.quit()
+  }
+}
+
+/** Starts tasks and asks for the board again and again until they have ended, at least for some seconds. */
+function answerTimes(app: App, tasks: number): Promise<readonly number[]> {
+  return app.kivo(async (kivo, count) => {
+    const projectId = (await kivo.projects.list())[0]!.id
+    for (let task = 0; task < count; task += 1) {
+      const { id } = await kivo.tasks.create({ projectId, title: `Task ${task}`, description: '' })
+      await kivo.tasks.start(id)
+    }
+    const times: number[] = []
+    for (let running = true; running || times.length < 200;) {
+      const asked = performance.now()
+      const found = await kivo.tasks.list(projectId)
+      times.push(performance.now() - asked)
+      running = found.some(({ runState }) => runState === 'running')
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+    return times
+  }, tasks)
+}
+
+function memory({ process: { pid } }: App): number {
+  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024
+}
+
+function near99(times: readonly number[]): number {
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!
+}

@@ -1,0 +1,73 @@
+import { beforeAll, expect, test } from 'vitest'
+import {
+  type Files,
+  makeFolder,
+  makeRepo,
+  makeWorktree,
+  openRepo,
+  type TestRepo,
+} from '../../../tests/support/repos.ts'
+import { interruptedLanding, noteLanding, type SettledLanding, settleLanding } from './interruptedLanding.ts'
+
+const BRANCH = 'kivo/work-abcde'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+/** A core that was killed while it landed a task, and what has happened in the main checkout since then. */
+async function settleAfter(task: Files, happen: (repo: TestRepo) => void): Promise<[SettledLanding, TestRepo]> {
+  const repo = makeRepo({ a: '1\n', b: '1\n' })
+  repo.git('branch', 'side')
+  const tree = makeWorktree(repo, BRANCH)
+  tree.commit('Task', task)
+  repo.commit('Main', { a: '2\n', b: '2\n' })
+  noteLanding(repo.path, { branch: BRANCH, worktree: tree.path, head: repo.git('rev-parse', 'HEAD'), stash: null })
+  happen(repo)
+  return [await settleLanding(repo.path, interruptedLanding(repo.path)!), repo]
+}
+
+const squash = (repo: TestRepo): unknown => merge(repo, '--squash', BRANCH)
+function merge({ git }: TestRepo, ...args: readonly string[]): unknown {
+  try {
+    return git('merge', ...args)
+  } catch {
+    return undefined
+  }
+}
+
+test.each<readonly [string, Files]>([
+  ['staged changes', { c: '1\n' }],
+  ['conflicts', { a: '3\n' }],
+])('takes back %s that nobody has touched', async (_, task) => {
+  const [settled, repo] = await settleAfter(task, squash)
+  expect(settled).toEqual({ stashKept: false })
+  expect(repo.git('status', '--porcelain')).toBe('')
+})
+
+test.each<readonly [string, Files, (repo: TestRepo) => void]>([
+  ['has resolved the conflicts by hand', { a: '3\n' }, squash],
+  ['is in the middle of a merge of their own', { c: '1\n' }, (repo) => merge(repo, 'other')],
+])('leaves everything as it is when the user %s', async (_, task, begin) => {
+  const [, repo] = await settleAfter(task, (main) => {
+    main.git('checkout', '--quiet', '-b', 'other', 'side')
+    main.commit('Other', { a: '4\n', b: '4\n' })
+    main.git('checkout', '--quiet', 'main')
+    begin(main)
+    main.write({ a: 'by hand\n' })
+  })
+  expect(repo.read('a')).toBe('by hand\n')
+  expect(repo.git('ls-files', '--unmerged')).not.toBe('')
+})
+
+test.each([
+  ['landed whole', {}, true],
+  ['has changed since it landed', { late: '1\n' }, false],
+] as const)('tells of a task that %s', async (_, late, whole) => {
+  const [{ commit }] = await settleAfter({ c: '1\n' }, (repo) => {
+    squash(repo)
+    repo.commit(`Task\n\nApplied from kivo task task1 (${BRANCH})`)
+    openRepo(`${repo.path}/.kivo/worktrees/work-abcde`).write(late)
+  })
+  expect(commit !== undefined).toBe(whole)
+})

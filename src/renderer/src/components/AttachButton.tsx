@@ -1,0 +1,42 @@
+import { Paperclip } from 'lucide-react'
+import { useRef } from 'react'
+import { ATTACHMENT_ACCEPT } from '../../../shared/attachmentTypes.ts'
+import { Button, type ButtonProps } from './Button.tsx'
+
+export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
+  readonly onFiles: (files: readonly File[]) => void
+}
+
+export function AttachButton({
+  onFiles,
+  title = 'Attach images or documents',
+  size = 'icon',
+  ...rest
+}: AttachButtonProps) {
+  const picker = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <Button
+        variant="ghost"
+        size={size}
+        title={title}
+        icon={<Paperclip />}
+        onClick={() => picker.current?.click()}
+        {...rest}
+      />
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        accept={ATTACHMENT_ACCEPT}
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])]
+          // Else the same file could not be chosen again.
+          target.value = ''
+          if (files.length > 0) onFiles(files)
+        }}
+      />
+    </>
+  )
+}

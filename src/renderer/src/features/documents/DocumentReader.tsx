@@ -1,0 +1,145 @@
+import { FolderOpen, History, ListTodo, Plus, Trash2 } from 'lucide-react'
+import type { DocumentEntry, Project, Task } from '../../../../shared/types.ts'
+import { Button } from '../../components/Button.tsx'
+import { Loading } from '../../components/Loading.tsx'
+import { Markdown } from '../../components/Markdown.tsx'
+import { readingEdge } from '../../components/readingEdge.ts'
+import { Spinner } from '../../components/Spinner.tsx'
+import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
+import { toast } from '../../components/toast.tsx'
+import { cn } from '../../lib/cn.ts'
+import { errorText } from '../../lib/errorText.ts'
+import { useStore } from '../../store/useStore.ts'
+import { DocumentFoot } from './DocumentFoot.tsx'
+import { openTask } from './openTask.ts'
+import { taskFromPlan } from './taskFromPlan.ts'
+import { useDocumentText, type DocumentText } from './useDocumentText.ts'
+
+export interface DocumentReaderProps {
+  readonly project: Project
+  readonly entry: DocumentEntry
+  readonly revisionsOpen: boolean
+  readonly onToggleRevisions: () => void
+  readonly onDelete: () => void
+}
+
+export function DocumentReader(props: DocumentReaderProps) {
+  const { project, entry, revisionsOpen } = props
+  const planner = useStore(({ tasks }) => (entry.taskId === null ? undefined : tasks[entry.taskId]))
+  const content = useDocumentText(project.id, entry)
+  return (
+    <section aria-label={entry.title} className="flex min-w-0 flex-1 flex-col [--reading:760px]">
+      <Toolbar {...props} planner={planner} content={content} />
+      {planner?.runState === 'running' && (
+        <p
+          role="status"
+          className="flex flex-none items-center gap-2 border-b border-line bg-running/7 px-4 py-1.5 text-sm text-running"
+        >
+          <Spinner /> The planner is revising this document…
+        </p>
+      )}
+      <div className="flex min-h-0 flex-1">
+        <div
+          className={cn(
+            'flex min-w-0 flex-1 flex-col',
+            // No room for both.
+            planner && revisionsOpen && '@max-[960px]:hidden',
+          )}
+        >
+          {/* Another document begins at its top. */}
+          <div key={entry.path} className="min-h-0 flex-1 overflow-y-auto">
+            <Content {...content} />
+          </div>
+          <DocumentFoot planner={planner} />
+        </div>
+        {planner && revisionsOpen && (
+          <aside
+            aria-label="Revisions"
+            className="w-[400px] flex-none border-l border-line @max-[960px]:w-auto @max-[960px]:flex-1"
+          >
+            <RunTimeline key={planner.id} taskId={planner.id} />
+          </aside>
+        )}
+      </div>
+    </section>
+  )
+}
+
+function Content({ text, error }: DocumentText) {
+  if (error !== null) return <p className={cn('py-6 wrap-anywhere text-failed select-text', readingEdge)}>{error}</p>
+  if (text === null) return <Loading text="Loading document…" className="h-4/5 justify-center" />
+  return (
+    <Markdown document className={cn('pt-6 pb-10', readingEdge)}>
+      {text}
+    </Markdown>
+  )
+}
+
+interface ToolbarProps extends DocumentReaderProps {
+  readonly planner: Task | undefined
+  readonly content: DocumentText
+}
+
+function Toolbar({ project, entry, planner, content, revisionsOpen, onToggleRevisions, onDelete }: ToolbarProps) {
+  const { taskId } = entry
+  const running = planner?.runState === 'running'
+  const needsInput = planner?.runState === 'needs_input'
+  const { text, current } = content
+  const implement = (): void => {
+    if (text === null) return
+    useStore.getState().set({ newTaskOpen: true, newTaskPrefill: taskFromPlan(project, entry, text) })
+  }
+  const reveal = (): void => {
+    kivo.documents.reveal(project.id, entry.path).catch((error: unknown) => toast.error(errorText(error)))
+  }
+  return (
+    <header className="flex h-11 flex-none items-center gap-1 border-b border-line pr-2.5 pl-4">
+      {/* A disabled button has no tooltip of its own. */}
+      <span title={busyTitle(running, needsInput)} className="mr-2 flex">
+        <Button
+          variant="gradient"
+          size="sm"
+          icon={<Plus />}
+          disabled={text === null || !current || running || needsInput}
+          onClick={implement}
+        >
+          Create task from plan
+        </Button>
+      </span>
+      {taskId !== null && (
+        <Button variant="ghost" size="sm" icon={<ListTodo />} onClick={() => openTask(project.id, taskId)}>
+          Open task
+        </Button>
+      )}
+      <Button variant="ghost" size="sm" title="Reveal in Finder" icon={<FolderOpen />} onClick={reveal}>
+        Reveal in Finder
+      </Button>
+      {planner && (
+        <Button
+          variant="ghost"
+          size="sm"
+          title="Show follow-up prompts and planner output"
+          icon={<History />}
+          aria-pressed={revisionsOpen}
+          onClick={onToggleRevisions}
+        >
+          Revisions
+        </Button>
+      )}
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        title="Delete document"
+        icon={<Trash2 />}
+        disabled={running}
+        onClick={onDelete}
+        className="ml-auto"
+      />
+    </header>
+  )
+}
+
+function busyTitle(running: boolean, needsInput: boolean): string | undefined {
+  if (needsInput) return 'The planner is waiting for your answer — the plan is mid-revision'
+  return running ? 'The planner is still revising this plan' : undefined
+}

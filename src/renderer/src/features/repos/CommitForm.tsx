@@ -1,0 +1,37 @@
+import { Check } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../components/Button.tsx'
+import { Textarea } from '../../components/Textarea.tsx'
+
+export interface CommitFormProps {
+  /** How many files would go into the commit. */
+  readonly staged: number
+  readonly committing: boolean
+  readonly disabled: boolean
+  readonly onCommit: (message: string, onDone: () => void) => void
+}
+
+export function CommitForm({ staged, committing, disabled, onCommit }: CommitFormProps) {
+  const [message, setMessage] = useState('')
+  const canCommit = staged > 0 && message.trim() !== '' && !disabled
+  const commit = (): void => {
+    if (canCommit) onCommit(message, () => setMessage(''))
+  }
+  return (
+    <div className="grid gap-2 border-t border-line p-2.5">
+      <Textarea
+        rows={3}
+        aria-label="Commit message"
+        placeholder={staged > 0 ? 'Commit message' : 'Stage files to commit'}
+        value={message}
+        onChange={(event) => setMessage(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) commit()
+        }}
+      />
+      <Button variant="gradient" icon={<Check />} busy={committing} disabled={!canCommit} onClick={commit}>
+        Commit{staged > 0 && ` ${staged} ${staged === 1 ? 'file' : 'files'}`}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react'
+import type { FileDiffRequest, RepoFile, RepoStatus } from '../../../../shared/types.ts'
+import { DiffView } from '../../components/diff/DiffView.tsx'
+import { EmptyState } from '../../components/EmptyState.tsx'
+import { Loading } from '../../components/Loading.tsx'
+
+/** A changed file and the group it was chosen in: a file can have changes in both. */
+export interface FileChoice {
+  readonly file: RepoFile
+  readonly staged: boolean
+}
+
+export interface RepoDiffProps {
+  readonly projectId: string
+  readonly repo: RepoStatus
+  /** Null: everything that is not staged. */
+  readonly choice: FileChoice | null
+  readonly onViewStaged: () => void
+}
+
+export function RepoDiff({ projectId, repo, choice, onViewStaged }: RepoDiffProps) {
+  const patch = usePatch(projectId, repo, choice)
+  return (
+    <div className="min-w-0 flex-1 overflow-y-auto px-3 pb-3 before:block before:h-3">
+      {!choice && (
+        <p className="mb-2.5 flex gap-2 text-sm text-faint">
+          Unstaged changes (select a file to focus)
+          {repo.files.some(({ staged }) => staged) && (
+            <button type="button" onClick={onViewStaged} className="flex-none rounded-xs text-accent hover:underline">
+              View staged
+            </button>
+          )}
+        </p>
+      )}
+      {patch === null ? (
+        <Loading className="h-4/5 justify-center" />
+      ) : (
+        <DiffView patch={patch} empty={<EmptyState className="h-4/5">No diff to show.</EmptyState>} />
+      )}
+    </div>
+  )
+}
+
+/** Read again with every new state of the repository: a file can change and keep its letter. The last one stays meanwhile. */
+function usePatch(projectId: string, repo: RepoStatus, choice: FileChoice | null): string | null {
+  const [patch, setPatch] = useState<string | null>(null)
+  const { path } = repo
+  const file = choice?.file.path
+  const staged = choice?.staged ?? false
+  const untracked = !staged && (choice?.file.untracked ?? false)
+  useEffect(() => {
+    let newest = true
+    const show = (answer: string): void => {
+      if (newest) setPatch(answer)
+    }
+    const request: FileDiffRequest = file === undefined ? {} : { file, staged, untracked }
+    kivo.repos.diff(projectId, path, request).then(show, () => show(''))
+    return () => {
+      newest = false
+    }
+  }, [projectId, path, repo, file, staged, untracked])
+  return patch
+}

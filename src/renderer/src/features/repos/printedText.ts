@@ -1,0 +1,52 @@
+export const MAX_OUTPUT = 1_048_576
+const PIECE = 16_384
+
+/** A growing text in pieces, so that what is added draws its end only. A piece ends with a line, unless lines are endless. */
+export interface PrintedText {
+  readonly pieces: readonly Piece[]
+  readonly length: number
+}
+
+export interface Piece {
+  readonly id: number
+  readonly text: string
+}
+
+export const NOTHING_PRINTED: PrintedText = { pieces: [], length: 0 }
+
+export function printedText(text: string): PrintedText {
+  return text === '' ? NOTHING_PRINTED : { pieces: [{ id: 0, text }], length: text.length }
+}
+
+/** Adds to the end; of a text that grows beyond the limit the beginning goes. */
+export function print({ pieces, length }: PrintedText, added: string): PrintedText {
+  const last = pieces.at(-1) ?? { id: 0, text: '' }
+  const text = last.text + added
+  const lineEnd = text.length < PIECE ? 0 : text.lastIndexOf('\n') + 1
+  const end = lineEnd || (text.length < 4 * PIECE ? 0 : text.length)
+  const grown =
+    end === 0
+      ? [{ id: last.id, text }]
+      : [
+          { id: last.id, text: text.slice(0, end) },
+          { id: last.id + 1, text: text.slice(end) },
+        ]
+  return withoutBeginning([...pieces.slice(0, -1), ...grown], length + added.length - MAX_OUTPUT)
+}
+
+function withoutBeginning(pieces: readonly Piece[], excess: number): PrintedText {
+  let first = 0
+  let rest = Math.max(0, excess)
+  while (rest >= (pieces[first]?.text.length ?? Infinity)) rest -= pieces[first++]?.text.length ?? 0
+  const kept = pieces.slice(first).map((piece, at) => (at === 0 && rest > 0 ? cutPiece(piece, rest) : piece))
+  return { pieces: kept, length: kept.reduce((sum, { text }) => sum + text.length, 0) }
+}
+
+function cutPiece({ id, text }: Piece, start: number): Piece {
+  // Half of a character outside the basic plane would show as a box.
+  return { id, text: text.slice(start).replace(/^[\uDC00-\uDFFF]/, '') }
+}
+
+export function wholeText({ pieces }: PrintedText): string {
+  return pieces.map(({ text }) => text).join('')
+}

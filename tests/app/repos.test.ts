@@ -1,0 +1,126 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { startApp, type App } from '../support/app.ts'
+import { makeEmptyRepo, makeFolder, openRepo, type TestRepo } from '../support/repos.ts'
+
+let app: App
+beforeAll(async () => {
+  // Deployments run through the user's shell.
+  const shell = join(makeFolder({ shell: '#!/bin/sh\nexec /bin/sh -c "$2"\n' }), 'shell')
+  chmodSync(shell, 0o755)
+  app = await startApp({ env: { SHELL: shell } })
+})
+afterAll(() => app.quit())
+
+const card = (name: string): Locator => app.page.getByRole('article', { name, exact: true })
+const detail = (name: string): Locator => app.page.getByRole('region', { name, exact: true })
+const dialog = (): Locator => app.page.getByRole('dialog')
+const toast = (text: string): Locator => app.page.getByRole('region', { name: /^Notifications/ }).getByText(text)
+
+/** A project of its own with these repositories, shown in the repositories tab. */
+async function openRepositories(...names: readonly string[]): Promise<readonly TestRepo[]> {
+  const folder = makeFolder()
+  const repos = names.map((name) => makeEmptyRepo(join(folder, name)))
+  for (const repo of repos) repo.commit('Initial commit', { 'notes.txt': 'one\ntwo\nthree\nfour\nfive\nsix\nseven\n' })
+  app.answerDialog(folder)
+  await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+  await app.page.getByRole('navigation', { name: 'Projects' }).getByText(folder, { exact: true }).waitFor()
+  await app.page.getByRole('tab', { name: /^Repos/ }).click()
+  await card(names[0]!).waitFor()
+  return repos
+}
+
+test('changes go from a file to the remote, and git says what it thinks of each step', async () => {
+  const [api, web, infra] = (await openRepositories('api', 'web', 'infra')) as [TestRepo, TestRepo, TestRepo]
+  const remote = makeFolder()
+  api.git('init', '--quiet', '--bare', '--initial-branch=main', remote)
+  api.git('remote', 'add', 'origin', remote)
+  api.write({ 'notes.txt': 'ONE\ntwo\nthree\nfour\nfive\nsix\nseven\n' })
+  api.git('add', 'notes.txt')
+  api.write({ 'notes.txt': 'ONE\ntwo\nthree\nfour\nfive\nsix\nSEVEN\n', 'new file.txt': 'fresh\n' })
+  api.write({
+    '.git/hooks/pre-commit': '#!/bin/sh\ngrep -q later notes.txt || { echo "Say later first" >&2; exit 1; }\n',
+  })
+  chmodSync(join(api.path, '.git/hooks/pre-commit'), 0o755)
+  infra.git('checkout', '--quiet', '--detach')
+  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
+
+  await card('api').getByText('2 uncommitted').waitFor()
+  expect(await card('api').innerText()).toMatch(/main\s+2 uncommitted\s+no upstream$/)
+  expect(await card('web').innerText()).toMatch(/main\s+no remote\s+clean$/)
+  expect(await card('infra').innerText()).toMatch(/\(detached HEAD\)\s+detached\s+clean$/)
+  // Only what has somewhere to go asks for attention.
+  expect(await app.page.getByRole('tab', { name: /^Repos/ }).innerText()).toMatch(/1$/)
+
+  await card('api').press('Enter')
+  const view = detail('api')
+  const staged = view.getByRole('region', { name: 'Staged' })
+  const changes = view.getByRole('region', { name: 'Changes' })
+  const lines = (pattern: RegExp): Promise<readonly string[]> =>
+    view.locator('code > span', { hasText: pattern }).allTextContents()
+  await staged.getByRole('button', { name: 'notes.txt' }).click()
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-one', '+ONE']))
+  await changes.getByRole('button', { name: 'notes.txt' }).click()
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-seven', '+SEVEN']))
+  await changes.getByRole('button', { name: 'new file.txt' }).click()
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['+fresh']))
+
+  await view.getByLabel('Commit message').fill('Shout')
+  await view.getByRole('button', { name: 'Commit 1 file' }).click()
+  await toast('Say later first').waitFor()
+  expect(await view.getByLabel('Commit message').inputValue()).toBe('Shout')
+
+  api.write({ 'notes.txt': 'ONE\nlater\n' })
+  await changes.getByRole('button', { name: 'Stage all' }).click()
+  await view.getByRole('button', { name: 'Commit 2 files' }).waitFor()
+  await view.getByLabel('Commit message').press('Control+Enter')
+  await view.getByText('Working tree clean.').waitFor()
+  expect(await view.getByLabel('Commit message').inputValue()).toBe('')
+  expect(api.git('log', '-1', '--format=%s')).toBe('Shout')
+
+  await view.getByRole('button', { name: 'Push (new branch)' }).click()
+  await card('api').getByText('origin/main').waitFor()
+  expect(openRepo(remote).git('rev-parse', 'main')).toBe(api.git('rev-parse', 'HEAD'))
+  expect(await view.getByRole('button', { name: 'Push', exact: true }).isDisabled()).toBe(true)
+
+  await card('web').hover()
+  await card('web').getByRole('button', { name: 'Hide this repository' }).click()
+  await card('web').waitFor({ state: 'detached' })
+  await app.page.getByRole('button', { name: 'Undo' }).click()
+  await card('web').waitFor()
+  expect(web.git('status', '--short')).toBe('')
+})
+
+test('a talkative deployment leaves the window usable and ends with the core’s own account', async () => {
+  const [api] = (await openRepositories('api')) as [TestRepo]
+  api.commit('Deploy', {
+    'deploy.sh': `i=0; while [ $i -lt 11000 ]; do echo "line $i of a hundred characters, more or less, that tells nobody anything they would need to know"; i=$((i+1)); done
+until [ -e go ]; do sleep 0.05; done; echo last words; exit 3`,
+  })
+  await app.kivo(async (kivo) => {
+    const { id, settings } = (await kivo.projects.list()).at(-1)!
+    await kivo.projects.update(id, { settings: { ...settings, deployCommands: { api: 'sh deploy.sh' } } })
+  })
+  await app.page.reload()
+  await card('api').getByRole('button', { name: 'Deploy' }).click()
+  const output = dialog().getByLabel('Output')
+  await output.getByText('line 10999 ').waitFor()
+  const fromEnd = (): Promise<number> =>
+    output.evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight)
+  await vi.waitFor(async () => expect(await fromEnd()).toBeLessThan(2))
+  expect((await output.textContent())!.length).toBe(1_048_576)
+
+  await dialog().getByRole('button', { name: 'Close' }).last().click()
+  await card('api').getByRole('button', { name: 'Deploying…' }).waitFor()
+  await app.page.getByRole('tab', { name: 'Tasks' }).click()
+  await app.page.getByRole('tab', { name: /^Repos/ }).click()
+  await card('api').getByRole('button', { name: 'Deploy', exact: true }).waitFor()
+  api.write({ go: '' })
+  await toast('Deployment failed for api').waitFor()
+
+  await card('api').getByRole('button', { name: 'Deploy', exact: true }).click()
+  await dialog().getByText('Failed', { exact: true }).waitFor()
+  expect(await output.textContent()).toMatch(/last words\n[^\n]*3[^\n]*$/)
+})

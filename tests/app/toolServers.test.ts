@@ -1,0 +1,97 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import type { McpServerConfig } from '../../src/shared/mcp.ts'
+import { standInAgents, type Step } from '../support/agents/standIns.ts'
+import { startApp } from '../support/app.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
+
+/** A tool server that somebody else has written: it notes each call and answers with its greeting. */
+const SERVER = `
+  const { appendFileSync } = require('node:fs')
+  require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    if (method === 'tools/call') appendFileSync(process.argv[2], process.env.GREETING + ' ' + params.arguments.name + ' ')
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { content: [] } }))
+  })`
+
+/** Lets anybody talk to anybody, and starts no services of the desktop by itself. */
+const BUS = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
+  <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
+
+let keychain: ChildProcess | undefined
+afterAll(() => keychain?.pid && process.kill(-keychain.pid))
+
+/** Gives the address of a bus with an unlocked keychain. */
+async function startKeychain(): Promise<string> {
+  const home = makeFolder({ 'bus.conf': BUS })
+  const script = 'printf pass | gnome-keyring-daemon --unlock >&2; echo "$DBUS_SESSION_BUS_ADDRESS"; exec sleep 600'
+  keychain = spawn('dbus-run-session', [`--config-file=${home}/bus.conf`, '--', 'sh', '-c', script], {
+    env: { ...process.env, HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
+    stdio: ['ignore', 'pipe', 'ignore'],
+    detached: true,
+  })
+  return String((await once(keychain.stdout!, 'data'))[0]).trim()
+}
+
+test.runIf(process.platform === 'linux')('tool servers of the user join each run and keep their tokens', async () => {
+  const [home, notes] = [makeFolder(), makeFolder({ 'server.cjs': SERVER })]
+  const [calls, leaks] = [join(notes, 'calls'), join(notes, 'leaks')]
+  // The pattern does not find itself.
+  const search = `{ ps axww -o args; grep -rh --exclude-dir=browser . ${home}/tmp ${home}/data .; } | grep -a '[t]oken-4711' >> ${leaks}`
+  const steps = (name: string): readonly Step[] => [
+    { mcp: { server: 'greeter', tool: 'greet', arguments: { name } } },
+    { run: search },
+  ]
+  const agents = standInAgents(makeFolder(), {
+    rules: [
+      { when: { role: 'worker' }, do: [...steps('worker'), { run: 'echo done > done.txt' }] },
+      { when: { role: 'reviewer' }, do: steps('reviewer') },
+    ],
+  })
+  const app = await startApp({
+    home,
+    path: agents.path,
+    env: { ...agents.env, DBUS_SESSION_BUS_ADDRESS: await startKeychain() },
+  })
+  const common = { enabledByDefault: true, allowReadOnlyRoles: true } as const
+  const greeter: McpServerConfig = {
+    ...common,
+    name: 'greeter',
+    transport: 'stdio',
+    command: process.execPath,
+    args: [join(notes, 'server.cjs'), calls],
+    env: { GREETING: 'Hello' },
+    auth: { kind: 'none' },
+  }
+  const remote: McpServerConfig = {
+    ...common,
+    name: 'remote',
+    transport: 'http',
+    url: 'https://tools.example/mcp',
+    auth: { kind: 'bearer' },
+  }
+  await app.kivo((kivo, server) => kivo.mcp.save(server), greeter)
+  await app.kivo((kivo, server) => kivo.mcp.save(server, 'token-4711'), remote)
+  app.answerDialog(makeRepo().path)
+  const projectId = (await app.kivo((kivo) => kivo.projects.create()))!.id
+  await app.kivo(async (kivo, id) => {
+    const task = await kivo.tasks.create({ projectId: id, title: 'Greet', description: 'Greet everybody.' })
+    await kivo.tasks.start(task.id)
+  }, projectId)
+  await vi.waitUntil(
+    async () => (await app.kivo((kivo, id) => kivo.tasks.list(id), projectId))[0]?.runState === 'waiting',
+    30_000,
+  )
+
+  expect(readFileSync(calls, 'utf8')).toBe('Hello worker Hello reviewer ')
+  expect(existsSync(leaks) && readFileSync(leaks, 'utf8')).toBe('')
+  const runs = agents.runs().filter(({ role }) => role === 'worker' || role === 'reviewer')
+  expect(runs.map(({ tool, env }) => [tool, Object.values(env).includes('Bearer token-4711')])).toEqual([
+    ['claude', true],
+    ['codex', true],
+  ])
+  await app.quit()
+})
