@@ -17,7 +17,7 @@ export async function preparePackages() {
     process.exit(1)
   }
   needTools('install')
-  console.log('Installing packages')
+  console.log('Installing packages. The first time this can take some minutes.')
   run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'], environmentForPackages())
 }
 

@@ -32,6 +32,18 @@ test('settles soon after the process has ended, even when a descendant holds its
   await until(() => !alive(Number(output)))
 })
 
+test('what was printed in time is kept, also when the core was too busy to read it', async () => {
+  let size = 0
+  const running = startProcess('sh', ['-c', 'sleep 60 & head -c 60000 /dev/zero'], {
+    onStdout: (chunk) => (size += chunk.length),
+    trailingOutputMs: 1,
+  })
+  const busyUntil = Date.now() + 300
+  while (Date.now() < busyUntil);
+  await running.end
+  expect(size).toBe(60_000)
+})
+
 test('stop ends a process that ignores SIGTERM, and its children', async () => {
   let output = ''
   const running = startProcess('sh', ['-c', 'trap "" TERM; sleep 60 & echo "$!"; while true; do sleep 1; done'], {

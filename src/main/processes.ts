@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
@@ -42,6 +42,8 @@ export interface RunningProcess {
   readonly stop: () => void
   readonly signal: (signal: NodeJS.Signals) => void
 }
+
+const UNREAD_LIMIT_MS = 1000
 
 const live = new Set<RunningProcess>()
 
@@ -109,7 +111,7 @@ export function startProcess(command: string, args: readonly string[], options: 
       over = true
       const trailing = setTimeout(() => {
         signal('SIGKILL')
-        settle({ code, signal: signalName })
+        afterUnread(child, () => settle({ code, signal: signalName }))
       }, trailingOutputMs)
       child.once('close', () => {
         clearTimeout(trailing)
@@ -209,6 +211,22 @@ export async function probe(command: string, args: readonly string[], options: P
     timedOut,
     ...(failure ? { failure } : {}),
   }
+}
+
+/** A busy core may find the time up before it has read what came in time: goes on reading while there is something. */
+function afterUnread({ stdout, stderr }: ChildProcess, done: () => void): void {
+  const readUntil = Date.now() + UNREAD_LIMIT_MS
+  let unread = true
+  const note = (): void => void (unread = true)
+  stdout?.on('data', note)
+  stderr?.on('data', note)
+  const look = (): void => {
+    if (!unread || Date.now() > readUntil) return done()
+    unread = false
+    // Output is read between two of these.
+    setImmediate(look)
+  }
+  setImmediate(look)
 }
 
 function neverStarted(failure: Error): RunningProcess {

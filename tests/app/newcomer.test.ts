@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -79,6 +79,8 @@ test('a newcomer gets from an empty window to a pushed commit', { timeout: 180_0
   await page.getByRole('article', { name: 'Paint the door', exact: true }).click(PATIENCE)
   await drawer.getByRole('tab', { name: /^Question/ }).waitFor(PATIENCE)
   await drawer.getByText(QUESTION).first().waitFor()
+  const picture = /\S+\.png/.exec(agents.runs().findLast(({ role }) => role === 'worker')!.prompt)
+  expect(readFileSync(picture![0]).subarray(1, 4).toString()).toBe('PNG')
   await drawer.getByPlaceholder(/^Type your answer/).fill('Blue, please')
   await button('Send answer', drawer).click()
 

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -76,13 +76,13 @@ test('commands typed here check the next task and deploy the repository', async 
     const { id } = await kivo.tasks.create({ projectId, title: 'Change it', description: 'As told.' })
     await kivo.tasks.start(id)
   })
-  await vi.waitFor(() => expect(existsSync(join(folder, 'checked'))).toBe(true), { timeout: 30_000 })
-  expect(readFileSync(join(folder, 'checked'), 'utf8')).toMatch(/^changed by/)
+  const checked = (): string => readFileSync(join(folder, 'checked'), 'utf8')
+  await vi.waitFor(() => expect(checked()).toMatch(/^changed by/), { timeout: 30_000 })
 
   await tab(/^Repos/).click()
   await button('Deploy').click()
   await dialog().getByText('Succeeded').waitFor()
-  expect(await dialog().getByLabel('Output').textContent()).toMatch(/^shipped api\n/)
+  expect(await dialog().getByLabel('Output').textContent()).toBe('shipped api')
   await dialog().getByRole('button', { name: 'Close' }).last().click()
 })
 
@@ -116,6 +116,6 @@ test('a plan is read, revised by its planner and carried out', async () => {
   await dialog()
     .getByRole('button', { name: /^Create task(?! without)/ })
     .click()
-  const told = (): string | undefined => agents.runs().find(({ role }) => role === 'worker')?.prompt
+  const told = (): string | undefined => agents.runs().findLast(({ role }) => role === 'worker')?.prompt
   await vi.waitFor(() => expect(told()).toContain('Leave at dusk.'), { timeout: 30_000 })
 })

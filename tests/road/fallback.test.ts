@@ -46,3 +46,11 @@ test('when nobody has any usage left, the task says who failed', async () => {
   expect(task).toMatchObject({ column: 'in_progress', runState: 'failed' })
   expect(task.statusText).toMatch(/^Orchestrator · Opus 5\.5 → .+ failed: Usage limit reached$/)
 })
+
+test('without any agent tool the task says what to do about it', async () => {
+  const { PATH } = process.env
+  process.env['PATH'] = core.agents.path.reduce((path, folder) => path.replace(`${folder}:`, ''), PATH!)
+  const task = await core.run(makeRepo().path, 'Alone')
+  process.env['PATH'] = PATH
+  expect(task.statusText).toMatch(/failed: `[a-z-]+` was not found\. Install an agent tool, log in to it/)
+})

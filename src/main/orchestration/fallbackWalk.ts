@@ -152,7 +152,14 @@ function finish(
 ): Pick<AgentAttemptResult, 'res' | 'agent'> {
   if (!res.isError) return { res, agent }
   const ran = agentKey(agent) === agentKey(requested) ? label(agent) : `${label(requested)} → ${label(agent)}`
-  throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(res.errorMessage || 'unknown error', MAX_ERROR_CHARS)}`)
+  throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(reason(res), MAX_ERROR_CHARS)}`)
+}
+
+function reason({ errorMessage }: AgentResult): string {
+  const [, missing] = /Failed to start (\S+): spawn \S+ ENOENT/.exec(errorMessage ?? '') ?? []
+  return missing
+    ? `\`${missing}\` was not found. Install an agent tool, log in to it, and start the task again.`
+    : errorMessage || 'unknown error'
 }
 
 interface Candidates {

@@ -93,7 +93,8 @@ function AskMark({ permission }: { readonly permission: boolean }) {
   )
 }
 
-const STATUS_TEXT: Partial<Record<RunState, string>> = { running: 'text-running', failed: 'text-failed' }
+/** A running task tells something else every second: its card keeps its height, or all cards below would jump. */
+const STATUS_TEXT: Partial<Record<RunState, string>> = { running: 'min-h-[2lh] text-running', failed: 'text-failed' }
 
 /** What is to be done, and from the first run on what its agents say. */
 function SecondLine({ task: { column, runState, description, statusText } }: { readonly task: Task }) {

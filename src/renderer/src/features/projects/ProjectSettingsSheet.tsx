@@ -46,7 +46,9 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
   const context = useProjectContext(project.id)
   const scan = useOneAtATime()
   const content = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => content.current?.parentElement?.scrollTo(0, 0), [tab])
+  useLayoutEffect(() => {
+    if (content.current?.parentElement) content.current.parentElement.scrollTop = 0
+  }, [tab])
   const hidden = project.settings.hiddenRepos?.length ?? 0
   const close = (): void => useStore.getState().set({ settingsOpen: false })
   const save = (): void => {

@@ -2,6 +2,7 @@ import { Minus, Plus } from 'lucide-react'
 import type { RepoFile } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { cn } from '../../lib/cn.ts'
+import { FileRows, ROW_HEIGHT } from './FileRows.tsx'
 
 export interface FileGroupProps {
   readonly title: string
@@ -30,13 +31,10 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
           {action}
         </Button>
       </header>
-      <ul>
-        {files.map((file) => (
-          <li
-            key={file.path}
-            // A forgotten ignore rule brings thousands of files: the browser lays out only those in sight.
-            className="group relative h-[26px] [contain-intrinsic-height:26px] [content-visibility:auto]"
-          >
+      <FileRows
+        files={files}
+        row={(file) => (
+          <li key={file.path} className="group relative" style={{ height: ROW_HEIGHT }}>
             <button
               type="button"
               title={file.path}
@@ -44,7 +42,7 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
               onClick={() => onSelect(file)}
               className={cn(
                 'flex size-full items-center gap-2 rounded-xs pr-2 pl-2 text-left text-soft hover:bg-hover',
-                'group-focus-within:pr-7 group-hover:pr-7 focus-visible:-outline-offset-2',
+                'group-hover:pr-7 group-has-[:focus-visible]:pr-7 focus-visible:-outline-offset-2',
                 'aria-[current]:bg-selected aria-[current]:text-fg',
               )}
             >
@@ -58,11 +56,11 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
               icon={staged ? <Minus /> : <Plus />}
               disabled={disabled}
               onClick={() => onToggle(file)}
-              className="absolute top-0.5 right-0.5 size-[22px] opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 disabled:opacity-0"
+              className="absolute top-0.5 right-0.5 size-[22px] opacity-0 group-hover:opacity-100 group-has-[:focus-visible]:opacity-100 disabled:opacity-0"
             />
           </li>
-        ))}
-      </ul>
+        )}
+      />
     </section>
   )
 }

@@ -40,7 +40,7 @@ export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoC
         </h3>
         <span
           title={repo.path}
-          className="machine ml-auto truncate text-faint group-focus-within:opacity-0 group-hover:opacity-0"
+          className="machine ml-auto truncate text-faint group-has-[:focus-visible]:opacity-0 group-hover:opacity-0"
         >
           {repo.path}
         </span>
@@ -75,7 +75,7 @@ export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoC
           event.stopPropagation()
           onHide()
         }}
-        className="absolute top-1.5 right-1.5 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+        className="absolute top-1.5 right-1.5 opacity-0 group-has-[:focus-visible]:opacity-100 group-hover:opacity-100"
       />
     </article>
   )

@@ -10,7 +10,7 @@ export function GlobalSettings() {
       onClose={() => set({ globalSettingsOpen: false })}
       layer="settings"
       title="Settings"
-      description="Subscriptions, models and spending can’t be changed in this version yet."
+      description="Subscriptions, models and spending can’t be changed in this version yet. To log in, start the agent tool in a terminal."
     />
   )
 }

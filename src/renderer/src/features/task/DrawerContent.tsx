@@ -124,7 +124,8 @@ function StatusLine({ task: { statusText, runState }, expanded }: Pick<DrawerCon
       className={cn(
         'machine mt-2.5 wrap-anywhere whitespace-pre-line select-text',
         runState === 'running' ? 'text-running' : runState === 'failed' ? 'text-failed' : 'text-muted',
-        expanded ? 'max-h-32 overflow-y-auto' : 'line-clamp-3',
+        // What an agent does changes all the time, and the Stop button below must stay where it is.
+        runState === 'running' ? 'line-clamp-1' : expanded ? 'max-h-32 overflow-y-auto' : 'line-clamp-3',
       )}
     >
       {statusText}
