@@ -36,7 +36,11 @@ function Toast({ icon, title, description, action, close }: ToastProps) {
       {icon !== undefined && <span className="mt-[2.5px] flex-none">{icon}</span>}
       <div className="min-w-0 flex-1 wrap-anywhere">
         <h4 className="line-clamp-2 font-title">{title}</h4>
-        {description && <p className="line-clamp-3 text-sm text-muted select-text">{description}</p>}
+        {description && (
+          <p className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
+            {description}
+          </p>
+        )}
       </div>
       {action && (
         <Button

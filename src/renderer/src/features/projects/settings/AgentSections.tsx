@@ -1,6 +1,5 @@
 import { Bot, Image, Route, ScanSearch } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { ProjectAgents } from '../../../../../shared/settings.ts'
 import type { AgentConfig } from '../../../../../shared/types.ts'
 import { Button } from '../../../components/Button.tsx'
 import { Checkbox } from '../../../components/Checkbox.tsx'
@@ -8,8 +7,6 @@ import { ModelPicker } from '../../../components/ModelPicker.tsx'
 import { useStore } from '../../../store/useStore.ts'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
-
-type Role = Exclude<keyof ProjectAgents, 'workers'>
 
 const ROLES = [
   {
@@ -33,7 +30,7 @@ const ROLES = [
     hint: 'Generates images the orchestrator requests',
     requires: { imageGeneration: true },
   },
-] as const satisfies readonly { readonly role: Role; readonly [other: string]: unknown }[]
+] as const
 
 const SWITCHES = [
   {
