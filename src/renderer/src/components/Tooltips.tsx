@@ -48,42 +48,52 @@ function isReadable(of: HTMLElement, text: string): boolean {
   )
 }
 
-/** The browser's own bubble is kept away by holding the attribute for as long as ours shows. */
+/**
+ * The attribute is away for as long as the pointer or the focus rests on its element: else the browser would bring a
+ * bubble of its own, also after ours has gone.
+ */
 function followTitles(show: (tip: Tip | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let current: Tip | null = null
+  let held: Tip | null = null
 
   const hide = (): void => {
     clearTimeout(timer)
-    if (!current) return
-    if (!current.of.hasAttribute('title')) current.of.setAttribute('title', current.text)
-    current = null
     show(null)
+  }
+  const release = (): void => {
+    hide()
+    if (held && !held.of.hasAttribute('title')) held.of.setAttribute('title', held.text)
+    held = null
   }
   const onEnter = (event: Event): void => {
     const target = event.target instanceof Element ? event.target : null
-    if (current?.of.contains(target)) return
-    hide()
+    if (held?.of.contains(target)) return
+    release()
     const of = target?.closest<HTMLElement>('[title]')
+    const text = of?.getAttribute('title')
     // With the pointer every title shows, with the keyboard only that of the focused control.
-    if (!of || (event.type === 'focusin' && !(of === target && of.matches(':focus-visible')))) return
+    if (!of || !text || (event.type === 'focusin' && !(of === target && of.matches(':focus-visible')))) return
+    const tip = { text, of }
+    held = tip
+    of.removeAttribute('title')
     timer = setTimeout(() => {
-      const text = of.getAttribute('title')
-      if (!text || !of.isConnected) return
-      current = { text, of }
-      of.removeAttribute('title')
-      if (!isReadable(of, text)) show(current)
+      if (of.isConnected && !isReadable(of, text)) show(tip)
     }, DELAY_MS)
   }
+  const onFocusOut = ({ target }: FocusEvent): void => {
+    if (held?.of === target) release()
+  }
   const enters = ['pointerover', 'focusin'] as const
-  const ends = ['pointerdown', 'keydown', 'focusout', 'scroll', 'wheel'] as const
+  const ends = ['pointerdown', 'keydown', 'scroll', 'wheel'] as const
   for (const name of enters) document.addEventListener(name, onEnter)
   for (const name of ends) document.addEventListener(name, hide, { capture: true, passive: true })
-  document.documentElement.addEventListener('pointerleave', hide)
+  document.addEventListener('focusout', onFocusOut)
+  document.documentElement.addEventListener('pointerleave', release)
   return () => {
-    hide()
+    release()
     for (const name of enters) document.removeEventListener(name, onEnter)
     for (const name of ends) document.removeEventListener(name, hide, { capture: true })
-    document.documentElement.removeEventListener('pointerleave', hide)
+    document.removeEventListener('focusout', onFocusOut)
+    document.documentElement.removeEventListener('pointerleave', release)
   }
 }

@@ -21,7 +21,7 @@ export function DocumentFoot({ planner }: { readonly planner: Task | undefined }
   return (
     <div className="flex max-h-3/4 min-h-0 flex-none flex-col border-t border-line">
       <TasksFromPlan planner={planner} />
-      <ShareDraft>
+      <ShareDraft key={planner.id}>
         {runState === 'needs_input' ? (
           <NeedsInputPanel task={planner} layout="docked" />
         ) : (

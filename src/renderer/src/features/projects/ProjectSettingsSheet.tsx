@@ -12,7 +12,7 @@ import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { AgentsSection, KnowledgeSections } from './settings/AgentSections.tsx'
 import { ContextFilesSection } from './settings/ContextFilesSection.tsx'
 import { DangerSection } from './settings/DangerSection.tsx'
-import { GeneralSection } from './settings/GeneralSection.tsx'
+import { GeneralSection, type FolderFacts } from './settings/GeneralSection.tsx'
 import { PipelineSection } from './settings/PipelineSection.tsx'
 import { isBadDocsDir } from './settings/projectEdits.ts'
 import { RepositoriesSection } from './settings/RepositoriesSection.tsx'
@@ -93,7 +93,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
       <div ref={content}>
         {/* What is unfolded there stays so while the other tab shows. */}
         <div hidden={tab !== 'general'}>
-          <GeneralSection draft={draft} context={context} />
+          <GeneralSection draft={draft} folder={context ?? knownFolder(project)} />
           <KnowledgeSections draft={draft} />
           <AgentsSection draft={draft} />
           <PipelineSection draft={draft} />
@@ -104,6 +104,11 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
       </div>
     </Sheet>
   )
+}
+
+/** What the project's record tells of its folder until that has been read: nothing moves when the answer comes. */
+function knownFolder({ settings: { repos } }: Project): FolderFacts | null {
+  return repos ? { isGitRepo: repos.includes('.'), repos } : null
 }
 
 /** What the sheet shows of the project beside the window's record, which is brought up to date first. */

@@ -7,12 +7,14 @@ import { isBadDocsDir } from './projectEdits.ts'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
+export type FolderFacts = Pick<ProjectContext, 'isGitRepo' | 'repos'>
+
 export interface GeneralSectionProps {
   readonly draft: ProjectDraft
-  readonly context: ProjectContext | null
+  readonly folder: FolderFacts | null
 }
 
-export function GeneralSection({ draft, context }: GeneralSectionProps) {
+export function GeneralSection({ draft, folder }: GeneralSectionProps) {
   const invalid = isBadDocsDir(draft.settings)
   return (
     <Section title="General">
@@ -35,7 +37,7 @@ export function GeneralSection({ draft, context }: GeneralSectionProps) {
           <FieldError>{invalid && 'Use a relative folder without .. or .git paths.'}</FieldError>
         </div>
       </div>
-      {context && !context.isGitRepo && <FolderNotice repos={context.repos ?? []} />}
+      {folder && !folder.isGitRepo && <FolderNotice repos={folder.repos ?? []} />}
     </Section>
   )
 }
