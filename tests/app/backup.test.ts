@@ -31,7 +31,8 @@ test('a restored backup is what the application starts anew with', async () => {
   expect(preview).toMatchObject({ sameMachine: true, counts: { projects: 1, tasks: 1 }, warnings: [] })
   const portFile = join(home, 'data/browser/DevToolsActivePort')
   rmSync(portFile)
-  await app.kivo((kivo, id) => kivo.backup.applyRestore(id), preview.stagingId)
+  // The page may be gone before the answer has reached it.
+  await Promise.allSettled([app.kivo((kivo, id) => kivo.backup.applyRestore(id), preview.stagingId)])
 
   const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 30_000)
   const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

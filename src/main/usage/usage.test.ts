@@ -1,11 +1,10 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SubscriptionUsage } from '../../shared/types.ts'
 import { initDb } from '../db/open.ts'
 import { fetchClaude, keepRateLimitEvent, readResets } from './claude.ts'
-import { flushClaudeUsageCache } from './claudeSnapshots.ts'
 import { assign, codexWindow, fetchCodex } from './codex.ts'
 import { readAgyUsage } from './otherTools.ts'
 import { getSubscriptionUsage, invalidateUsageCache } from './usage.ts'
@@ -37,6 +36,9 @@ beforeEach(() => {
   initDb(folder)
   writeLogin({ accessToken: 't', refreshToken: 'r', expiresAt: now + 1000 * MINUTE, subscriptionType: 'max' })
 })
+
+// A reading is saved a moment later, wherever the data folder is by then.
+afterEach(async () => (await import('./claudeSnapshots.ts')).flushClaudeUsageCache())
 
 test('refusals make the pause between questions longer, and a success ends it', async () => {
   vi.resetModules()
@@ -93,7 +95,6 @@ test.each([
   expect({ fiveHour: fiveHour?.usedPercent, weekly: weekly?.usedPercent }).toMatchObject(
     Object.fromEntries(Object.entries(expected).filter(([, value]) => value !== undefined)),
   )
-  flushClaudeUsageCache()
 })
 
 test('saved-up resets are counted with their earliest end', () => {
