@@ -1,15 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { startBrowser } from '../src/platform/browser.ts'
 import { standInAgents } from '../tests/support/agents/standIns.ts'
-import { startApp, type App } from '../tests/support/app.ts'
+import { launch, startApp, type App } from '../tests/support/app.ts'
 import { makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const STARTS = 5
+/** Longer than any start takes. */
+const PAINTED_MS = 5000
 const TASKS_AT_ONCE = 10
 const TASKS_A_DAY = 100
 const EVENTS_PER_TASK = 300
@@ -41,11 +44,12 @@ async function coldStart(): Promise<readonly BenchRow[]> {
 }
 
 async function timeToWelcome(): Promise<number> {
+  const home = makeFolder()
   const start = Date.now()
-  const app = await startApp()
-  await app.page.getByRole('button', { name: 'Add project folder' }).last().waitFor()
-  const time = (await lastPaint(app.page, 'largest-contentful-paint')) - start
-  await app.quit()
+  const app = launch(home, { env: { KIVO_DEBUG_PORT: '0' } })
+  const time = (await lastPaint(join(home, 'data/browser'), 'largest-contentful-paint')) - start
+  app.kill()
+  await once(app, 'exit')
   return time
 }
 
@@ -54,27 +58,31 @@ async function timeToEmptyWindow(): Promise<number> {
   const start = Date.now()
   const options = { profile, size: { width: 1480, height: 940 }, background: '#15151c', headless: true, debugPort: '0' }
   const browser = startBrowser(options, () => undefined)
-  const port = join(profile, 'DevToolsActivePort')
-  while (!existsSync(port) || !readFileSync(port, 'utf8')) await delay(20)
-  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
-  const time = (await lastPaint(connection.contexts()[0]!.pages()[0]!, 'paint')) - start
-  await connection.close()
+  const time = (await lastPaint(profile, 'paint')) - start
   await browser.close()
   return time
 }
 
-/** When the page was painted, told by the browser itself: whoever asks slows it down. */
-function lastPaint(page: Page, type: 'paint' | 'largest-contentful-paint'): Promise<number> {
-  return page.evaluate(
-    (type) =>
-      new Promise<number>((resolve) => {
-        const observer = new PerformanceObserver((list) =>
-          resolve(performance.timeOrigin + list.getEntries().at(-1)!.startTime),
-        )
-        observer.observe({ type, buffered: true })
-      }),
-    type,
-  )
+/** When the window was painted. The browser remembers it, and is asked much later: a debugger would slow it down. */
+async function lastPaint(profile: string, type: 'paint' | 'largest-contentful-paint'): Promise<number> {
+  await delay(PAINTED_MS)
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const time = await browser
+    .contexts()[0]!
+    .pages()[0]!
+    .evaluate(
+      (type) =>
+        new Promise<number>((resolve) => {
+          const observer = new PerformanceObserver((list) =>
+            resolve(performance.timeOrigin + list.getEntries().at(-1)!.startTime),
+          )
+          observer.observe({ type, buffered: true })
+        }),
+      type,
+    )
+  await browser.close()
+  return time
 }
 
 async function workingDay(): Promise<readonly BenchRow[]> {

@@ -43,8 +43,10 @@ try {
   rmSync(unfinished, { recursive: true, force: true })
 }
 
+/** In parts, for the window starts before most of it has loaded. */
 function buildCore(outdir) {
-  return build({ ...node, format: 'esm', packages: 'external', entryPoints: { index: 'src/main/index.ts' }, outdir })
+  const parts = { format: 'esm', packages: 'external', splitting: true }
+  return build({ ...node, ...parts, entryPoints: { index: 'src/main/index.ts' }, outdir })
 }
 
 /** The script that the shell puts before the page. */

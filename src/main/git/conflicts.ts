@@ -21,18 +21,22 @@ export async function scanForMarkers(worktree: string, paths: Iterable<string>):
   return marked
 }
 
-/** What a commit of everything would take in with conflict markers. */
-export async function pendingFilesWithMarkers(worktree: string): Promise<readonly string[]> {
-  return scanForMarkers(worktree, [...(await unmergedFiles(worktree)), ...(await changedFiles(worktree, 'HEAD'))])
+export interface PendingChanges {
+  /** Everything that differs from the last commit. */
+  readonly paths: readonly string[]
+  readonly unmerged: readonly string[]
+  /** Files, and folders with a closing slash only where another repository begins. */
+  readonly untracked: readonly string[]
 }
 
-/** Tracked paths whose files differ from the commit, then the untracked ones. */
-export async function changedFiles(worktree: string, commit: string): Promise<readonly string[]> {
-  const [changed, untracked] = await Promise.all([
-    readGit(worktree, ['diff', '--name-only', '-z', commit]),
-    readGit(worktree, ['ls-files', '-o', '-z', '--exclude-standard']),
-  ])
-  return [...splitNul(changed), ...splitNul(untracked)]
+/** What a commit of everything would take in. */
+export async function pendingChanges(worktree: string): Promise<PendingChanges> {
+  const options = ['--no-renames', '--untracked-files=all', '--ignore-submodules=dirty']
+  // "XY <path>"
+  const entries = splitNul(await readGit(worktree, ['status', '--porcelain', '-z', ...options]))
+  const pathsOf = (state: RegExp): readonly string[] =>
+    entries.filter((entry) => state.test(entry)).map((entry) => entry.slice(3))
+  return { paths: pathsOf(/^/), unmerged: pathsOf(/^(?:.U|U.|AA|DD) /), untracked: pathsOf(/^\?\? /) }
 }
 
 async function holdsMarkers(file: string): Promise<boolean> {

@@ -7,7 +7,7 @@ import type {
   DiffSummary,
   LandingRefusal,
 } from '../../shared/types.ts'
-import { changedFiles, scanForMarkers, unmergedFiles } from './conflicts.ts'
+import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { noteLanding } from './interruptedLanding.ts'
 import {
   dirtyFiles,
@@ -137,11 +137,6 @@ export function parseNumstat(output: string): DiffSummary {
 
 // Conflicts
 
-/** Files of the task that still hold conflict markers, whether committed or not. */
-async function filesWithMarkers(worktree: string, base: string): Promise<readonly string[]> {
-  return scanForMarkers(worktree, await changedFiles(worktree, base))
-}
-
 /** Foresees the conflicts of a landing and touches neither checkout. Only committed work counts. */
 export function checkConflicts(repo: string, worktree: string, branch: string): Promise<ConflictReport> {
   return withWorktreeLock(worktree, async () => {
@@ -186,7 +181,7 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     } catch (error) {
       const conflicts = await unmergedFiles(worktree)
       if (conflicts.length > 0) return conflicts
-      const marked = isMerging(worktree) ? await filesWithMarkers(worktree, await forkPoint(repo, worktree)) : []
+      const marked = isMerging(worktree) ? (await readTask(repo, worktree)).marked : []
       if (marked.length > 0) return marked
       throw error
     }
@@ -219,12 +214,13 @@ export const STASH_KEPT =
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
   const { repo, worktree, branch } = options
   return landing(worktree, async () => {
-    const { base, unmerged, marked } = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
-    if (unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
+    const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+    const { pending, marked } = state
+    if (pending.unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
     if (marked.length > 0) {
       return refusal(`Conflict markers remain in: ${marked.join(', ')}. Resolve them in the task worktree first.`)
     }
-    const ready = await prepareMain(options, base, `kivo: before copying ${branch}`)
+    const ready = await prepareMain(options, state, `kivo: before copying ${branch}`)
     if (!ready.ok) return ready
     let conflicts: readonly string[] = []
     try {
@@ -242,8 +238,9 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
 export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
   const { repo, worktree, branch, title, taskId, strategy } = options
   return landing(worktree, async (): Promise<ApplyResult> => {
-    const { base, unmerged, marked } = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
-    const unresolved = unmerged.length > 0 ? unmerged : marked
+    const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+    const { pending, marked } = state
+    const unresolved = pending.unmerged.length > 0 ? pending.unmerged : marked
     if (unresolved.length > 0) return { ok: false, reason: 'conflict', files: unresolved }
     const unsaved = await unsavedSubmodules(worktree)
     if (unsaved.length > 0) {
@@ -251,7 +248,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         `${nameSome(unsaved)} is a submodule with changes in the task worktree that would not land. Commit and push them there first.`,
       )
     }
-    const ready = await prepareMain(options, base, `kivo: before applying ${taskId}`, { onBranch: true })
+    const ready = await prepareMain(options, state, `kivo: before applying ${taskId}`, { onBranch: true })
     if (!ready.ok) return ready
     const message = `${title}\n\nApplied from kivo task ${taskId} (${branch})`
     try {
@@ -273,7 +270,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
       )
     }
-    const [commit, late] = await Promise.all([readGit(repo, ['rev-parse', '--short', 'HEAD']), dirtyFiles(worktree)])
+    const [late, commit] = await Promise.all([dirtyFiles(worktree), readGit(repo, ['rev-parse', '--short', 'HEAD'])])
     if (late.length === 0) return { ok: true, commit: commit.trim() }
     // Whoever is told that all has landed removes the worktree.
     return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
@@ -294,13 +291,15 @@ function refusal(...lines: readonly string[]): LandingRefusal & { readonly reaso
 
 interface TaskState {
   readonly base: string
-  readonly unmerged: readonly string[]
+  readonly pending: PendingChanges
+  /** Files of the task that still hold conflict markers, whether committed or not. */
   readonly marked: readonly string[]
 }
 
 async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const [unmerged, base] = await Promise.all([unmergedFiles(worktree), forkPoint(repo, worktree)])
-  return { base, unmerged, marked: await filesWithMarkers(worktree, base) }
+  const [pending, base] = await Promise.all([pendingChanges(worktree), forkPoint(repo, worktree)])
+  const committed = splitNul(await readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', base, 'HEAD']))
+  return { base, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
 }
 
 interface ReadyMain {
@@ -312,17 +311,18 @@ interface ReadyMain {
 /** Commits the task's work, makes sure that a landing can harm nothing in the main checkout, and sets changes aside. */
 async function prepareMain(
   { repo, worktree, branch, title, stash }: CopyOptions,
-  base: string,
+  { base, pending }: TaskState,
   stashMessage: string,
   { onBranch = false } = {},
 ): Promise<ReadyMain | LandingRefusal> {
-  const [mainBranch, head, dirty, overlooked, committer] = await Promise.all([
+  // Processes start one after the other, so the longest way comes first.
+  const [, mainBranch, head, dirty, overlooked, committer] = await Promise.all([
+    commitAll(worktree, `kivo: ${title}`, pending),
     currentBranch(repo),
     headCommit(repo),
     dirtyFiles(repo),
     overlookedEdits(repo),
     commitArgs(repo),
-    commitAll(worktree, `kivo: ${title}`),
   ])
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)

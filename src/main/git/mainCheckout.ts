@@ -1,7 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
-import { git, readGit, resolveGitDir, splitNul } from './run.ts'
+import { git, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
 
@@ -39,14 +39,18 @@ export interface BroughtPath {
 export async function pathsNewToMain(repo: string, base: string, branch: string): Promise<readonly BroughtPath[]> {
   const diff = async (...args: readonly string[]): Promise<readonly string[]> =>
     splitNul(await readGit(repo, ['diff', '--no-renames', '-z', ...args, branch]))
-  const [changed, missing] = await Promise.all([
-    diff('--name-only', '--diff-filter=d', base),
-    diff('--raw', '--diff-filter=A', 'HEAD'),
+  const head = await headCommit(repo)
+  const [missing, changed] = await Promise.all([
+    diff('--raw', '--diff-filter=A', head),
+    // What main lacks was brought by the branch for certain when main has stayed where the branch began.
+    head === base ? undefined : diff('--name-only', '--diff-filter=d', base),
   ])
-  const ours = new Set(changed)
+  const ours = changed && new Set(changed)
   // Each path follows a field with its modes: ":000000 100644 …".
   return missing.flatMap((path, index) =>
-    index % 2 === 1 && ours.has(path) ? [{ path, isLink: missing[index - 1]?.split(' ')[1] === '160000' }] : [],
+    index % 2 === 1 && (ours?.has(path) ?? true)
+      ? [{ path, isLink: missing[index - 1]?.split(' ')[1] === '160000' }]
+      : [],
   )
 }
 

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { open } from 'node:fs/promises'
 import { processTurn } from '../processes.ts'
-import { GitError, gitEnvironment, READ_ONLY_ENV } from './run.ts'
+import { GitError, gitEnvironment, headCommit, READ_ONLY_ENV } from './run.ts'
 
 // Readers for reviews, whose patches may be larger than memory should hold. A tool server beside an agent uses them too.
 
@@ -50,17 +50,16 @@ export async function reviewGitToFile(
   }
 }
 
-/** From where the task's branch left the main checkout's commit up to its last commit. */
-export async function reviewRange(repo: string, cwd: string): Promise<ReviewRange> {
-  const head = ['rev-parse', '--verify', 'HEAD^{commit}']
-  const [headCommit, mainHead] = (await Promise.all([reviewGit(cwd, head), reviewGit(repo, head)])).map((id) =>
-    id.trim(),
-  )
-  const baseCommit = (await reviewGit(cwd, ['merge-base', headCommit ?? '', mainHead ?? ''])).trim()
-  if (!headCommit || !REVIEW_COMMIT_RE.test(headCommit) || !REVIEW_COMMIT_RE.test(baseCommit)) {
+/** From where the task's branch left the main checkout's commit up to its last commit. `known` is an earlier answer. */
+export async function reviewRange(repo: string, cwd: string, known?: ReviewRange): Promise<ReviewRange> {
+  const [head, mainHead] = await Promise.all([headCommit(cwd), headCommit(repo)])
+  // Main has not moved since: where a branch left it stays the same for as long as both ends do.
+  if (known?.headCommit === head && known.baseCommit === mainHead) return known
+  const baseCommit = (await reviewGit(cwd, ['merge-base', head, mainHead])).trim()
+  if (!REVIEW_COMMIT_RE.test(head) || !REVIEW_COMMIT_RE.test(baseCommit)) {
     throw new GitError(`Could not resolve immutable review commits in ${cwd}`)
   }
-  return { baseCommit, headCommit }
+  return { baseCommit, headCommit: head }
 }
 
 async function read(cwd: string, args: readonly string[], onText: (text: string) => void): Promise<void> {

@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
-import { currentBranch, git, isRepositoryRoot } from './run.ts'
+import { currentBranch, git, headCommit, isRepositoryRoot } from './run.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
@@ -63,6 +63,18 @@ test('names a branch plainly also beside a tag of the same name', async () => {
   expect(await currentBranch(repo.path)).toBe('main')
   repo.git('checkout', '--quiet', '--detach')
   expect(await currentBranch(repo.path)).toBe('HEAD')
+})
+
+test('knows the last commit wherever git keeps it', async () => {
+  const repo = makeRepo()
+  const tree = makeWorktree(repo)
+  const [first, second] = [repo.git('rev-parse', 'HEAD'), tree.commit('Second')]
+  const heads = (): Promise<readonly string[]> => Promise.all([headCommit(repo.path), headCommit(tree.path)])
+  expect(await heads()).toEqual([first, second])
+  repo.git('pack-refs', '--all')
+  expect(await heads()).toEqual([first, second])
+  tree.git('checkout', '--quiet', '--detach', first)
+  expect(await heads()).toEqual([first, first])
 })
 
 test('tells a failure with its command, its folder and what git printed', async () => {

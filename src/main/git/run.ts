@@ -200,15 +200,47 @@ function isPlainCheckout(folder: string): boolean {
   }
 }
 
+/** What a checkout's HEAD says: a full branch name, or nothing when it names a commit. */
+function branchRef(folder: string): string | undefined {
+  return /^ref: (refs\/heads\/.*\S)/.exec(readFileSync(join(resolveGitDir(folder), 'HEAD'), 'utf8'))?.[1]
+}
+
+/**
+ * The branch and its last commit as git's files hold them. These are asked many times for each task too. Gives nothing
+ * on no branch, and when the commit stands in no file of its own: then only git can tell.
+ */
+function readHead(folder: string): { readonly branch: string; readonly commit: string } | undefined {
+  try {
+    const ref = branchRef(folder)
+    if (ref === undefined) return undefined
+    const commit = readFileSync(join(commonGitDir(folder), ref), 'utf8').trim()
+    return /^[0-9a-f]{40,64}$/.test(commit) ? { branch: ref.slice('refs/heads/'.length), commit } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The branch that a checkout is on, also without any commit; "HEAD" when it is on none. */
+export async function checkedOutBranch(folder: string): Promise<string> {
+  let ref = branchRef(folder)
+  // Stands there wherever git keeps its branches in tables instead of files.
+  if (ref === 'refs/heads/.invalid') {
+    ref = (await readGit(folder, ['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')).trim()
+  }
+  return ref?.replace(/^refs\/heads\//, '') || 'HEAD'
+}
+
 /** "HEAD" when the checkout is on no branch. Fails in a repository without commits. */
 export async function currentBranch(folder: string): Promise<string> {
+  const head = readHead(folder)
+  if (head) return head.branch
   // The short form of git's own is "heads/main" as soon as a tag "main" exists.
   const name = (await readGit(folder, ['rev-parse', '--symbolic-full-name', 'HEAD'])).trim()
   return name.replace(/^refs\/heads\//, '')
 }
 
 export async function headCommit(folder: string): Promise<string> {
-  return (await readGit(folder, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
+  return readHead(folder)?.commit ?? (await readGit(folder, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
 }
 
 export function isMerging(folder: string): boolean {

@@ -1,17 +1,19 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { withLock } from '../services/locks.ts'
-import { pendingFilesWithMarkers } from './conflicts.ts'
+import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { canonicalPath, projectPath } from './paths.ts'
 import {
+  checkedOutBranch,
   commitArgs,
   commonGitDir,
   git,
   GitError,
+  headCommit,
   isMerging,
   isRepositoryRoot,
   NO_HOOKS,
@@ -97,17 +99,12 @@ function lockKey(worktree: string): string {
 
 // Validation
 
-interface RegisteredWorktree {
-  readonly path: string
-  /** "HEAD" when it is on none. */
-  readonly branch: string
-  /** By the user, or by "git worktree add" until all files are there. */
-  readonly lock: 'none' | 'user' | 'half-made'
-}
+/** By the user, or by "git worktree add" until all files are there. */
+type GitLock = 'none' | 'user' | 'half-made'
 
 /**
  * Whether the folder is a linked worktree of the repository, on the given branch or else on any.
- * Runs before everything that is done for a task, so it asks git only once.
+ * Runs before everything that is done for a task, so it reads git's files and starts no process.
  */
 export async function validateWorktree(
   repo: string,
@@ -120,27 +117,22 @@ export async function validateWorktree(
     path,
     message: `Validate worktree ${path} for repository ${repo} failed: ${detail}`,
   })
-  const registered = await registeredWorktrees(repo).catch(async (error: unknown) => {
-    if (await isRepositoryRoot(repo)) throw error
-    return undefined
-  })
-  const expected = unlessMissing(() => commonGitDir(repo))
-  if (!registered || !expected) return invalid('repo-missing', `${repo} is not a git repository root.`)
+  const expected = (await isRepositoryRoot(repo)) ? unlessMissing(() => commonGitDir(repo)) : undefined
+  if (!expected) return invalid('repo-missing', `${repo} is not a git repository root.`)
   if (!existsSync(path)) return invalid('missing', 'Worktree directory is missing.')
   const found = unlessMissing(() => commonGitDir(path))
   if (!found) return invalid('not-a-worktree', 'Path is not a git worktree root.')
   if (found !== expected) {
     return invalid('foreign-repo', `Worktree is registered to ${found}, expected ${expected}.`)
   }
-  const real = realpathSync.native(path)
-  const entry = registered.find((other) => samePlace(other.path, real))
-  if (!entry || real === realpathSync.native(repo)) {
+  if (!registeredLock(repo, path) || realpathSync.native(path) === realpathSync.native(repo)) {
     return invalid('not-a-worktree', 'Path is not a registered linked worktree of this repository.')
   }
-  if (entry.branch === 'HEAD' || (branch && entry.branch !== branch)) {
-    return invalid('branch-mismatch', `Branch is ${entry.branch}, expected ${branch || 'a task branch'}.`)
+  const current = await checkedOutBranch(path)
+  if (current === 'HEAD' || (branch && current !== branch)) {
+    return invalid('branch-mismatch', `Branch is ${current}, expected ${branch || 'a task branch'}.`)
   }
-  return { ok: true, path, branch: entry.branch }
+  return { ok: true, path, branch: current }
 }
 
 /** A folder without readable git metadata is no checkout. */
@@ -160,32 +152,29 @@ export async function assertWorktree(repo: string, path: string, branch?: string
   )
 }
 
-/** What git has noted of the worktree at a path, also when the folder is gone. */
-async function findRegistered(repo: string, path: string): Promise<RegisteredWorktree | undefined> {
+/** How git has locked the linked worktree at a path, also when the folder is gone. Nothing when it knows of none there. */
+function registeredLock(repo: string, path: string): GitLock | undefined {
+  const notes = join(commonGitDir(repo), 'worktrees')
+  if (!existsSync(notes)) return undefined
   const place = canonicalPath(path)
-  return (await registeredWorktrees(repo)).find((entry) => samePlace(entry.path, place))
+  for (const name of readdirSync(notes)) {
+    const folder = join(notes, name)
+    const entry = readNote(folder, 'gitdir')
+    if (!entry || !samePlace(dirname(resolve(folder, entry)), place)) continue
+    const lock = readNote(folder, 'locked')
+    return lock === undefined ? 'none' : lock === 'initializing' ? 'half-made' : 'user'
+  }
+  return undefined
 }
 
-async function registeredWorktrees(repo: string): Promise<readonly RegisteredWorktree[]> {
-  return parseWorktrees(await readGit(repo, ['worktree', 'list', '--porcelain', '-z']))
-}
-
-// A record ends in an empty field.
-function parseWorktrees(output: string): readonly RegisteredWorktree[] {
-  return output.split('\0\0').flatMap((record) => {
-    const fields = record.split('\0')
-    const path = fields.find((field) => field.startsWith('worktree '))?.slice('worktree '.length)
-    if (path === undefined) return []
-    const lock = fields.find((field) => field === 'locked' || field.startsWith('locked '))
-    const branch = fields.find((field) => field.startsWith('branch refs/heads/'))?.slice('branch refs/heads/'.length)
-    return [
-      {
-        path,
-        branch: branch ?? 'HEAD',
-        lock: lock === undefined ? 'none' : lock === 'locked initializing' ? 'half-made' : 'user',
-      },
-    ]
-  })
+function readNote(folder: string, name: string): string | undefined {
+  try {
+    return readFileSync(join(folder, name), 'utf8').replace(/\n$/, '')
+  } catch (error) {
+    // Other tasks' worktrees may be removed meanwhile.
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+    throw error
+  }
 }
 
 function samePlace(registered: string, real: string): boolean {
@@ -206,21 +195,28 @@ export async function createWorktree(
       `Prepare worktree failed in ${repo}: not a git repository root. Restore the task's repository binding and retry.`,
     )
   }
-  if (!(await succeeds(repo, ['rev-parse', '--verify', 'HEAD']))) {
+  const hasCommits = await headCommit(repo).then(
+    () => true,
+    () => false,
+  )
+  if (!hasCommits) {
     throw new GitError(
       `Prepare worktree failed in ${repo}: repository has no commits yet. Make a first commit so tasks can branch from it.`,
     )
   }
-  await ensureExcluded(repo)
+  ensureExcluded(repo)
   const path = binding.path || projectPath(repo, `.kivo/worktrees/${taskId}`)
   const branch = binding.branch || `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`
-  const registered = await findRegistered(repo, path)
-  if (existsSync(path) && registered?.lock !== 'half-made') {
+  const lock = registeredLock(repo, path)
+  if (existsSync(path) && lock !== 'half-made') {
     await assertWorktree(repo, path, branch)
     return { path, branch }
   }
-  if (registered) await dropWorktree(repo, path, registered.lock === 'half-made')
-  const branchExists = await succeeds(repo, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
+  if (lock) await dropWorktree(repo, path, lock === 'half-made')
+  const branchExists = await readGit(repo, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]).then(
+    () => true,
+    () => false,
+  )
   if (binding.branch && !branchExists) {
     throw new GitError(
       `Restore worktree ${path} failed in ${repo}: saved branch ${branch} is missing. Restore the branch or select the correct repository; history was kept.`,
@@ -248,9 +244,9 @@ export async function hooksOfMain(repo: string): Promise<readonly string[]> {
 }
 
 /** Keeps our folder out of git's sight without touching the user's own ignore file. */
-export async function ensureExcluded(repo: string): Promise<void> {
+export function ensureExcluded(repo: string): void {
   if (!existsSync(join(repo, '.git'))) return
-  const file = resolve(repo, (await readGit(repo, ['rev-parse', '--git-path', 'info/exclude'])).replace(/\n$/, ''))
+  const file = join(commonGitDir(repo), 'info/exclude')
   const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
   if (text.split('\n').some((line) => line.trim() === '.kivo/')) return
   mkdirSync(dirname(file), { recursive: true })
@@ -270,35 +266,40 @@ export function slugify(text: string): string {
   return slug || 'task'
 }
 
-async function succeeds(repo: string, args: readonly string[]): Promise<boolean> {
-  return readGit(repo, args).then(
-    () => true,
-    () => false,
-  )
-}
-
 // Work
 
-/** Commits everything in the worktree and tells whether there was anything. Concludes a merge in progress. */
-export function commitAll(worktree: string, message: string): Promise<boolean> {
+/**
+ * Commits everything in the worktree and tells whether there was anything. Concludes a merge in progress.
+ * `seen` are changes that the caller has just found.
+ */
+export function commitAll(worktree: string, message: string, seen?: PendingChanges): Promise<boolean> {
   return withWorktreeLock(worktree, async () => {
     const merging = isMerging(worktree)
+    // That there were none a moment ago doesn't tell that there are none now.
+    const pending = seen && seen.paths.length > 0 && !merging ? seen : await pendingChanges(worktree)
     if (merging) {
-      const marked = await pendingFilesWithMarkers(worktree)
+      const marked = await scanForMarkers(worktree, [...pending.unmerged, ...pending.paths])
       if (marked.length > 0) throw new ConflictMarkersError(marked)
+    } else if (pending.paths.length === 0) return false
+    refuseEmbedded(worktree, pending.untracked)
+    const [, committer] = await Promise.all([git(worktree, ['add', '-A']), commitArgs(worktree)])
+    try {
+      await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
+      return true
+    } catch (error) {
+      // What was staged and then undone in the files comes to nothing.
+      if (merging || (await readGit(worktree, ['diff', '--cached', '--name-only'])) !== '') throw error
+      return false
     }
-    const [committer] = await Promise.all([commitArgs(worktree), refuseEmbeddedRepositories(worktree)])
-    await git(worktree, ['add', '-A'])
-    const staged = await readGit(worktree, ['diff', '--cached', '--name-only'])
-    if (staged.trim() === '' && !merging) return false
-    await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
-    return true
   })
 }
 
 /** Of a repository inside the worktree a commit records only a link, and its files would go with the worktree. */
 async function refuseEmbeddedRepositories(worktree: string): Promise<void> {
-  const untracked = splitNul(await readGit(worktree, ['ls-files', '-o', '-z', '--exclude-standard']))
+  refuseEmbedded(worktree, splitNul(await readGit(worktree, ['ls-files', '-o', '-z', '--exclude-standard'])))
+}
+
+function refuseEmbedded(worktree: string, untracked: readonly string[]): void {
   // Git lists files, and folders only where another repository begins.
   const embedded = untracked.filter((path) => path.endsWith('/'))
   if (embedded.length === 0) return
@@ -340,12 +341,12 @@ export async function removeWorktree(
   if (worktree && existsSync(worktree)) {
     await withWorktreeLock(worktree, async () => {
       await assertWorktree(repo, worktree, branch)
-      if ((await findRegistered(repo, worktree))?.lock === 'user') {
+      if (registeredLock(repo, worktree) === 'user') {
         throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
       }
       await dropWorktree(repo, worktree)
     })
-  } else if (worktree && (await findRegistered(repo, worktree))) {
+  } else if (worktree && registeredLock(repo, worktree)) {
     await dropWorktree(repo, worktree)
   }
   // The branch may be gone already.

@@ -74,7 +74,7 @@ export async function captureReviewContext(
 
 /** A verdict counts only for the commits that were reviewed. */
 export async function validateReviewContext({ repo, cwd, cumulative }: ReviewContext): Promise<void> {
-  const now = await reviewRange(repo, cwd)
+  const now = await reviewRange(repo, cwd, cumulative)
   const status = await reviewGit(cwd, ['status', '--porcelain=v1', '-z', '--untracked-files=all'])
   if (now.baseCommit !== cumulative.baseCommit || now.headCommit !== cumulative.headCommit || status !== '') {
     throw new Error(

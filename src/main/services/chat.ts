@@ -203,8 +203,6 @@ export function chatService(assistant: ChatAssistant) {
   }
 }
 
-export type ChatService = ReturnType<typeof chatService>
-
 function requireSchedule(id: unknown): ChatSchedule {
   const schedule = getChatSchedule(requireId(id, 'schedule id'))
   if (!schedule) throw new ServiceError('not_found', 'Schedule not found.')

@@ -2,31 +2,27 @@ import { useEffect, type ComponentType } from 'react'
 import { AskHost } from '../components/ask.tsx'
 import { ToastHost } from '../components/toast.tsx'
 import { Tooltips } from '../components/Tooltips.tsx'
-import { CommandPalette } from '../features/board/CommandPalette.tsx'
-import { NewTaskDialog } from '../features/board/NewTaskDialog.tsx'
-import { PendingMoveDialog } from '../features/board/PendingMoveDialog.tsx'
 import { useShortcuts } from '../features/board/shortcuts.ts'
-import { ProjectSettingsSheet } from '../features/projects/ProjectSettingsSheet.tsx'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
-import { GlobalSettings } from '../features/settings/GlobalSettings.tsx'
-import { ApplyDialog } from '../features/task/ApplyDialog.tsx'
-import { TaskDrawer } from '../features/task/TaskDrawer.tsx'
-import { TerminalPanel } from '../features/terminal/TerminalPanel.tsx'
 import { useActiveProject, useStore } from '../store/useStore.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
+import { later } from './later.tsx'
 import { ProjectTabs } from './ProjectTabs.tsx'
 import { TabScreen } from './TabScreen.tsx'
 import { TitleBar } from './TitleBar.tsx'
 import { useOpenChat } from './useOpenChat.ts'
 
+const TaskDrawer = later((views) => views.TaskDrawer)
+const TerminalPanel = later((views) => views.TerminalPanel, TerminalSpace)
+
 /** Always there; each shows itself when the store says so. */
 const DIALOGS: readonly (readonly [label: string, dialog: ComponentType])[] = [
-  ['New task', NewTaskDialog],
-  ['Moving a task', PendingMoveDialog],
-  ['Apply to main', ApplyDialog],
-  ['Project settings', ProjectSettingsSheet],
-  ['Settings', GlobalSettings],
-  ['Commands', CommandPalette],
+  ['New task', later((views) => views.NewTaskDialog)],
+  ['Moving a task', later((views) => views.PendingMoveDialog)],
+  ['Apply to main', later((views) => views.ApplyDialog)],
+  ['Project settings', later((views) => views.ProjectSettingsSheet)],
+  ['Settings', later((views) => views.GlobalSettings)],
+  ['Commands', later((views) => views.CommandPalette)],
 ]
 
 export function App() {
@@ -76,6 +72,19 @@ function Main() {
         <TerminalPanel />
       </ErrorBoundary>
     </main>
+  )
+}
+
+/** As high as the terminal will be, so that nothing moves when it comes. */
+function TerminalSpace() {
+  const project = useActiveProject()
+  const height = useStore((state) => (state.terminalOpen ? state.terminalHeight : undefined))
+  return (
+    project && (
+      <div className="flex-none border-t border-line bg-sunken" style={{ height }}>
+        <div className="h-(--terminal-closed)" />
+      </div>
+    )
   )
 }
 

@@ -1,11 +1,13 @@
 import type { Project } from '../../../shared/types.ts'
 import { Board } from '../features/board/Board.tsx'
-import { ChatView } from '../features/chat/ChatView.tsx'
-import { DocumentsView } from '../features/documents/DocumentsView.tsx'
-import { ReposView } from '../features/repos/ReposView.tsx'
 import type { ProjectTabId } from '../store/state.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
+import { later } from './later.tsx'
 import { Welcome } from './Welcome.tsx'
+
+const ChatView = later((views) => views.ChatView)
+const ReposView = later((views) => views.ReposView)
+const DocumentsView = later((views) => views.DocumentsView)
 
 const LABELS: Readonly<Record<ProjectTabId, string>> = {
   tasks: 'Board',

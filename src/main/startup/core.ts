@@ -1,0 +1,33 @@
+import { join } from 'node:path'
+import { version } from '../../../package.json'
+import { secureStorage } from '../../platform/shell.ts'
+import { initAttachments } from '../attachments.ts'
+import { configureBackup } from '../backup/contents.ts'
+import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
+import { recoverStaleChatTurns } from '../db/chatMessages.ts'
+import { initDb } from '../db/open.ts'
+import { recoverStaleRuns } from '../db/runs.ts'
+import { loadShellPath } from '../env.ts'
+import { registerIpc } from '../ipc/register.ts'
+import { configureMcpStorage } from '../mcp/secrets.ts'
+import { operationsStopping } from '../services/operationContext.ts'
+import { settleLandings } from '../services/tasks/changes.ts'
+import { configureSubscriptions } from '../subscriptions/store.ts'
+import { settleTasks } from './quit.ts'
+
+/** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
+export async function openCore(userData: string, closers: (() => unknown)[]): Promise<void> {
+  loadShellPath()
+  applyPendingRestore(userData)
+  sweepBackupLeftovers(userData)
+  const db = initDb(userData)
+  closers.push(() => db.close(), settleTasks)
+  configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
+  configureMcpStorage(secureStorage)
+  initAttachments(join(userData, 'attachments'))
+  configureSubscriptions(join(userData, 'subscriptions'))
+  recoverStaleRuns()
+  recoverStaleChatTurns()
+  await settleLandings()
+  if (!operationsStopping()) registerIpc()
+}

@@ -1,0 +1,12 @@
+/** The views that the window opens without, in one part: many small files would take longer to load. */
+export { CommandPalette } from '../features/board/CommandPalette.tsx'
+export { NewTaskDialog } from '../features/board/NewTaskDialog.tsx'
+export { PendingMoveDialog } from '../features/board/PendingMoveDialog.tsx'
+export { ChatView } from '../features/chat/ChatView.tsx'
+export { DocumentsView } from '../features/documents/DocumentsView.tsx'
+export { ProjectSettingsSheet } from '../features/projects/ProjectSettingsSheet.tsx'
+export { ReposView } from '../features/repos/ReposView.tsx'
+export { GlobalSettings } from '../features/settings/GlobalSettings.tsx'
+export { ApplyDialog } from '../features/task/ApplyDialog.tsx'
+export { TaskDrawer } from '../features/task/TaskDrawer.tsx'
+export { TerminalPanel } from '../features/terminal/TerminalPanel.tsx'
