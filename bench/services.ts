@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { getDb, initDb } from '../src/main/db/open.ts'
 import { createFromPath, projects } from '../src/main/services/projects.ts'
 import { startApp } from '../tests/support/app.ts'
-import { makeEmptyRepo, makeFolder } from '../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const FOLDERS = 600
@@ -40,33 +40,43 @@ async function searchFiles(): Promise<readonly BenchRow[]> {
 async function askBesideTerminal(): Promise<readonly BenchRow[]> {
   const app = await startApp()
   try {
-    /** The longest wait of other requests until the terminal has done what it was told. */
-    const longestWait = (command: string): Promise<number> =>
-      app.kivo(async (kivo, command) => {
-        let ended = false
-        const unsubscribe = kivo.on.terminalData(({ data }) => (ended ||= data.includes('the end')))
-        kivo.terminal.write('chatty', `${command}; echo "the" end\n`)
-        let longest = 0
-        while (!ended) {
-          const asked = performance.now()
-          await kivo.projects.list()
-          longest = Math.max(longest, performance.now() - asked)
-          await new Promise((resolve) => setTimeout(resolve, 10))
-        }
-        unsubscribe()
-        return longest
-      }, command)
+    app.answerDialog(makeRepo().path)
+    // The terminal that the window shows, so that it has to draw all that is printed.
+    await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+    await app.page.locator('.xterm-screen').waitFor()
+    const terminal = await app.kivo(async (kivo) => `project:${(await kivo.projects.list())[0]!.id}`)
 
-    await app.kivo((kivo, folder) => kivo.terminal.ensure('chatty', folder), app.home)
-    const quiet = await longestWait('sleep 10')
-    const busy = await longestWait(`yes A line of output as a build prints it | head -c ${PRINTED_BYTES}`)
+    /** How long the terminal took for what it was told, and the longest wait of other requests until then. */
+    const run = (command: string): Promise<{ readonly whole: number; readonly wait: number }> =>
+      app.kivo(
+        async (kivo, { terminal, command }) => {
+          let ended = false
+          const unsubscribe = kivo.on.terminalData(({ data }) => (ended ||= data.includes('the end')))
+          const started = performance.now()
+          kivo.terminal.write(terminal, `${command}; echo "the" end\n`)
+          let wait = 0
+          while (!ended) {
+            const asked = performance.now()
+            await kivo.projects.list()
+            wait = Math.max(wait, performance.now() - asked)
+            await new Promise((resolve) => setTimeout(resolve, 10))
+          }
+          unsubscribe()
+          return { whole: performance.now() - started, wait }
+        },
+        { terminal, command },
+      )
+
+    const quiet = await run('sleep 5')
+    const busy = await run(`yes A line of output as a build prints it | head -c ${PRINTED_BYTES}`)
     return [
+      { name: 'a terminal prints 50 MB into the window', value: busy.whole / 1000, unit: 's' },
       {
-        name: 'longest wait of a request while a terminal prints 50 MB',
-        value: busy,
+        name: 'longest wait of a request meanwhile',
+        value: busy.wait,
         unit: 'ms',
         limit: 100,
-        beside: `${Math.round(quiet)} ms beside a silent one`,
+        beside: `${Math.round(quiet.wait)} ms beside a silent one`,
       },
     ]
   } finally {

@@ -1,5 +1,5 @@
-import { startApp } from '../tests/support/app.ts'
-import { makeFolder } from '../tests/support/repos.ts'
+import { startApp, type App } from '../tests/support/app.ts'
+import { makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const CALLS = 500
@@ -13,23 +13,61 @@ export async function rows(): Promise<readonly BenchRow[]> {
   const app = await startApp({ home })
   const start = performance.now() - started
 
-  const call = await app.page.evaluate(`(async () => {
+  const call = await app.kivo(async (kivo, calls) => {
     const started = performance.now()
-    for (let i = 0; i < ${CALLS}; i++) await kivo.keepAwake.get()
-    return (performance.now() - started) / ${CALLS}
-  })()`)
-  const upload = await app.page.evaluate(`(async () => {
-    const data = new Uint8Array(10 * 1024 * 1024)
-    const started = performance.now()
-    await kivo.keepAwake.get(data)
-    return performance.now() - started
-  })()`)
+    for (let i = 0; i < calls; i++) await kivo.keepAwake.get()
+    return (performance.now() - started) / calls
+  }, CALLS)
+  app.answerDialog(makeRepo().path)
+  const projectId = await app.kivo(async (kivo) => (await kivo.projects.create())!.id)
+  const one = await upload(app, projectId, 1)
+  const ten = await upload(app, projectId, 10)
+
   const stopping = performance.now()
   await app.quit()
   return [
     { name: 'from `npm start` to a window that answers', value: start / 1000, unit: 's', limit: 5 },
-    { name: 'one request of the window', value: call as number, unit: 'ms' },
-    { name: 'a request with a file of 10 MiB', value: upload as number, unit: 'ms' },
+    { name: 'one request of the window', value: call, unit: 'ms' },
+    { name: 'a new task with a file of 10 MiB', value: one.whole, unit: 'ms' },
+    { name: 'a new task with ten of them', value: ten.whole, unit: 'ms' },
+    { name: 'longest standstill of the page meanwhile', value: ten.standstill, unit: 'ms', limit: 50 },
+    { name: 'longest wait of another request meanwhile', value: ten.wait, unit: 'ms', limit: 100 },
     { name: 'from Ctrl+C to the end', value: (performance.now() - stopping) / 1000, unit: 's' },
   ]
+}
+
+interface Upload {
+  readonly whole: number
+  readonly standstill: number
+  readonly wait: number
+}
+
+function upload(app: App, projectId: string, files: number): Promise<Upload> {
+  return app.kivo(
+    async (kivo, { projectId, files }) => {
+      const images = Array.from({ length: files }, (_, at) => ({
+        name: `${at}.pdf`,
+        mimeType: 'application/pdf',
+        data: new Uint8Array(10 * 1024 * 1024).fill(at),
+      }))
+      let ended = false
+      const longest = async (step: () => Promise<unknown>): Promise<number> => {
+        let time = 0
+        while (!ended) {
+          const started = performance.now()
+          await step()
+          time = Math.max(time, performance.now() - started)
+        }
+        return time
+      }
+      const standstill = longest(() => new Promise((resolve) => setTimeout(resolve)))
+      const wait = longest(() => kivo.projects.list())
+      const started = performance.now()
+      await kivo.tasks.create({ projectId, title: 'Read', description: '', images })
+      const whole = performance.now() - started
+      ended = true
+      return { whole, standstill: await standstill, wait: await wait }
+    },
+    { projectId, files },
+  )
 }

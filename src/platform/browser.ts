@@ -91,6 +91,8 @@ function browserArguments({ profile, size, background, headless, debugPort }: Br
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
+    // Else a minimised window draws terminals for some milliseconds in a second, and what they print piles up.
+    '--disable-background-timer-throttling',
     ...(firstStart || headless ? [`--window-size=${size.width},${size.height}`] : []),
     ...(headless ? ['--headless=new'] : []),
     // The engine can't build its sandbox as root.

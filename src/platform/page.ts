@@ -1,4 +1,12 @@
-import { decode, encode, PAGE_BINDING, PAGE_RECEIVER, type CoreMessage, type PageMessage } from '../shared/wire.ts'
+import {
+  type BytesPart,
+  decode,
+  encode,
+  PAGE_BINDING,
+  PAGE_RECEIVER,
+  type CoreMessage,
+  type PageMessage,
+} from '../shared/wire.ts'
 import { serve } from './channels.ts'
 import { answerPage, ORIGIN, type PageSource } from './pageFiles.ts'
 import type { BrowserEvent, BrowserPipe } from './pipe.ts'
@@ -14,6 +22,9 @@ interface ScriptContext {
   readonly auxData: { readonly frameId: string; readonly isDefault: boolean }
 }
 
+/** The browser takes several times as long for the same text in one large message, and the page stands still meanwhile. */
+const PART_LENGTH = 65_536
+
 /** The one page of the window, held by the browser's debugging protocol. */
 export class Page {
   readonly #pipe: BrowserPipe
@@ -25,8 +36,8 @@ export class Page {
   readonly #entered = signal()
   #targetId = ''
   #sessionId = ''
-  /** Documents of ours, the only ones that are served. */
-  readonly #contexts = new Set<number>()
+  /** Documents of ours, the only ones that are served, each with the byte arrays that its next messages will name. */
+  readonly #documents = new Map<number, Map<string, Buffer>>()
   #outbox: string[] = []
 
   constructor(pipe: BrowserPipe, source: PageSource, bridge: string, windowId: number, onClosed: () => Promise<void>) {
@@ -67,6 +78,14 @@ export class Page {
     else if (this.#outbox.length === 1) setImmediate(() => this.#flush())
   }
 
+  /** Resolves when the page has taken all messages so far and done what followed from them, or is gone. */
+  async caughtUp(): Promise<void> {
+    this.#flush()
+    // A page comes to tasks of this priority when no others wait.
+    const expression = `scheduler.postTask(() => undefined, { priority: 'background' })`
+    await this.#send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }).catch(() => undefined)
+  }
+
   async handle({ method, params, sessionId }: BrowserEvent): Promise<unknown> {
     switch (method) {
       case 'Target.attachedToTarget':
@@ -85,9 +104,9 @@ export class Page {
       case 'Runtime.executionContextCreated':
         return this.#meet((params as { context: ScriptContext }).context)
       case 'Runtime.executionContextDestroyed':
-        return this.#contexts.delete((params as { executionContextId: number }).executionContextId)
+        return this.#documents.delete((params as { executionContextId: number }).executionContextId)
       case 'Runtime.executionContextsCleared':
-        return this.#contexts.clear()
+        return this.#documents.clear()
       case 'Runtime.bindingCalled':
         return this.#receive(params as { payload: string; executionContextId: number })
     }
@@ -97,9 +116,13 @@ export class Page {
     if (this.#outbox.length === 0) return
     const text = `[${this.#outbox.join(',')}]`
     this.#outbox = []
-    const expression = `globalThis.${PAGE_RECEIVER}?.(${JSON.stringify(text)})`
-    // A window that has closed meanwhile needs no messages.
-    this.#send('Runtime.evaluate', { expression, silent: true }).catch(() => undefined)
+    const count = Math.ceil(text.length / PART_LENGTH)
+    for (let index = 0; index < count; index++) {
+      const part = JSON.stringify(text.slice(index * PART_LENGTH, (index + 1) * PART_LENGTH))
+      const expression = `globalThis.${PAGE_RECEIVER}?.(${part}, ${index}, ${count})`
+      // A window that has closed meanwhile needs no messages.
+      this.#send('Runtime.evaluate', { expression, silent: true }).catch(() => undefined)
+    }
   }
 
   #send(method: string, params: object = {}): Promise<unknown> {
@@ -138,7 +161,7 @@ export class Page {
       const expression = `location.replace('${ORIGIN}/')`
       return this.#send('Runtime.evaluate', { expression, contextId: id }).catch(() => undefined)
     }
-    this.#contexts.add(id)
+    this.#documents.set(id, new Map())
     this.#entered.give()
   }
 
@@ -157,10 +180,25 @@ export class Page {
   }
 
   async #receive({ payload, executionContextId }: { payload: string; executionContextId: number }): Promise<void> {
-    if (!this.#contexts.has(executionContextId)) return
-    const message = decode(payload, (text) => Buffer.from(text, 'base64')) as PageMessage
-    await serve({ windowId: this.#windowId }, message, (reply) => this.deliver(reply))
+    const arrays = this.#documents.get(executionContextId)
+    if (!arrays) return
+    const message = decode(payload, (name) => take(arrays, name)) as PageMessage | BytesPart
+    if (message[0] === 'bytes') keep(arrays, message)
+    else await serve({ windowId: this.#windowId }, message, (reply) => this.deliver(reply))
   }
+}
+
+function keep(arrays: Map<string, Buffer>, [, name, size, offset, base64]: BytesPart): void {
+  const array = arrays.get(name) ?? Buffer.alloc(size)
+  array.write(base64, offset, 'base64')
+  arrays.set(name, array)
+}
+
+function take(arrays: Map<string, Buffer>, name: string): Buffer {
+  const array = arrays.get(name)
+  if (!array) throw new Error('The page has named bytes that it did not send')
+  arrays.delete(name)
+  return array
 }
 
 function base64(bytes: Uint8Array): string {

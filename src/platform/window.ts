@@ -1,6 +1,7 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { SHELL_CHANNELS } from '../shared/wire.ts'
 import { startBrowser, type Browser, type BrowserOptions } from './browser.ts'
-import { joinChannels, onSend } from './channels.ts'
+import { handleRequest, joinChannels, onSend } from './channels.ts'
 import { openExternal } from './open.ts'
 import { Page } from './page.ts'
 import type { PageSource } from './pageFiles.ts'
@@ -26,10 +27,14 @@ interface OpenWindow {
 const CRASH_LIMIT = 3
 const CRASH_WINDOW_MS = 60_000
 
+/** Nobody waits longer for a page that has stopped to answer. */
+const HANG_LIMIT_MS = 1000
+
 let current: OpenWindow | undefined
 let lastWindowId = 0
 let crashes: readonly number[] = []
 
+handleRequest(SHELL_CHANNELS.arrived, () => undefined)
 onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => openExternal(url))
 
 /** Opens the main window, or brings it forward when it is open. */
@@ -45,6 +50,17 @@ export async function openWindow(options: WindowOptions): Promise<void> {
 
 export async function closeWindow(): Promise<void> {
   await current?.browser.close()
+}
+
+/**
+ * Resolves when the window has drawn all that it was told so far; without a window at once. Whoever has much to tell
+ * waits for it, or everything else would queue behind.
+ */
+export async function windowCaughtUp(): Promise<void> {
+  if (!current) return
+  const caughtUp = new AbortController()
+  await Promise.race([current.page.caughtUp(), delay(HANG_LIMIT_MS, undefined, { signal: caughtUp.signal })])
+  caughtUp.abort()
 }
 
 function open(options: WindowOptions): OpenWindow {

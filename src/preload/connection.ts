@@ -1,5 +1,14 @@
 import type { Unsubscribe } from '../shared/api.ts'
-import { decode, encode, PAGE_BINDING, PAGE_RECEIVER, type CoreMessage, type PageMessage } from '../shared/wire.ts'
+import {
+  decode,
+  encode,
+  PAGE_BINDING,
+  PAGE_RECEIVER,
+  SHELL_CHANNELS,
+  type CoreMessage,
+  type PageMessage,
+} from '../shared/wire.ts'
+import { sendAhead } from './sendAhead.ts'
 
 interface Waiting {
   readonly resolve: (value: unknown) => void
@@ -17,7 +26,6 @@ export function connect(): Connection {
   const names = globalThis as unknown as Record<string, unknown>
   const postText = names[PAGE_BINDING] as (text: string) => void
   delete names[PAGE_BINDING]
-  const post = (message: PageMessage): void => postText(encode(message, toBase64))
 
   // An answer to the page before a reload must not find a question of this one.
   let lastId = Math.floor(performance.timeOrigin) * 1000
@@ -42,18 +50,39 @@ export function connect(): Connection {
     if (kind === 'answer') caller?.resolve(value)
     else caller?.reject(new Error(String(value)))
   }
-  Object.defineProperty(globalThis, PAGE_RECEIVER, {
-    value: (text: string) => (decode(text, fromBase64) as readonly CoreMessage[]).forEach(receive),
-  })
+  let parts: string[] = []
+  const receivePart = (part: string, index: number, count: number): void => {
+    // The beginning went to the page before a reload.
+    if (index !== parts.length) return
+    parts.push(part)
+    if (parts.length < count) return
+    const text = parts.join('')
+    parts = []
+    for (const message of decode(text, fromBase64) as readonly CoreMessage[]) receive(message)
+  }
+  Object.defineProperty(globalThis, PAGE_RECEIVER, { value: receivePart })
+
+  /** Posts at once, unless byte arrays have to go ahead. Those must not change until then, and other messages overtake. */
+  const post = async (message: PageMessage): Promise<void> => {
+    const arrays = new Map<string, Uint8Array>()
+    const text = encode(message, (bytes) => {
+      const name = String(++lastId)
+      arrays.set(name, bytes)
+      return name
+    })
+    if (arrays.size > 0) await sendAhead(arrays, postText, () => request(SHELL_CHANNELS.arrived, []))
+    postText(text)
+  }
+  const request = (channel: string, args: readonly unknown[]): Promise<unknown> =>
+    new Promise((resolve, reject) => {
+      const id = ++lastId
+      waiting.set(id, { resolve, reject })
+      post(['request', id, channel, args]).catch(reject)
+    })
 
   return {
-    request: (channel, args) =>
-      new Promise((resolve, reject) => {
-        const id = ++lastId
-        waiting.set(id, { resolve, reject })
-        post(['request', id, channel, args])
-      }),
-    send: (channel, args) => post(['send', channel, args]),
+    request,
+    send: (channel, args) => void post(['send', channel, args]).catch(reportError),
     listen(channel, listener) {
       const registration = { listener }
       listeners.set(channel, [...(listeners.get(channel) ?? []), registration])
@@ -68,18 +97,7 @@ export function connect(): Connection {
 }
 
 // The engine's own conversion takes a hundredth of the time; browsers have it since 2025.
-type WithBase64 = Uint8Array & { readonly toBase64?: () => string }
 type ArrayWithBase64 = Uint8ArrayConstructor & { readonly fromBase64?: (text: string) => Uint8Array }
-
-function toBase64(bytes: WithBase64): string {
-  if (bytes.toBase64) return bytes.toBase64()
-  const parts: string[] = []
-  // More arguments at once overflow the stack.
-  for (let at = 0; at < bytes.length; at += 0x8000) {
-    parts.push(String.fromCharCode.apply(null, [...bytes.subarray(at, at + 0x8000)]))
-  }
-  return btoa(parts.join(''))
-}
 
 function fromBase64(text: string): Uint8Array {
   const array: ArrayWithBase64 = Uint8Array

@@ -3,6 +3,9 @@ export type PageMessage =
   | readonly ['request', id: number, channel: string, args: readonly unknown[]]
   | readonly ['send', channel: string, args: readonly unknown[]]
 
+/** Part of a byte array that a later message of the page names. */
+export type BytesPart = readonly ['bytes', name: string, size: number, offset: number, base64: string]
+
 /** What the core tells the page. */
 export type CoreMessage =
   | readonly ['answer', id: number, value: unknown]
@@ -15,6 +18,8 @@ export const PAGE_RECEIVER = '__kivoReceive'
 
 /** Channels between the bridge and the shell itself, beside those of the application. */
 export const SHELL_CHANNELS = {
+  /** Answered at once, when all that the page has posted before has been taken. */
+  arrived: 'shell:arrived',
   openLink: 'shell:openLink',
   notify: 'shell:notify',
   notificationClicked: 'shell:notificationClicked',
@@ -31,13 +36,14 @@ const MARK = '\0'
 
 /**
  * JSON that loses nothing the channels carry: an absent argument stays absent, bytes stay bytes,
- * and a number that is none does not turn into null.
+ * and a number that is none does not turn into null. What stands for a byte array is up to the two ends:
+ * the core writes it out in base64, the page names one that has gone ahead.
  */
-export function encode(value: PageMessage | CoreMessage, toBase64: (bytes: Uint8Array) => string): string {
+export function encode(value: PageMessage | CoreMessage, fromBytes: (bytes: Uint8Array) => string): string {
   return JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
     // A byte array may already have turned itself into something else here; its holder still has the original.
     const original = this[key]
-    if (original instanceof Uint8Array) return `${MARK}b${toBase64(original)}`
+    if (original instanceof Uint8Array) return `${MARK}b${fromBytes(original)}`
     if (typeof plain === 'string') return plain.startsWith(MARK) ? `${MARK}s${plain}` : plain
     if (plain === undefined) return Array.isArray(this) ? `${MARK}u` : undefined
     if (typeof plain === 'number' && !Number.isFinite(plain)) return `${MARK}n${plain}`
@@ -45,7 +51,7 @@ export function encode(value: PageMessage | CoreMessage, toBase64: (bytes: Uint8
   })
 }
 
-export function decode(text: string, fromBase64: (text: string) => Uint8Array): unknown {
+export function decode(text: string, toBytes: (text: string) => Uint8Array): unknown {
   // The slow road only where there is something marked.
   if (!text.includes('\\u0000')) return JSON.parse(text)
   return JSON.parse(text, (_key, value: unknown) => {
@@ -53,7 +59,7 @@ export function decode(text: string, fromBase64: (text: string) => Uint8Array): 
     const rest = value.slice(2)
     switch (value[1]) {
       case 'b':
-        return fromBase64(rest)
+        return toBytes(rest)
       case 'n':
         return Number(rest)
       case 'u':

@@ -1,35 +1,49 @@
 import type { IPty } from '@lydell/node-pty'
+import { windowCaughtUp } from '../../platform/shell.ts'
 
-const PAUSE_MS = 10
+/** How long one piece may keep the window busy, which has a user and other messages to serve. */
+const DRAW_MS = 40
 
-/** What a window takes in the pause, also on a busy machine, with time left for its user. */
-const PIECE_LIMIT = 32_768
+// A picture takes its time however little has changed: smaller pieces would not be drawn sooner.
+const SMALLEST_LIMIT = 131_072
+const LARGEST_LIMIT = 1_048_576
 
 /**
- * Hands on what a terminal prints: the first piece at once, then what has gathered in each pause. A program that prints
- * faster than a window draws has to wait, as for any terminal; else everything that the core tells the window would
- * queue behind its output for seconds. The returned function hands on the rest at once.
+ * Hands on what a terminal prints: the first piece at once, then what has gathered whenever the window has drawn the one
+ * before. A program that prints faster than that has to wait, as for any terminal; else everything that the core tells
+ * the window would queue behind its output. The returned function hands on the rest at once.
  */
 export function pacedOutput(pty: IPty, tell: (text: string) => void): () => void {
   let gathered: string[] = []
   let size = 0
-  let pause: NodeJS.Timeout | undefined
+  let limit = SMALLEST_LIMIT
+  let drawing = false
 
   const handOn = (): void => {
-    pause = undefined
     if (size === 0) return
     const text = gathered.join('')
     gathered = []
     size = 0
-    pause = setTimeout(handOn, PAUSE_MS)
     pty.resume()
     tell(text)
+  }
+  const keepPace = async (): Promise<void> => {
+    drawing = true
+    while (size > 0) {
+      const drawn = size
+      const started = performance.now()
+      handOn()
+      await windowCaughtUp()
+      const fitting = (drawn * DRAW_MS) / (performance.now() - started)
+      if (drawn >= limit) limit = Math.min(Math.max(fitting, SMALLEST_LIMIT), LARGEST_LIMIT)
+    }
+    drawing = false
   }
   pty.onData((data) => {
     gathered.push(data)
     size += data.length
-    if (pause === undefined) handOn()
-    else if (size >= PIECE_LIMIT) pty.pause()
+    if (!drawing) keepPace().catch((error: unknown) => console.error('Terminal output failed', error))
+    else if (size >= limit) pty.pause()
   })
   return handOn
 }

@@ -1,0 +1,94 @@
+import { build } from 'esbuild'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { IPC } from '../shared/api.ts'
+import { PAGE_RECEIVER } from '../shared/wire.ts'
+import { handleRequest, sendToWindows } from './channels.ts'
+import { closeWindow, openWindow } from './window.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'window-'))
+})
+afterEach(async () => {
+  await closeWindow()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Opens the real window on a page with this script. */
+async function show(script: string): Promise<void> {
+  const page = join(folder, 'page')
+  mkdirSync(page)
+  writeFileSync(join(page, 'index.html'), '<!doctype html><script type="module" src="/script.js"></script>')
+  writeFileSync(join(page, 'script.js'), script)
+  const bridge = await build({ entryPoints: ['src/preload/index.ts'], bundle: true, format: 'iife', write: false })
+  await openWindow({
+    profile: join(folder, 'browser'),
+    size: { width: 800, height: 600 },
+    background: '#000',
+    headless: true,
+    page: { folder: page },
+    bridge: bridge.outputFiles[0]!.text,
+    ready: Promise.resolve(),
+    onClosed: () => undefined,
+  })
+}
+
+/** What the page hands to this channel, which nobody else serves. */
+function received(channel: string): Promise<readonly unknown[]> {
+  return new Promise((resolve) => handleRequest(channel, (_sender, ...args) => resolve(args)))
+}
+
+const SIZES = [100_000, 0, 32_768, 1_000_000]
+const BYTES = `const bytes = (size) => Uint8Array.from({ length: size }, (_, at) => at % 251)\n`
+
+/** Whether the page has made these of as many bytes. A failed comparison of whole arrays would fill the memory. */
+function areBytes(value: unknown, size: number): boolean {
+  return value instanceof Uint8Array && value.length === size && value.every((byte, at) => byte === at % 251)
+}
+
+test('bytes of any size arrive whole, small messages pass them, and large news keep their place', async () => {
+  const heard: unknown[] = []
+  handleRequest(IPC.keepAwakeGet, () => void heard.push('small'))
+  handleRequest(IPC.tasksCreate, (_sender, { files }: { files: readonly unknown[] }, ...others) => {
+    heard.push(
+      files.map((file, at) => areBytes(file, SIZES[at]!)),
+      others,
+    )
+    sendToWindows(IPC.evDeployOutput, 'a'.repeat(200_000))
+    setImmediate(() => sendToWindows(IPC.evDeployOutput, 'c'))
+    return '\0b'.repeat(150_000)
+  })
+  const told = received(IPC.keepAwakeSet)
+  await show(`${BYTES}
+    const told = []
+    const tell = (text) => told.push(text[0] + text.length) === 3 && kivo.keepAwake.set(...told)
+    kivo.on.deployOutput(tell)
+    kivo.tasks.create({ files: ${JSON.stringify(SIZES)}.map(bytes) }, undefined, null).then(tell)
+    kivo.keepAwake.get()
+  `)
+  expect(await told).toEqual(['a200000', '\x00300000', 'c1'])
+  expect(heard).toEqual(['small', [true, true, true, true], [undefined, null]])
+}, 30_000)
+
+test('a page that reloads in the middle of large messages starts anew', async () => {
+  handleRequest(IPC.projectsList, () => 'x'.repeat(200_000))
+  const told = received(IPC.projectsUpdate)
+  await show(`${BYTES}
+    if (sessionStorage.loaded) {
+      // What the browser hands to the new page when it held back the end of a message for the one before.
+      ${PAGE_RECEIVER}('end of a text"]]', 2, 3)
+      const text = await kivo.projects.list()
+      kivo.projects.update(text.length, bytes(100_000))
+    } else {
+      sessionStorage.loaded = true
+      kivo.projects.update('never whole', new Uint8Array(8_000_000))
+      setTimeout(() => location.reload(), 10)
+    }
+  `)
+  const [length, file] = await told
+  expect(length).toBe(200_000)
+  expect(areBytes(file, 100_000)).toBe(true)
+}, 30_000)
