@@ -43,14 +43,18 @@ function readPackages(lockFile) {
   return JSON.parse(readFileSync(join(root, lockFile), 'utf8')).packages
 }
 
-/** Builds the application unless these sources were built before, and gives the folder of the build. */
-export async function prepareBuild() {
-  const folder = buildFolder()
-  if (existsSync(folder)) {
+/** Sees to all that the application needs, and gives the folder of its build. */
+export async function prepareApplication() {
+  needTools('start')
+  const built = buildFolder()
+  if (existsSync(built)) {
     const now = new Date()
-    utimesSync(folder, now, now)
-    return folder
+    utimesSync(built, now, now)
+    return built
   }
+  needTools('build')
+  await preparePackages()
+  const folder = buildFolder()
   console.log('Building kIVO')
   // Named, for the sources may change while we speak.
   run(process.execPath, ['scripts/build.mjs', folder])

@@ -3,7 +3,7 @@ import { checkNode } from './node.mjs'
 
 checkNode()
 const { leaveNpm } = await import('./environment.mjs')
-const { preparePackages, prepareBuild, run } = await import('./prepare.mjs')
+const { preparePackages, prepareApplication, run } = await import('./prepare.mjs')
 const { needTools } = await import('./tools.mjs')
 leaveNpm()
 needTools('start', 'test')
@@ -15,5 +15,5 @@ if (failures > 0) {
   console.log(`0 passed, ${failures} failed, 0 skipped`)
   process.exit(1)
 }
-await prepareBuild()
+await prepareApplication()
 run(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)])

@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path'
 import { root } from './paths.mjs'
 
 const OLDEST_GIT = [2, 38]
+const GIT = { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git' }
 
 /**
  * The programs that kIVO needs beside Node, with their packages by package manager.
@@ -11,7 +12,7 @@ const OLDEST_GIT = [2, 38]
  */
 const TOOLS = {
   start: [
-    { found: () => gitIsNewEnough(), packages: { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git' } },
+    { found: () => onPath('git'), packages: GIT },
     {
       found: () => hasBrowser(),
       packages: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium', brew: '--cask google-chrome' },
@@ -20,6 +21,8 @@ const TOOLS = {
     { found: () => onPath('xdg-open'), packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' } },
     { found: () => onPath('ps'), packages: { apt: 'procps', dnf: 'procps-ng', pacman: 'procps-ng' } },
   ],
+  /** Takes too long to be asked at every start. */
+  build: [{ found: () => gitIsNewEnough(), packages: GIT }],
   /** better-sqlite3 is compiled where no ready binary can be had. */
   install: [
     { found: () => onPath('g++'), packages: { apt: 'g++', dnf: 'gcc-c++', pacman: 'gcc' } },

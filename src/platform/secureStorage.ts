@@ -1,5 +1,5 @@
-import { Entry } from '@napi-rs/keyring'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { createRequire } from 'node:module'
 
 export interface SecureStorage {
   readonly isEncryptionAvailable: () => boolean
@@ -44,6 +44,8 @@ export const secureStorage: SecureStorage = {
 
 function masterKey(): Buffer {
   if (key) return key
+  // Takes longer to load than all else that the window waits for.
+  const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
   // The kernel's key ring, which would step in on Linux, forgets everything when the computer restarts.
   const entry = new Entry('kIVO', 'secure storage', { linux: { store: 'secret-service' } })
   let text = entry.getPassword()

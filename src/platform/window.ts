@@ -67,7 +67,9 @@ function open(options: WindowOptions): OpenWindow {
   let alive = true
   let shown = false
   const browser = startBrowser(options, (event) => {
-    page.handle(event).catch((error: unknown) => {
+    page.handle(event).catch(async (error: unknown) => {
+      // What comes from a window that closes can't be answered.
+      await Promise.race([end, delay(HANG_LIMIT_MS, undefined, { ref: false })])
       if (alive) console.warn(`The window failed at ${event.method}`, error)
     })
   })

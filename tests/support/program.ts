@@ -13,6 +13,7 @@ export async function makeProgram(source: string): Promise<{ readonly path: stri
     platform: 'node',
     format: 'cjs',
     packages: 'external',
+    define: { 'import.meta.url': '__filename' },
     outfile: path,
   })
   return { path, env: { ...process.env, NODE_PATH: join(root, 'node_modules') } }
