@@ -18,6 +18,7 @@ test.each<[command: string, ...targets: string[]]>([
   ['echo x "2">f', 'write f', 'read x', 'read 2'],
   ['ls \\\n  -l # a comment; rm x'],
   ['ls; > f', 'write f'],
+  ['ls src > /dev/null 2>/dev/null', 'read src'],
   ['ls\n\npwd\n'],
   ['cd sub && npm test', 'cwd sub', 'read test in /p/sub'],
   ['npm test 2>&1 | tail -20', 'read test'],
@@ -29,6 +30,7 @@ test.each<[command: string, ...targets: string[]]>([
   // git
   ['git -C sub -c color.ui=never diff ../x', 'cwd /p/sub in /p/sub', 'read ../x in /p/sub'],
   ['git branch --list -a'],
+  ["git show HEAD^ > f && rm 'a#1'", 'write f', 'delete a#1', 'read a#1'],
   ['git grep -n open -- src'],
   // package managers
   ['npm ci --ignore-scripts', 'read ci'],
@@ -48,6 +50,9 @@ test.each<[command: string, ...targets: string[]]>([
   ['tsc --outDir lib', 'write-directory lib', 'read lib'],
   ['eslint -oreport src', 'write report', 'read src'],
   ['go test --coverprofile=c.out', 'write c.out', 'read test', 'read c.out'],
+  ['go test -test.coverprofile c.out', 'write c.out', 'read test', 'read c.out'],
+  ['vitest --output-file.json=r.json', 'write r.json', 'read r.json'],
+  ['prettier --check --cache-location c .', 'write c', 'read c', 'read .'],
   ['curl -sL https://a.b/c -o c', 'write c', 'read c'],
   ['docker build -t a --file=D .', 'read D', 'read build', 'read a', 'read D', 'read .'],
   ['node --version'],
@@ -59,6 +64,7 @@ test.each<[command: string, ...targets: string[]]>([
 const EXPANSION = 'Shell expansion cannot be verified'
 const DYNAMIC = 'Dynamic shell syntax cannot be verified'
 const CONTROL = 'Unsupported shell control or redirection'
+const ENVIRONMENT = 'Execution-changing environment prefix'
 const HIDDEN = 'System, remote or hidden execution'
 const OUTPUT_OPTION = 'Unverified execution or output option'
 const OVERRIDE = 'Unverified build/test output or execution override'
@@ -74,12 +80,18 @@ test.each([
   ['(ls)', DYNAMIC],
   ['rm =ls', DYNAMIC],
   ['rm secret<1->.env', DYNAMIC],
+  // With extended patterns zsh removes, or overwrites, all other files.
+  ['rm ^keep', DYNAMIC],
+  ['ls > ^keep', DYNAMIC],
+  ['cd a^b && rm c', DYNAMIC],
   ['echo "a', 'Unclosed shell quote'],
   ['echo \\', 'Incomplete escape'],
   ['ls &', CONTROL],
   ['ls &> f', CONTROL],
   ['cat << E', CONTROL],
   ['ls >', 'Missing redirection target'],
+  // zsh removes the file "12", too.
+  ['rm a 12> f', CONTROL],
   ['ls >& f', 'Unverified file descriptor redirection'],
   ['ls &&', 'Incomplete shell command'],
   ['> f', 'Incomplete shell command'],
@@ -91,8 +103,12 @@ test.each([
   ['git -C sub status || true', 'Ambiguous working directory'],
   ['cd -', 'Unverifiable working directory'],
 
-  ['PATH=. ls', 'Execution-changing environment prefix'],
-  ["SECONDS='a[$(id)]' ls", 'Execution-changing environment prefix'],
+  ['PATH=. ls', ENVIRONMENT],
+  ['path=. ls', ENVIRONMENT],
+  ['HOME=sub git status', ENVIRONMENT],
+  ["EDITOR='touch /any/file' git commit", ENVIRONMENT],
+  ['GIT_TRACE2=/any/file git status', ENVIRONMENT],
+  ["SECONDS='a[$(id)]' ls", ENVIRONMENT],
   ['env -u A ls', 'Unverifiable command prefix'],
   ['/usr/local/bin/ls', 'Unverified executable path'],
   ['sudo ls', HIDDEN],
@@ -137,6 +153,7 @@ test.each([
   ['sed -n 1p f', 'Script execution or output cannot be verified'],
   ['mv a b', 'Use guarded Write/Edit for file mutations'],
   ['chmod 755', 'Missing deletion target'],
+  ['chmod -r /any/file f', 'Unverified file mutation option'],
   ['rm --no-preserve-root /', 'Unverified file mutation option'],
   ['shred -n x f', 'Invalid destructive option value'],
   ['uniq --output=x', 'Unverified uniq option'],
@@ -156,6 +173,7 @@ test.each([
   ['go run .', OUTPUT_OPTION],
   ['go fmt', OVERRIDE],
   ['go test -exec x', OVERRIDE],
+  ['go build -toolexec=x', OVERRIDE],
   ['cargo build --config a=b', OVERRIDE],
   ['terraform fmt', OVERRIDE],
   ['terraform apply', 'Deployment or infrastructure mutation'],

@@ -1,6 +1,6 @@
 import { inspect } from './commandRules/inspect.ts'
 import type { GuardContext } from './context.ts'
-import { tokenize, type ShellToken } from './shellTokens.ts'
+import { DYNAMIC_SYNTAX, tokenize, type ShellToken } from './shellTokens.ts'
 import type { CommandTarget } from './targets.ts'
 import { denyFailure, refuse, type GuardDenial } from './verdict.ts'
 
@@ -32,26 +32,33 @@ function findTargets(
   let directory = startDirectory
   let moved = false
   let words: string[] = []
+  /** One of the words may stand for other files than it says. */
+  let uncertain = false
   /** A simple command has ended, and no word has followed. */
   let ended = false
 
   /** Tells whether the command has changed the directory. */
   const endCommand = (): boolean => {
     if (words.length === 0) refuse('Empty shell command')
-    const next = inspect(words, { cwd: directory, allowGitCommit, targets })
+    const found: CommandTarget[] = []
+    const next = inspect(words, { cwd: directory, allowGitCommit, targets: found })
     const changed = next !== directory
+    if (uncertain && (changed || found.some(({ kind }) => kind !== 'read' && kind !== 'cwd'))) refuse(DYNAMIC_SYNTAX)
+    targets.push(...found)
     moved ||= changed
     directory = next
     words = []
+    uncertain = false
     ended = true
     return changed
   }
 
   const namesDirectory = tokens.some(({ value, operator }) => !operator && (value === 'cd' || value === '-C'))
   for (let index = 0; index < tokens.length; index += 1) {
-    const { value, operator } = tokens[index]!
+    const { value, operator, mayMatch = false } = tokens[index]!
     if (!operator) {
       words.push(value)
+      uncertain ||= mayMatch
       ended = false
     } else if (/[<>]/.test(value)) {
       index += 1
@@ -80,5 +87,9 @@ function redirect(operator: string, target: ShellToken | undefined, directory: s
     if (!/^\d+$/.test(target.value)) refuse('Unverified file descriptor redirection')
     return undefined
   }
-  return { path: target.value, cwd: directory, kind: operator.includes('>') ? 'write' : 'read' }
+  // Nothing is kept there, so nothing can be lost.
+  if (target.value === '/dev/null') return undefined
+  const writes = operator.includes('>')
+  if (writes && target.mayMatch) refuse(DYNAMIC_SYNTAX)
+  return { path: target.value, cwd: directory, kind: writes ? 'write' : 'read' }
 }

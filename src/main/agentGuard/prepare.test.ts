@@ -28,7 +28,11 @@ test('a linked worktree is guarded with both its git folders, until the run ends
   const repo = makeRepo()
   const worktree = makeWorktree(repo)
   const guard = prepare(worktree.path)
-  expect(guard.sandboxDenyWrite).toEqual([worktree.git('rev-parse', '--absolute-git-dir'), join(repo.path, '.git')])
+  expect(guard.sandboxDenyWrite).toEqual([
+    worktree.git('rev-parse', '--absolute-git-dir'),
+    join(repo.path, '.git'),
+    join(worktree.path, '.git'),
+  ])
   const folder = dirname(guard.contextFile)
   expect([statSync(folder).mode & 0o777, statSync(guard.contextFile).mode & 0o777]).toEqual([0o700, 0o600])
   const written = JSON.parse(readFileSync(guard.contextFile, 'utf8')) as GuardContext

@@ -18,7 +18,7 @@ export interface PreparedGuard {
   readonly execPath: string
   /** The rules file for Codex. */
   readonly codexRules: string
-  /** Git folders: no command of the agent may write there, though they can lie inside the roots. */
+  /** Git folders and what leads to them: no command of the agent may write there, though they can lie inside the roots. */
   readonly sandboxDenyWrite: readonly string[]
   /** Temporary folders that commands may write. */
   readonly sandboxAllowWrite: readonly string[]
@@ -62,7 +62,7 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
       script,
       execPath: options.execPath ?? process.execPath,
       codexRules: codexRules(context),
-      sandboxDenyWrite: distinct(written.repos.flatMap(gitMetadataDirs)),
+      sandboxDenyWrite: distinct(written.repos.flatMap(gitPlaces)),
       sandboxAllowWrite: distinct(written.tempRoots.map(canonicalPath)),
       roots: written.roots,
       cleanup,
@@ -71,6 +71,12 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
     cleanup()
     throw error
   }
+}
+
+function gitPlaces(repository: string): readonly string[] {
+  const folders = gitMetadataDirs(repository)
+  // In a linked worktree this is a file: a command that changed it could lead the core's git to settings of its own.
+  return folders.length === 0 ? [] : [...folders, join(repository, '.git')]
 }
 
 function canonicalContext(context: Required<GuardContext>, guardPaths: readonly string[]): Required<GuardContext> {

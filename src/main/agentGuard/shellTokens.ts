@@ -4,12 +4,16 @@ export interface ShellToken {
   /** A word as the program gets it, or the text of an operator. */
   readonly value: string
   readonly operator: boolean
+  /** Has a "^" or "#" outside quotes: many a zsh is set to put file names in place of such a word. */
+  readonly mayMatch?: true
 }
+
+export const DYNAMIC_SYNTAX = 'Dynamic shell syntax cannot be verified'
 
 const COMMAND_LIMIT = 65_536
 
-/** A number before a redirection, then the operator. */
-const SUPPORTED_OPERATOR = /^(?:;|\n\n?|&&|\|\|?|\d*(?:<|>|>>|[<>]&))$/
+/** A redirection may follow a number, which has one digit: zsh takes a longer one for a word of the command. */
+const SUPPORTED_OPERATOR = /^(?:;|\n\n?|&&|\|\|?|\d?(?:<|>|>>|[<>]&))$/
 
 /**
  * Splits a command line of the literal part of the shell language: words, quotes, lists, pipes and redirections.
@@ -22,6 +26,7 @@ export function tokenize(command: string): readonly ShellToken[] {
   let started = false
   /** No quote and no backslash so far: only such digits number a redirection. */
   let plain = true
+  let mayMatch = false
   let quote: '"' | "'" | undefined
 
   const add = (text: string): void => {
@@ -29,10 +34,11 @@ export function tokenize(command: string): readonly ShellToken[] {
     started = true
   }
   const endWord = (): void => {
-    if (started) tokens.push({ value: word, operator: false })
+    if (started) tokens.push({ value: word, operator: false, ...(mayMatch ? { mayMatch } : {}) })
     word = ''
     started = false
     plain = true
+    mayMatch = false
   }
 
   for (let index = 0; index < command.length; index += 1) {
@@ -58,7 +64,7 @@ export function tokenize(command: string): readonly ShellToken[] {
       started = true
       plain = false
     } else if ('(){}!*?[]~'.includes(character) || isZshPattern(command.slice(index), started)) {
-      refuse('Dynamic shell syntax cannot be verified')
+      refuse(DYNAMIC_SYNTAX)
     } else if (character === '#' && !started) {
       const end = command.indexOf('\n', index)
       if (end === -1) break
@@ -78,6 +84,7 @@ export function tokenize(command: string): readonly ShellToken[] {
       tokens.push({ value: operator, operator: true })
     } else {
       add(character)
+      mayMatch ||= character === '^' || character === '#'
     }
   }
   if (quote !== undefined) refuse('Unclosed shell quote')

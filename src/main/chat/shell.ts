@@ -143,7 +143,7 @@ function runShellProcess(
     const output = [tail.truncated ? 'Earlier output truncated.' : '', tail.text().trim(), closing]
     return {
       ok,
-      exitCode: ended === undefined ? code : null,
+      exitCode: code,
       timedOut: ended === 'timedOut',
       ...(ended === 'cancelled' ? { cancelled: true } : {}),
       output: output.filter((part) => part !== '').join('\n'),

@@ -64,6 +64,7 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
   it('leaves the worktree as it was, whatever the checks write', async () => {
     const worktree = worktreeOf({ 'code.js': 'let a=1\n', 'gone.txt': 'x\n', '.gitignore': 'cache/\n' })
     worktree.write({ 'notes.txt': 'untracked before\n' })
+    worktree.git('config', 'status.showUntrackedFiles', 'no')
     const [status, head] = [statusOf(worktree), worktree.git('rev-parse', 'HEAD')]
     const commands = specs(
       'echo "let a = 1" > code.js; rm gone.txt; echo rewritten > notes.txt',
@@ -117,6 +118,17 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
     await runVerifyCommands({ cwd: worktree.path, commands: specs('rm -r *; mkdir new.txt; touch new.txt/x') })
     expect(statusOf(worktree)).toBe(status)
     expect(execFileSync('grep', ['-r', '', 'a.txt'], { cwd: worktree.path })).toEqual(files)
+  })
+
+  it('goes by the worktree’s own git folder, whatever a check puts in its place', async () => {
+    const worktree = worktreeOf({ 'a.txt': 'a\n' })
+    const mark = join(makeFolder(), 'ran')
+    const commands = specs(
+      `rm .git; git init -q; git config core.fsmonitor "touch ${mark};:"; echo b > a.txt; git add a.txt; rm -f ${mark}`,
+    )
+    await runVerifyCommands({ cwd: worktree.path, commands })
+    expect(existsSync(mark)).toBe(false)
+    expect(statusOf(worktree)).toBe('')
   })
 
   it('keeps edits that it can’t bring back, and says where', async () => {

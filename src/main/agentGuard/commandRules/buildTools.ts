@@ -9,10 +9,14 @@ interface OutputOptions {
 const OUTPUT_OPTIONS: Readonly<Record<string, OutputOptions>> = {
   tsc: {
     files: ['--out', '--outfile', '--tsbuildinfofile', '--generatecpuprofile'],
-    directories: ['--outdir', '--declarationdir', '--generatetrace'],
+    directories: ['--outdir', '--declarationdir', '--generatetrace', '--pprofdir'],
   },
   vitest: { files: ['--outputFile'], directories: ['--coverage.reportsDirectory'] },
-  eslint: { files: ['-o', '--output-file'], directories: [] },
+  eslint: {
+    files: ['-o', '--output-file', '--cache-file', '--cache-location', '--suppressions-location'],
+    directories: [],
+  },
+  prettier: { files: ['--cache-location'], directories: [] },
   go: {
     files: [
       '-o',
@@ -36,7 +40,7 @@ const OUTPUT_OPTIONS: Readonly<Record<string, OutputOptions>> = {
 const REFUSED_OPTIONS: Readonly<Record<string, RegExp>> = {
   cargo: /^(?:--config$|-Z)/,
   pytest: /^(?:-o|--(?:override-ini|cov-report|debug)$)/,
-  go: /^-(?:args|-|exec)$/,
+  go: /^-(?:args|-|exec|toolexec|vettool)$/,
 }
 
 const BUILD_COMMANDS: Readonly<Record<string, readonly string[]>> = {
@@ -72,15 +76,13 @@ function inspectBuild(command: SimpleCommand): void {
 export function recordOutputs(command: SimpleCommand): void {
   const { name: tool, args } = command
   const { files = [], directories = [] } = OUTPUT_OPTIONS[tool] ?? {}
-  // These tools take their options with one dash or two.
-  const takesBothDashes = tool === 'go' || tool === 'terraform'
-  if ((takesBothDashes || tool === 'cargo') && args[0] === 'fmt') {
+  if (['go', 'cargo', 'terraform'].includes(tool) && args[0] === 'fmt') {
     refuse('Unverified build/test output or execution override')
   }
   for (let index = 0; index < args.length; index += 1) {
     const argument = args[index]!
     const [written, attached] = splitOption(argument)
-    const option = takesBothDashes ? written.replace(/^--(?=.)/, '-') : written
+    const option = canonicalOption(tool, written)
     if (REFUSED_OPTIONS[tool]?.test(option)) refuse('Unverified build/test output or execution override')
     const isDirectory = directories.includes(option)
     if (isDirectory || files.includes(option) || (tool === 'vitest' && option.startsWith('--outputFile.'))) {
@@ -90,6 +92,20 @@ export function recordOutputs(command: SimpleCommand): void {
       if (/^-o[=-]/.test(argument)) refuse('Unverified output option')
       record(command, argument.slice(2))
     }
+  }
+}
+
+/** Some tools know an option by more than one spelling. */
+function canonicalOption(tool: string, written: string): string {
+  switch (tool) {
+    case 'go':
+      return written.replace(/^--?(?:test\.)?(?=.)/, '-')
+    case 'terraform':
+      return written.replace(/^--(?=.)/, '-')
+    case 'vitest':
+      return written.replaceAll(/(?<=\w)-([a-z])/g, (_, letter: string) => letter.toUpperCase())
+    default:
+      return written
   }
 }
 

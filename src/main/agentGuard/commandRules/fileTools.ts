@@ -129,6 +129,8 @@ function inspectTest({ args }: SimpleCommand): void {
 
 const SIZE = /^[+-]?\d+[A-Za-z]*$/
 const MUTATION_FLAGS = /^(?:-[rfRvpuzac]+|--(?:recursive|force|verbose|dir|parents|append))$/
+/** For chmod these are no options but the mode, as in "chmod -r file". */
+const MODE_LETTERS = /^-[^-]*[rua]/
 const SIZE_OPTIONS: Readonly<Record<string, readonly string[]>> = {
   truncate: ['-s', '--size'],
   shred: ['-n', '--iterations', '-s', '--size'],
@@ -148,7 +150,10 @@ function inspectMutation(command: SimpleCommand, kind: 'write' | 'delete'): void
       if (!SIZE.test(args[index] ?? '')) refuse('Invalid destructive option value')
     } else if (!argument.startsWith('-')) {
       paths.push(argument)
-    } else if (!MUTATION_FLAGS.test(argument) && !(name === 'truncate' && isAttachedSize(argument))) {
+    } else if (
+      (name === 'chmod' && MODE_LETTERS.test(argument)) ||
+      (!MUTATION_FLAGS.test(argument) && !(name === 'truncate' && isAttachedSize(argument)))
+    ) {
       refuse('Unverified file mutation option')
     }
   }

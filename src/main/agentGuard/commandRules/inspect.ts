@@ -64,9 +64,13 @@ function changeDirectory(command: SimpleCommand): string {
 
 const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*=/
 
-/** Variables that decide what is run, or that make a program run more than its command line says. */
+/**
+ * Variables that decide what is run, or that make a program do more than its command line says: also by naming the folder
+ * of its settings. In zsh "path" is another name of PATH.
+ */
 const CHANGES_EXECUTION = [
-  /^(?:[A-Z_]*PATH|(?:GIT|LD|DYLD)_[A-Z_]+|BASH_ENV|ENV|SHELLOPTS|BASHOPTS|NODE_OPTIONS|(?:PERL|RUBY)[A-Z_]*)=/,
+  /^(?:[A-Z0-9_]*(?:PATH|HOME)|(?:cd|f|module_)?path|EDITOR|VISUAL)=/,
+  /^(?:(?:GIT|LD|DYLD)_[A-Z0-9_]+|BASH_ENV|ENV|SHELLOPTS|BASHOPTS|NODE_OPTIONS|(?:PERL|RUBY)[A-Z0-9_]*)=/,
   /^(?:npm_config_|pnpm_|yarn_)/i,
 ]
 

@@ -1,6 +1,16 @@
-import { constants, copyFileSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import {
+  constants,
+  copyFileSync,
+  lstatSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
-import { git, isRepositoryRoot, readGit, resolveGitDir, splitNul } from '../../git/run.ts'
+import { pendingChanges } from '../../git/conflicts.ts'
+import { git, isRepositoryRoot, resolveGitDir, splitNul } from '../../git/run.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.
@@ -9,16 +19,33 @@ import { git, isRepositoryRoot, readGit, resolveGitDir, splitNul } from '../../g
 export async function snapshotWorktree(worktree: string): Promise<(() => Promise<void>) | undefined> {
   if (!(await isRepositoryRoot(worktree))) return undefined
   try {
-    const status = splitNul(
-      await readGit(worktree, ['status', '--porcelain=v1', '-z', '--no-renames', '--ignore-submodules=dirty']),
-    )
+    const { paths, unmerged } = await pendingChanges(worktree)
     // In the middle of a merge the index has no one content to go back to.
-    if (status.some((entry) => /^(?:.U|U.|AA|DD) /.test(entry))) return undefined
-    const edits = status.length > 0 ? await saveEdits(worktree) : undefined
-    return () => (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
+    if (unmerged.length > 0) return undefined
+    const restoreLink = keepGitLink(worktree)
+    const edits = paths.length > 0 ? await saveEdits(worktree) : undefined
+    return async () => {
+      restoreLink()
+      await (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
+    }
   } catch (error) {
     console.warn('Could not take a snapshot of the worktree before its checks', error)
     return undefined
+  }
+}
+
+/**
+ * Keeps the file that leads to the worktree's git folder. Git runs programs that its settings name: a check that led it to
+ * settings of its own would get them run outside its sandbox.
+ */
+function keepGitLink(worktree: string): () => void {
+  const link = join(worktree, '.git')
+  if (!lstatSync(link).isFile()) return () => undefined
+  const text = readFileSync(link, 'utf8')
+  return () => {
+    if (lstatSync(link, { throwIfNoEntry: false })?.isFile() && readFileSync(link, 'utf8') === text) return
+    rmSync(link, { recursive: true, force: true })
+    writeFileSync(link, text)
   }
 }
 
