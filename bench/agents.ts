@@ -48,7 +48,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
       const name = `50 MB of agent output in results of ${resultBytes} bytes`
       found.push(
         { name: `${name}, parsed, stored and published`, value: (performance.now() - start) / 1000, unit: 's' },
-        { name: `${name}: longest wait of another request`, value: requests.longestWait(), unit: 'ms' },
+        { name: `${name}: longest wait of another request`, value: requests.longestWait(), unit: 'ms', limit: 50 },
       )
     }
     return found

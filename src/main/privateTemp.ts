@@ -37,5 +37,12 @@ export function removePrivateTemp(folder: string): void {
 /** Removes what a core that was killed has left behind. Only for the holder of the instance lock. */
 export function emptyPrivateTemp(): void {
   const root = privateTempRoot()
-  for (const name of readdirSync(root)) removePrivateTemp(join(root, name))
+  for (const name of readdirSync(root)) {
+    try {
+      removePrivateTemp(join(root, name))
+    } catch (error) {
+      // A project's checks may leave folders here that can't be written.
+      console.warn('Could not remove a left over private folder', error)
+    }
+  }
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { inBackground, probe, processTurn, startProcess, stopAllProcesses } from './processes.ts'
+import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
 const alive = (pid: number): boolean => {
   try {
@@ -75,14 +75,4 @@ test('stopping everything waits for the processes, within the limit', async () =
   await wait(200)
   await stopAllProcesses(3000)
   expect(existsSync(join(folder, 'bye'))).toBe(true)
-})
-
-test('processes start one after the other, those of requests before those of background work', async () => {
-  const order: string[] = []
-  const start = async (name: string): Promise<void> => {
-    await processTurn()
-    order.push(name)
-  }
-  await Promise.all([inBackground(() => start('work')), inBackground(() => start('more work')), start('request')])
-  expect(order).toEqual(['request', 'work', 'more work'])
 })

@@ -1,10 +1,7 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { uptime } from 'node:os'
-import { join } from 'node:path'
+import { statSync } from 'node:fs'
 import type { Env } from './env.ts'
-import { privateTempRoot } from './privateTemp.ts'
+import { forgetProcess, noteProcess } from './processNotes.ts'
 
 export interface ProcessOptions {
   readonly cwd?: string
@@ -41,6 +38,8 @@ export interface RunningProcess {
   /** SIGTERM to the whole group, SIGKILL after the grace period. Does nothing once the process has ended. */
   readonly stop: () => void
   readonly signal: (signal: NodeJS.Signals) => void
+  /** Leaves the output unread for now, so that the process has to wait. What it printed before its end is always read. */
+  readonly holdOutput: (held: boolean) => void
 }
 
 const UNREAD_LIMIT_MS = 1000
@@ -87,6 +86,12 @@ export function startProcess(command: string, args: readonly string[], options: 
       settleAfterGrace?.()
     }, graceMs)
   }
+  const holdOutput = (held: boolean): void => {
+    for (const stream of [child.stdout, child.stderr]) {
+      if (held && !over) stream?.pause()
+      else stream?.resume()
+    }
+  }
 
   const end = new Promise<ProcessEnd>((resolve) => {
     const settle = (result: Omit<ProcessEnd, 'stopped'>): void => {
@@ -109,6 +114,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     })
     child.once('exit', (code, signalName) => {
       over = true
+      holdOutput(false)
       const trailing = setTimeout(() => {
         signal('SIGKILL')
         afterUnread(child, () => settle({ code, signal: signalName }))
@@ -120,7 +126,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     })
   })
 
-  const running: RunningProcess = { pid, end, stop, signal }
+  const running: RunningProcess = { pid, end, stop, signal, holdOutput }
   if (pid !== undefined) live.add(running)
   if (options.onStdout) child.stdout?.on('data', guarded(options.onStdout))
   else child.stdout?.resume()
@@ -130,33 +136,6 @@ export function startProcess(command: string, args: readonly string[], options: 
   child.stdin?.on('error', () => undefined)
   child.stdin?.end(stdin)
   return running
-}
-
-const background = new AsyncLocalStorage<true>()
-const turns = { requests: [] as (() => void)[], background: [] as (() => void)[] }
-let takingTurns = false
-
-/** Runs work that nobody waits for at the screen: its processes let those of the user's requests go first. */
-export function inBackground<T>(fn: () => T): T {
-  return background.run(true, fn)
-}
-
-/**
- * Resolves when it is the caller's turn to start a process. Each start blocks the core for some milliseconds;
- * when many want to start at once, other work gets done between them.
- */
-export function processTurn(): Promise<void> {
-  if (!takingTurns) setImmediate(nextTurn)
-  takingTurns = true
-  return new Promise((resolve) => (background.getStore() ? turns.background : turns.requests).push(resolve))
-}
-
-function nextTurn(): void {
-  const start = turns.requests.shift() ?? turns.background.shift()
-  takingTurns = start !== undefined
-  if (!start) return
-  start()
-  setImmediate(nextTurn)
 }
 
 /** Stops every process that is still running and waits for them, at most `limitMs`; what is left then is killed. */
@@ -231,10 +210,11 @@ function afterUnread({ stdout, stderr }: ChildProcess, done: () => void): void {
 
 function neverStarted(failure: Error): RunningProcess {
   const end = Promise.resolve({ code: null, signal: null, failure, stopped: false })
-  return { pid: undefined, end, stop: () => undefined, signal: () => undefined }
+  const nothing = (): void => undefined
+  return { pid: undefined, end, stop: nothing, signal: nothing, holdOutput: nothing }
 }
 
-function signalGroup(pid: number, signal: NodeJS.Signals): void {
+export function signalGroup(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(-pid, signal)
   } catch (error) {
@@ -256,68 +236,4 @@ function guarded(listener: (chunk: Buffer) => void): (chunk: Buffer) => void {
       console.error('Output listener failed', error)
     }
   }
-}
-
-// Notes of live process groups, one small file each, so that the next start can end what a killed core left running.
-
-function notesFolder(): string {
-  return join(privateTempRoot(), 'processes')
-}
-
-function noteProcess(pid: number): void {
-  try {
-    mkdirSync(notesFolder(), { recursive: true, mode: 0o700 })
-    writeFileSync(join(notesFolder(), String(pid)), String(Date.now()), { mode: 0o600 })
-  } catch (error) {
-    console.warn('Could not note a process', error)
-  }
-}
-
-function forgetProcess(pid: number): void {
-  rmSync(join(notesFolder(), String(pid)), { force: true })
-}
-
-/**
- * Kills the process groups that a killed core has noted and that still run. Only for the holder of the instance lock.
- * A number may belong to another program by now: the group's leader must have started when the note was made.
- */
-export async function endLeftoverProcesses(): Promise<void> {
-  const notes = readNotes().filter(({ startedAt }) => startedAt > Date.now() - uptime() * 1000)
-  if (notes.length === 0) return
-  const { stdout } = await probe('ps', ['-A', '-o', 'pid=,pgid=,lstart='], {
-    env: { ...process.env, LC_ALL: 'C' },
-    timeoutMs: 5000,
-  })
-  const found = parseProcessTable(stdout)
-  for (const { group, startedAt } of notes) {
-    const members = found.filter((entry) => entry.group === group)
-    const leader = members.find((entry) => entry.pid === group)
-    const ours = leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0
-    if (ours) signalGroup(group, 'SIGKILL')
-  }
-}
-
-function readNotes(): readonly { readonly group: number; readonly startedAt: number }[] {
-  try {
-    return readdirSync(notesFolder()).map((name) => ({
-      group: Number(name),
-      startedAt: Number(readFileSync(join(notesFolder(), name), 'utf8')),
-    }))
-  } catch {
-    return []
-  }
-}
-
-interface ProcessEntry {
-  readonly pid: number
-  readonly group: number
-  readonly startedAt: number
-}
-
-function parseProcessTable(table: string): readonly ProcessEntry[] {
-  return table.split('\n').flatMap((line) => {
-    const [, pid, group, started] = /^\s*(\d+)\s+(\d+)\s+(.+)$/.exec(line) ?? []
-    if (pid === undefined || group === undefined || started === undefined) return []
-    return [{ pid: Number(pid), group: Number(group), startedAt: Date.parse(started) }]
-  })
 }

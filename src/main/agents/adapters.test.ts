@@ -10,7 +10,10 @@ import {
   putOnPath,
 } from '../../../tests/support/agents/standIns.ts'
 import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
+import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
+import { getDb, initDb } from '../db/open.ts'
+import { configureSubscriptions, createAccount } from '../subscriptions/store.ts'
 import { getAdapter } from './adapters.ts'
 import type { AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
 import { classifyFallbackFailure } from './fallback.ts'
@@ -193,6 +196,12 @@ describe('arguments', () => {
       '--input-format stream-json --output-format stream-json --model m --dangerously-skip-permissions --disable-slash-commands --conversation s',
     ],
     [
+      'agy, reading',
+      'gemini',
+      { ...full, readOnly: true, jsonSchema: { required: ['title'] } },
+      '--input-format stream-json --output-format stream-json --model m --dangerously-skip-permissions --settings {"permissions":{"deny":["write_file(/)","edit_file(/)","command(rm)","command(rmdir)","command(mv)","command(cp)","command(touch)","command(mkdir)","command(chmod)","command(chown)","command(git add)","command(git commit)","command(git reset)","command(git checkout)","command(git switch)","command(git restore)","command(git clean)","command(git push)","command(git merge)","command(git rebase)","command(git cherry-pick)","command(git stash)","command(git tag)"]}} --json-schema {"required":["title"]} --add-dir /files/a --add-dir /files/b',
+    ],
+    [
       'cursor, writing',
       'cursor',
       { ...full, resumeSessionId: 's' },
@@ -211,8 +220,28 @@ describe('arguments', () => {
     expect(agents.runs()[0]?.args).toContain('ask')
   })
 
-  it('takes instructions that are too long for an argument', async () => {
-    const systemAppend = 'x'.repeat(140_000)
+  it('puts effort, tool time and account into the environment', async () => {
+    initDb(join(folder, 'data'))
+    configureSubscriptions(join(folder, 'data/subscriptions'))
+    const mcpServers = [{ name: 'kivo_tests', transport: 'stdio' as const, command: 'x', headers: {} }]
+    const [claude, codex] = [createAccount('claude', 'Two'), createAccount('codex', 'Two')]
+    await run('claude', {}, { effort: 'high', mcpServers, accountId: claude.id })
+    await run('codex', {}, { mcpServers, accountId: codex.id })
+    getDb().close()
+    const [first, second] = agents.runs()
+    expect(first?.env).toMatchObject({
+      CLAUDE_CODE_EFFORT_LEVEL: 'high',
+      MCP_TOOL_TIMEOUT: '1920000',
+      CLAUDE_CONFIG_DIR: claude.configDir,
+    })
+    expect(second?.env['CODEX_HOME']).toBe(codex.configDir)
+    expect(second?.args.join(' ')).not.toContain('kivo_tests')
+  })
+
+  it.each([
+    ['are too long for an argument', 'x'.repeat(140_000)],
+    ['hold a NUL character', 'a\0b'],
+  ])('takes instructions that %s', async (_, systemAppend) => {
     const { result } = await run('claude', {}, { systemAppend })
     expect(result.isError).toBe(false)
     expect(agents.runs()[0]?.prompt).toContain(systemAppend)
@@ -247,6 +276,12 @@ describe('private files', () => {
 it('shows Codex no noise of its own', async () => {
   const { events } = await run('codex', { do: [{ stderr: 'Reading prompt from stdin...\n\n' }, { stderr: 'warning' }] })
   expect(events.filter(({ type }) => type === 'stderr')).toEqual([{ type: 'stderr', text: 'warning' }])
+})
+
+it('does not change the agent for a missing folder, whatever words are in its name', async () => {
+  const { result } = await run('claude', {}, { cwd: join(folder, 'quota of the model') })
+  expect(result).toMatchObject({ exitCode: 127, errorMessage: 'The working folder does not exist.' })
+  expect(classifyFallbackFailure(result)).toBeNull()
 })
 
 it('counts a tool that only complains as failed', async () => {
@@ -305,6 +340,36 @@ describe('a guarded run', () => {
     rmSync(join(cwd, 'b'))
     await run('claude', rule, options)
     expect(['a', 'b'].map((name) => existsSync(join(cwd, name)))).toEqual([false, false])
+  })
+
+  it.each<[string, Partial<AgentRunOptions>, string]>([
+    [
+      'writes',
+      { profile: 'agent', webSearch: true },
+      '--permission-mode auto --tools Bash,Edit,Write,MultiEdit,NotebookEdit,Read,Glob,Grep,TodoWrite,WebSearch,WebFetch --disable-slash-commands --strict-mcp-config --disallowedTools Agent,Task,PowerShell,Monitor,Skill,SlashCommand,EnterWorktree,CronCreate,RemoteTrigger,DENIED --allowedTools WebSearch,WebFetch,mcp__kivo_agent',
+    ],
+    [
+      'reads',
+      { profile: 'worker', readOnly: true },
+      '--tools Read,Grep,Glob --permission-mode dontAsk --disable-slash-commands --strict-mcp-config --disallowedTools Bash,Edit,Write,MultiEdit,NotebookEdit,Agent,Task,PowerShell,Monitor,Skill,SlashCommand,EnterWorktree,CronCreate,RemoteTrigger,WebSearch,WebFetch,DENIED --allowedTools mcp__kivo_agent,mcp__mine',
+    ],
+  ])('of Claude Code that %s has fixed tools', async (_, options, expected) => {
+    const mcpServers = ['kivo_agent', 'mine', 'other'].map((name) => ({
+      name,
+      transport: 'stdio' as const,
+      command: 'x',
+      headers: {},
+    }))
+    await run('claude', {}, { guard: guard(), mcpServers, agentAllowedMcp: ['mine'], ...options })
+    const args = agents.runs()[0]?.args ?? []
+    expect(args.slice(6, 11)).toEqual([
+      '--mcp-config',
+      expect.stringMatching(/mcp\.json$/),
+      '--setting-sources',
+      '',
+      '--settings',
+    ])
+    expect(args.slice(12).join(' ').replace(CLAUDE_DENY_RULES.join(','), 'DENIED')).toBe(expected)
   })
 
   it('of Codex has a home of its own with our rules', async () => {

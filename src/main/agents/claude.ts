@@ -10,12 +10,11 @@ import { claudeGuardSettings, mcpPrivateDirs } from './claudeGuard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
 import { parseClaudeLine, parserState } from './parsers.ts'
 import { permittedMcpServers } from './permittedServers.ts'
+import { type PrivateFiles, privateFiles } from './privateFiles.ts'
 import {
   errorMessage,
   isGuardedRun,
   launchGuarded,
-  type PrivateFiles,
-  privateFiles,
   readableFolderArgs,
   refuseForeignSession,
   runTool,
@@ -59,9 +58,9 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   const guarded = isGuardedRun(options)
   const files = privateFiles()
   const state = parserState(null, rateLimitRecorder(options.accountId))
-  // What doesn't fit on the command line is told with the prompt.
+  // What can't stand on the command line is told with the prompt: a long text, or one that was never UTF-8.
   const { systemAppend = '' } = options
-  const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES
+  const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES && !systemAppend.includes('\0')
   try {
     const servers = permittedMcpServers(options, guarded)
     const mcp = claudeMcpConfig(servers)

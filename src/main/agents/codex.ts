@@ -7,13 +7,12 @@ import { createCodexHomeOverlay } from './codexOverlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
 import { parseCodexLine, parserState } from './parsers.ts'
 import { permittedCodexMcpServers } from './permittedServers.ts'
+import { type PrivateFiles, privateFiles } from './privateFiles.ts'
 import {
   errorMessage,
   isGuardedRun,
   launchGuarded,
   parseStructured,
-  type PrivateFiles,
-  privateFiles,
   refuseForeignSession,
   runTool,
   safeListener,

@@ -70,8 +70,10 @@ it('keeps a login that Codex has refreshed, unless the user has logged in again 
 
 it('clears what a killed core has left behind, with its login', () => {
   refreshLogin(createCodexHomeOverlay(base, 'rules', root).home)
+  // What the Finder leaves in a folder that somebody has looked at.
+  writeFileSync(join(root, '.DS_Store'), '')
   removeLeftoverOverlays(root)
-  expect(readdirSync(root)).toEqual([])
+  expect(readdirSync(root)).toEqual(['.DS_Store'])
   expect(login()).toBe('new login')
   removeLeftoverOverlays(join(folder, 'nothing'))
 })

@@ -32,6 +32,8 @@ const PRESERVED_ENTRIES = [
   'version.json',
 ]
 
+const OVERLAY_PREFIX = 'overlay-'
+
 const MAX_CONFIG_BYTES = 262_144
 
 export interface CodexHomeOverlay {
@@ -65,7 +67,7 @@ export function createCodexHomeOverlay(
   requireOutside(root)
   mkdirSync(root, { recursive: true, mode: 0o700 })
   chmodSync(root, 0o700)
-  const home = mkdtempSync(join(root, 'overlay-'))
+  const home = mkdtempSync(join(root, OVERLAY_PREFIX))
   const cleanup = (): void => removeOverlay(home, base)
   try {
     requireOutside(home)
@@ -117,11 +119,16 @@ function keepRefreshedLogin(overlayFile: string, baseFile: string): void {
 /** Removes the overlays that a core that was killed has left behind. Only for the holder of the instance lock. */
 export function removeLeftoverOverlays(root: string = overlayRoot()): void {
   if (!statSync(root, { throwIfNoEntry: false })) return
-  for (const name of readdirSync(root)) {
+  for (const name of readdirSync(root).filter((entry) => entry.startsWith(OVERLAY_PREFIX))) {
     const home = join(root, name)
     const sessions = join(home, 'sessions')
-    const linked = lstatSync(sessions, { throwIfNoEntry: false })?.isSymbolicLink()
-    removeOverlay(home, linked ? dirname(readlinkSync(sessions)) : home)
+    try {
+      const linked = lstatSync(sessions, { throwIfNoEntry: false })?.isSymbolicLink()
+      removeOverlay(home, linked ? dirname(readlinkSync(sessions)) : home)
+    } catch (error) {
+      // Worth another try at the next start, but not the start itself.
+      console.warn('Could not remove a left over Codex home', error)
+    }
   }
 }
 
@@ -137,10 +144,10 @@ export function sanitizedConfigToml(baseHome: string, baseExists: boolean): stri
 
 /** Where the user's Codex keeps its login: without this one setting, the run might not find it. */
 function credentialsStore(configFile: string): string | undefined {
-  const file = statSync(configFile, { throwIfNoEntry: false })
-  if (!file?.isFile() || file.size > MAX_CONFIG_BYTES) return undefined
   let lines: readonly string[]
   try {
+    const file = statSync(configFile)
+    if (!file.isFile() || file.size > MAX_CONFIG_BYTES) return undefined
     lines = readFileSync(configFile, 'utf8').split(/\r?\n/)
   } catch {
     return undefined

@@ -5,16 +5,16 @@ const PACKAGE_MANAGER_WARNING = /npm warn(?:ing)? (?:config|Unknown (?:env|user|
 const NETWORK_FAILURE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ETIMEDOUT|ECONNRESET|getaddrinfo|sandbox denied|network is unreachable|network access (?:is )?(?:denied|disabled|blocked)/i
 
-function classifyLine(line: string): 'network' | 'pm-config-warning' | undefined {
-  if (PACKAGE_MANAGER_WARNING.test(line)) return 'pm-config-warning'
-  return NETWORK_FAILURE.test(line) ? 'network' : undefined
-}
-
 /** An agent's error text without the noise of package managers, and with a hint where the network failed. */
 export function refineErrorMessage(message: string): string {
-  const lines = message.split('\n')
-  const told = lines.filter((line) => classifyLine(line) !== 'pm-config-warning').join('\n')
+  const told = withoutWarnings(message)
   const base = told.trim() || message.trim()
-  const networkFailed = lines.some((line) => classifyLine(line) === 'network')
-  return networkFailed && !base.includes(NETWORK_HINT) ? `${base}\n${NETWORK_HINT}` : base
+  return NETWORK_FAILURE.test(told) && !base.includes(NETWORK_HINT) ? `${base}\n${NETWORK_HINT}` : base
+}
+
+function withoutWarnings(message: string): string {
+  // Some agents write millions of lines; taking them apart would hold up the core for seconds.
+  if (!PACKAGE_MANAGER_WARNING.test(message)) return message
+  const lines = message.split('\n').filter((line) => !PACKAGE_MANAGER_WARNING.test(line))
+  return lines.join('\n')
 }

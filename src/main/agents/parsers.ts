@@ -1,5 +1,5 @@
 import { normalizeUsage } from '../../shared/agentUsage.ts'
-import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
+import { asRecord, isRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import {
   clip,
@@ -226,7 +226,7 @@ export function parseGeminiLine(line: unknown, state: ParserState): readonly Age
       return step['step_type'] === 'tool' ? geminiTool(step, state) : []
     }
     case 'result':
-      return entry['result'] ? geminiResult(asRecord(entry['result']), state) : []
+      return isRecord(entry['result']) ? geminiResult(entry['result'], state) : []
     default:
       return []
   }

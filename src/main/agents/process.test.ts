@@ -41,12 +41,12 @@ function isAlive(pid: number): boolean {
 it('keeps characters and lines whole wherever the stream is cut', () => {
   const text = 'größe 😀\n\n   \nzweite Zeile\r\nletzte ohne Ende'
   for (const size of [1, 2, 3, 7, 1000]) {
-    const lines: string[] = []
-    const splitter = lineSplitter((line) => lines.push(line))
-    const bytes = Buffer.from(text)
-    for (let at = 0; at < bytes.length; at += size) splitter.push(bytes.subarray(at, at + size))
-    splitter.end()
-    expect(lines).toEqual(['größe 😀', 'zweite Zeile', 'letzte ohne Ende'])
+    const split = lineSplitter()
+    const bytes = Buffer.from(`${text}\n`)
+    const chunks = Array.from({ length: Math.ceil(bytes.length / size) }, (_, n) =>
+      bytes.subarray(n * size, (n + 1) * size),
+    )
+    expect(chunks.flatMap((chunk) => [...split(chunk)])).toEqual(['größe 😀', 'zweite Zeile', 'letzte ohne Ende'])
   }
 })
 
@@ -117,4 +117,17 @@ it('does not wait for a command that was left behind with the output in its hand
   expect(lines).toContain('done')
   expect(process.wasKilled()).toBe(false)
   await vi.waitFor(() => expect(isAlive(Number(lines[0]))).toBe(false), 10_000)
+})
+
+it('lets an agent that prints without end wait, so that it can be stopped at once', async () => {
+  let taken = 0
+  const slow = (): void => {
+    taken++
+    for (const until = performance.now() + 1; performance.now() < until;);
+  }
+  const process = spawnLines('yes', ['x'.repeat(1000)], { cwd: folder }, slow, () => undefined)
+  await vi.waitUntil(() => taken > 300, 20_000)
+  process.kill()
+  expect(await process.exit).toBeNull()
+  expect(taken).toBeLessThan(2000)
 })

@@ -27,90 +27,101 @@ export function spawnLines(
   onLine: (line: string) => void,
   onStderr: (text: string) => void,
 ): LineProcess {
-  const deliveries = deliveryQueue()
-  const lines = lineSplitter((line) => deliveries.add(() => onLine(line)))
+  const output = deliveryQueue((full) => running.holdOutput(full))
+  const split = lineSplitter()
   const errorText = new StringDecoder('utf8')
-  const deliverError = (text: string): void => {
-    if (text !== '') deliveries.add(() => onStderr(text))
-  }
+  const tellError = (text: string): void => output.add(text === '' ? [] : [text], onStderr)
 
   let killed = false
   const running = startProcess(command, args, {
     cwd,
     env: { ...withProjectRuby(cwd, agentEnv()).env, ...env },
     stdin,
-    onStdout: (chunk) => lines.push(chunk),
-    onStderr: (chunk) => deliverError(errorText.write(chunk)),
+    onStdout: (chunk) => output.add(split(chunk), onLine),
+    onStderr: (chunk) => tellError(errorText.write(chunk)),
   })
   const exit = running.end.then(async ({ code, failure, stopped }) => {
     killed = stopped
-    lines.end()
-    deliverError(errorText.end())
-    if (failure) deliverError('code' in failure ? `Failed to start ${command}: ${failure.message}` : failure.message)
-    await deliveries.empty()
+    output.add(split(Buffer.from([LINE_FEED])), onLine)
+    tellError(errorText.end())
+    if (failure) tellError('code' in failure ? `Failed to start ${command}: ${failure.message}` : MISSING_FOLDER)
+    await output.empty()
     return failure ? 127 : code
   })
   return { exit, wasKilled: () => killed, kill: running.stop }
 }
 
+/** Without the folder's name: a "quota" or "model" in it would read as a failure of the agent. */
+const MISSING_FOLDER = 'The working folder does not exist.'
+
 const LINE_FEED = 0x0a
 
-/** Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be of any length. */
-export function lineSplitter(onLine: (line: string) => void): {
-  readonly push: (chunk: Buffer) => void
-  readonly end: () => void
-} {
+/**
+ * Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be of any length.
+ * The last one may lack its line feed: give one at the end.
+ */
+export function lineSplitter(): (chunk: Buffer) => Iterable<string> {
   let unfinished: Buffer[] = []
-  const finish = (last: Buffer): void => {
-    // Decoded only when whole: a chunk may end inside a character.
-    const line = (unfinished.length === 0 ? last : Buffer.concat([...unfinished, last])).toString('utf8').trim()
-    unfinished = []
-    if (line !== '') onLine(line)
-  }
-  return {
-    push: (chunk) => {
-      let from = 0
-      for (let at = chunk.indexOf(LINE_FEED); at !== -1; at = chunk.indexOf(LINE_FEED, from)) {
-        finish(chunk.subarray(from, at))
-        from = at + 1
-      }
-      if (from < chunk.length) unfinished.push(chunk.subarray(from))
-    },
-    end: () => finish(Buffer.alloc(0)),
+  return function* (chunk) {
+    let from = 0
+    for (let at = chunk.indexOf(LINE_FEED); at !== -1; at = chunk.indexOf(LINE_FEED, from)) {
+      const last = chunk.subarray(from, at)
+      const whole = unfinished.length === 0 ? last : Buffer.concat([...unfinished, last])
+      unfinished = []
+      from = at + 1
+      // Decoded only when whole: a chunk may end inside a character.
+      const line = whole.toString('utf8').trim()
+      if (line !== '') yield line
+    }
+    if (from < chunk.length) unfinished.push(chunk.subarray(from))
   }
 }
 
 const SLICE_MS = 8
 
+/** In pieces of at most 64 KiB, as a pipe gives them. */
+const MAX_WAITING = 8
+
+interface Delivery {
+  readonly texts: Iterator<string, unknown>
+  readonly listener: (text: string) => void
+}
+
+interface DeliveryQueue {
+  readonly add: (texts: Iterable<string>, listener: Delivery['listener']) => void
+  readonly empty: () => Promise<void>
+}
+
 /**
  * Delivers in order, a few milliseconds at a time: a busy agent prints megabytes at once, and everything else that the
- * core does would wait for them.
+ * core does would wait for them. One that prints faster than its output can be taken is made to wait.
  */
-function deliveryQueue(): { readonly add: (delivery: () => void) => void; readonly empty: () => Promise<void> } {
-  const waiting: (() => void)[] = []
+function deliveryQueue(onFull: (full: boolean) => void): DeliveryQueue {
+  const waiting: Delivery[] = []
   let scheduled = false
   let onEmpty: (() => void) | undefined
 
   const deliver = (): void => {
     const until = performance.now() + SLICE_MS
-    let done = 0
-    while (done < waiting.length && performance.now() < until) {
+    for (let next = waiting[0]; next && performance.now() < until; next = waiting[0]) {
       try {
-        waiting[done]?.()
+        const { done, value } = next.texts.next()
+        if (done) waiting.shift()
+        else next.listener(value)
       } catch (error) {
         // One line that nobody could take must not end the run, let alone the application.
         console.error('Agent output listener failed', error)
       }
-      done++
     }
-    waiting.splice(0, done)
+    onFull(waiting.length > MAX_WAITING)
     scheduled = waiting.length > 0
     if (scheduled) setImmediate(deliver)
     else onEmpty?.()
   }
   return {
-    add: (delivery) => {
-      waiting.push(delivery)
+    add: (texts, listener) => {
+      waiting.push({ texts: texts[Symbol.iterator](), listener })
+      if (waiting.length > MAX_WAITING) onFull(true)
       if (!scheduled) setImmediate(deliver)
       scheduled = true
     },

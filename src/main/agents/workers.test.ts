@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useDatabase } from '../../../tests/support/database.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
 import type { AgentConfig, Tier } from '../../shared/types.ts'
@@ -60,8 +60,12 @@ test('takes over the enabled and capable models of the old tier map, once', () =
     off: 'hard',
   })
   writeSetting('openrouter.enabledModels', ['b', 'a', 'a', 'mute', 'known', 'toString', 'c'])
-  writeSetting('openrouter.catalog', { models: [listed('a', ['tools']), listed('mute', [])] })
   writeSetting('agents.workers', [hosted('known', 'hard')])
+  writeSetting('openrouter.catalog', { models: [null] })
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  expect(getGlobalWorkers()).toEqual([hosted('known', 'hard')])
+  log.mockRestore()
+  writeSetting('openrouter.catalog', { models: [listed('a', ['tools']), listed('mute', [])] })
   expect(getMigratedOpenRouterModels()).toEqual(['a', 'c'])
   expect(getGlobalWorkers()).toEqual([
     hosted('known', 'hard'),

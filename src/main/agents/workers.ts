@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS, TIERS } from '../../shared/settings.ts'
 import { isAgentConfig } from '../../shared/settingsSchema.ts'
 import type { AgentConfig, ModelOption, RoleDefaults, Tier } from '../../shared/types.ts'
 import { setting, writeSetting } from '../appSettings.ts'
+import { changeNotice } from '../changeNotice.ts'
 import { transaction } from '../db/open.ts'
 
 const MAX_WORKERS = 1000
@@ -13,7 +14,7 @@ type Roster = readonly AgentConfig[]
 const rosterChange = changeNotice<Roster>()
 const roleDefaultsChange = changeNotice<RoleDefaults>()
 
-/** Calls the listener with the whole roster after every save, until the returned function is called. */
+/** Tells the whole roster after every save. */
 export const onWorkersChanged = rosterChange.subscribe
 export const onRoleDefaultsChanged = roleDefaultsChange.subscribe
 
@@ -123,9 +124,10 @@ function migrateLegacyOpenRouterTiers(): void {
   if (storedValue('openrouter.modelTiersMigrated', true) === true) return
   const tiers = storedValue('openrouter.modelTiers')
   if (tiers === null) return
-  const migrated = migratedWorkers()
-  const additions = isRecord(tiers) ? legacyWorkers(tiers, hostedModels([...(storedRoster() ?? []), ...migrated])) : []
   try {
+    const migrated = migratedWorkers()
+    const known = hostedModels([...(storedRoster() ?? []), ...migrated])
+    const additions = isRecord(tiers) ? legacyWorkers(tiers, known) : []
     transaction(() => {
       if (additions.length > 0) {
         writeSetting('openrouter.migratedWorkers', [...migrated, ...additions].slice(0, MAX_WORKERS))
@@ -175,32 +177,5 @@ function storedValue(key: string, whenUnreadable: unknown = null): unknown {
     return setting<unknown>(key, null)
   } catch {
     return whenUnreadable
-  }
-}
-
-interface ChangeNotice<T> {
-  readonly subscribe: (listener: (value: T) => void) => () => void
-  readonly notify: (value: T) => void
-}
-
-function changeNotice<T>(): ChangeNotice<T> {
-  let registrations: readonly { readonly listener: (value: T) => void }[] = []
-  return {
-    subscribe: (listener) => {
-      const registration = { listener }
-      registrations = [...registrations, registration]
-      return () => {
-        registrations = registrations.filter((entry) => entry !== registration)
-      }
-    },
-    notify: (value) => {
-      for (const { listener } of registrations) {
-        try {
-          listener(value)
-        } catch (error) {
-          console.error('A listener of the agent settings failed', error)
-        }
-      }
-    },
   }
 }

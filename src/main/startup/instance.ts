@@ -1,9 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { listenForStarts, showRunning, takeInstance, type Instance } from '../../platform/shell.ts'
-import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
-import { endLeftoverProcesses } from '../processes.ts'
-import { emptyPrivateTemp, privateTempRoot } from '../privateTemp.ts'
+import { privateTempRoot } from '../privateTemp.ts'
 
 /** Longer than the application that we follow takes to quit. */
 const PATIENCE_MS = 20_000
@@ -25,13 +23,6 @@ export async function becomeInstance(userData: string): Promise<Instance | undef
     if (await showRunning(instanceSocket())) return undefined
   }
   throw new Error(`Another kIVO works on ${userData} and does not answer.`)
-}
-
-/** Ends the agents that a killed core left running, and removes their private files. */
-export async function clearLeftovers(): Promise<void> {
-  await endLeftoverProcesses()
-  removeLeftoverOverlays()
-  emptyPrivateTemp()
 }
 
 export function hearLaterStarts(showWindow: () => void): () => void {

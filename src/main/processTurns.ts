@@ -1,0 +1,28 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+const background = new AsyncLocalStorage<true>()
+const turns = { requests: [] as (() => void)[], background: [] as (() => void)[] }
+let takingTurns = false
+
+/** Runs work that nobody waits for at the screen: its processes let those of the user's requests go first. */
+export function inBackground<T>(fn: () => T): T {
+  return background.run(true, fn)
+}
+
+/**
+ * Resolves when it is the caller's turn to start a process. Each start blocks the core for some milliseconds;
+ * when many want to start at once, other work gets done between them.
+ */
+export function processTurn(): Promise<void> {
+  if (!takingTurns) setImmediate(nextTurn)
+  takingTurns = true
+  return new Promise((resolve) => (background.getStore() ? turns.background : turns.requests).push(resolve))
+}
+
+function nextTurn(): void {
+  const start = turns.requests.shift() ?? turns.background.shift()
+  takingTurns = start !== undefined
+  if (!start) return
+  start()
+  setImmediate(nextTurn)
+}

@@ -1,0 +1,43 @@
+import { uptime } from 'node:os'
+import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
+import { emptyPrivateTemp } from '../privateTemp.ts'
+import { probe, signalGroup } from '../processes.ts'
+import { readProcessNotes } from '../processNotes.ts'
+
+/** Ends the agents that a killed core left running, and removes their private files. Only for the holder of the instance lock. */
+export async function clearLeftovers(): Promise<void> {
+  await endLeftoverProcesses()
+  removeLeftoverOverlays()
+  emptyPrivateTemp()
+}
+
+/** A number may belong to another program by now: the group's leader must have started when the note was made. */
+async function endLeftoverProcesses(): Promise<void> {
+  const notes = readProcessNotes().filter(({ startedAt }) => startedAt > Date.now() - uptime() * 1000)
+  if (notes.length === 0) return
+  const { stdout } = await probe('ps', ['-A', '-o', 'pid=,pgid=,lstart='], {
+    env: { ...process.env, LC_ALL: 'C' },
+    timeoutMs: 5000,
+  })
+  const found = parseProcessTable(stdout)
+  for (const { group, startedAt } of notes) {
+    const members = found.filter((entry) => entry.group === group)
+    const leader = members.find((entry) => entry.pid === group)
+    const ours = leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0
+    if (ours) signalGroup(group, 'SIGKILL')
+  }
+}
+
+interface ProcessEntry {
+  readonly pid: number
+  readonly group: number
+  readonly startedAt: number
+}
+
+function parseProcessTable(table: string): readonly ProcessEntry[] {
+  return table.split('\n').flatMap((line) => {
+    const [, pid, group, started] = /^\s*(\d+)\s+(\d+)\s+(.+)$/.exec(line) ?? []
+    if (pid === undefined || group === undefined || started === undefined) return []
+    return [{ pid: Number(pid), group: Number(group), startedAt: Date.parse(started) }]
+  })
+}

@@ -1,0 +1,38 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { startCore } from '../support/core.ts'
+import { makeRepo } from '../support/repos.ts'
+
+const core = startCore()
+rmSync(join(core.agents.path[0]!, 'codex'))
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+/** The last note of each run. */
+const notes = (taskId: string): readonly string[] => core.timeline(taskId).flatMap((run) => run.notes.at(-1) ?? [])
+
+test('a tool that is not installed is replaced, and the task reaches its review', async () => {
+  core.agents.play({})
+  const task = await core.run(makeRepo().path, 'Missing')
+  expect(notes(task.id)).toContain('Sol 6.1 is unavailable — switching to Opus 5.5')
+  expect(task).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+})
+
+test('an agent whose usage limit ends meanwhile gets one more turn when nobody else is left', async () => {
+  const repo = makeRepo()
+  const spent = { end: 'quota', message: 'Usage limit reached' } as const
+  core.agents.play({
+    rules: [
+      { when: { tool: 'claude' }, end: 'quota', resetsIn: 2 },
+      { when: { tool: 'cursor-agent' }, do: [{ sleep: 2500 }], ...spent },
+      spent,
+    ],
+  })
+  const task = await core.run(repo.path, 'Wait')
+  expect(core.played(repo.path).map(({ tool }) => tool)).toEqual(['claude', 'agy', 'cursor-agent', 'claude'])
+  expect(notes(task.id)).toContain(
+    'Composer 2.5 hit its usage limit — Opus 5.5 usage limit has reset, switching back to Opus 5.5',
+  )
+  expect(task.runState).toBe('failed')
+})
