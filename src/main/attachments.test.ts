@@ -30,8 +30,8 @@ test.each([
   [upload('plan.markdown'), 'plan.markdown', 'text/markdown', 'markdown'],
   [upload('../secret.png'), '_secret.png', 'image/png', 'png'],
   [upload('', 'application/pdf'), 'attachment.pdf', 'application/pdf', 'pdf'],
-])('keeps a file under a name of its own', (file, name, mimeType, ext) => {
-  const [stored] = saveAttachments('task1', [file], 'followup')
+])('keeps a file under a name of its own', async (file, name, mimeType, ext) => {
+  const [stored] = await saveAttachments('task1', [file], 'followup')
   expect(stored).toMatchObject({ name, mimeType, size: 2 })
   expect(basename(stored!.path)).toBe(`followup-${stored!.id}.${ext}`)
   expect(readAsDataUrl(stored!)).toBe(`data:${mimeType};base64,eHg=`)
@@ -43,14 +43,14 @@ test.each([
   [[upload('x.bin')], 'x.bin: unsupported attachment type "unknown".'],
   [[upload('a.txt', '', 0)], 'a.txt: the file is empty.'],
   [[upload('a.txt', '', MAX_ATTACHMENT_BYTES + 1)], 'a.txt: the file is larger than 10 MB.'],
-])('refuses what can not be attached', (uploads, message) => {
-  expect(() => saveAttachments('refused', uploads, 'task')).toThrow(message)
+])('refuses what can not be attached', async (uploads, message) => {
+  await expect(saveAttachments('refused', uploads, 'task')).rejects.toThrow(message)
   expect(existsSync(join(root, 'refused'))).toBe(false)
 })
 
-test('owners hold files of their own', () => {
+test('owners hold files of their own', async () => {
   validateAttachments([upload('a.txt', '', MAX_ATTACHMENT_BYTES)])
-  const [kept, gone] = saveAttachments('chat-p', [upload('a.txt'), upload('b.txt')], 'chat')
+  const [kept, gone] = await saveAttachments('chat-p', [upload('a.txt'), upload('b.txt')], 'chat')
   removeAttachmentFile(gone!.path)
   expect(copyAttachments('nothing', [gone!])).toEqual([])
   expect(copyAttachments('child', [gone!, kept!])).toEqual([
@@ -62,12 +62,12 @@ test('owners hold files of their own', () => {
   expect(readdirSync(join(root, 'child'))).toEqual([basename(kept!.path)])
 })
 
-test('touches nothing outside its folder', () => {
+test('touches nothing outside its folder', async () => {
   const path = join(folder, 'private.txt')
   writeFileSync(path, 'private')
   const stray = { id: 'x', name: 'x', path, mimeType: 'text/plain', size: 7, createdAt: 1 }
   expect(() => readAsDataUrl(stray)).toThrow('Attachment is outside the attachments folder.')
-  expect(() => saveAttachments('../x', [upload('a.txt')], 'task')).toThrow('Invalid task id.')
+  await expect(saveAttachments('../x', [upload('a.txt')], 'task')).rejects.toThrow('Invalid task id.')
   expect(copyAttachments('task1', [stray])).toEqual([])
   removeAttachmentFile(path)
   removeTaskAttachments('..')

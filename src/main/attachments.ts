@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import {
   attachmentExtension,
@@ -44,24 +45,33 @@ export function validateAttachments(uploads: readonly AttachmentUpload[]): void 
   }
 }
 
-export function saveAttachments(
+/** The core goes on meanwhile. No record names the files yet: the caller stores one or removes them. */
+export async function saveAttachments(
   owner: string,
   uploads: readonly AttachmentUpload[],
   kind: 'task' | 'followup' | 'chat',
-): readonly TaskAttachment[] {
+): Promise<readonly TaskAttachment[]> {
   validateAttachments(uploads)
   const folder = ownerFolder(owner)
   mkdirSync(folder, { recursive: true })
-  return uploads.map((upload) => {
-    const id = randomBytes(6).toString('hex')
-    const mimeType = canonicalType(upload)
-    const keepsLongEnding = mimeType === 'text/markdown' && attachmentExtension(upload.name) === '.markdown'
-    const ext = keepsLongEnding ? 'markdown' : EXTENSIONS[mimeType]
-    const path = join(folder, `${kind}-${id}.${ext}`)
-    writeFileSync(path, upload.data)
-    const name = safeName(upload.name, `attachment.${ext}`)
-    return { id, name, path, mimeType, size: upload.data.byteLength, createdAt: Date.now() }
-  })
+  const saved: TaskAttachment[] = []
+  try {
+    for (const upload of uploads) {
+      const id = randomBytes(6).toString('hex')
+      const mimeType = canonicalType(upload)
+      const keepsLongEnding = mimeType === 'text/markdown' && attachmentExtension(upload.name) === '.markdown'
+      const ext = keepsLongEnding ? 'markdown' : EXTENSIONS[mimeType]
+      const path = join(folder, `${kind}-${id}.${ext}`)
+      const name = safeName(upload.name, `attachment.${ext}`)
+      saved.push({ id, name, path, mimeType, size: upload.data.byteLength, createdAt: Date.now() })
+      await writeFile(path, upload.data)
+    }
+  } catch (error) {
+    // A full disk must not keep what nobody can see.
+    for (const { path } of saved) removeAttachmentFile(path)
+    throw error
+  }
+  return saved
 }
 
 /** Gives another owner files of its own, so that either can go without the other. Files that are gone are left out. */

@@ -22,6 +22,7 @@ it('archives everything while the application goes on writing', async () => {
   mkdirSync(join(folder, 'attachments/task'), { recursive: true })
   writeFileSync(join(folder, 'attachments/task/a.png'), 'picture')
   writeFileSync(join(folder, 'attachments/task/state.LOCK'), '')
+  writeFileSync(join(folder, 'attachments/task/no\\restore takes this'), '')
   symlinkSync('/etc', join(folder, 'attachments/link'))
   writeFileSync(join(folder, 'remote-identity.enc'), 'identity')
   writeSetting('bulk', 'x'.repeat(10e6))

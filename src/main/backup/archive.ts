@@ -141,6 +141,8 @@ async function copyTree(source: string, target: string, signal: AbortSignal): Pr
   await mkdir(target, { mode: 0o700 })
   for (const entry of await readdir(source, { withFileTypes: true }).catch(unlessMissing)) {
     signal.throwIfAborted()
+    // A restore refuses the whole archive for one such name.
+    if (entry.name.includes('\\')) continue
     const [from, to] = [join(source, entry.name), join(target, entry.name)]
     if (entry.isDirectory()) await copyTree(from, to, signal)
     else if (entry.isFile() && !/\.(lock|tmp)$/i.test(entry.name)) {

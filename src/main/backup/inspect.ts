@@ -38,7 +38,7 @@ export async function inspectAndStage(
     const manifest = readManifest(join(staging, MANIFEST))
     const database = join(staging, DB_FILE)
     if (!isFile(database)) throw new BackupError('The backup does not contain a database.')
-    const counts = checkDatabase(database)
+    const counts = await checkDatabase(database)
     const identity = checkIdentity(join(staging, IDENTITY))
     const removedDevices = adaptDatabase(database, {
       from: manifest.userDataDir,
@@ -153,8 +153,8 @@ function checkIdentity(file: string): 'accepted' | 'dropped' | 'absent' {
 
 /** The next start replaces the live data by these files, so they must outlast a power failure by then. */
 async function reachDisk(folder: string): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
-    const file = await open(join(entry.parentPath, entry.name), 'r')
+  for (const name of [...(await readdir(folder, { recursive: true })), '.']) {
+    const file = await open(join(folder, name), 'r')
     await file.sync().finally(() => file.close())
   }
 }

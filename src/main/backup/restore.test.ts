@@ -8,7 +8,7 @@ import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { type Files, makeFolder } from '../../../tests/support/repos.ts'
 import { setting, writeSetting } from '../appSettings.ts'
 import { getDb, initDb } from '../db/open.ts'
-import { createTask, getTask, updateTask } from '../db/tasks.ts'
+import { createTask, getTask, savedRequest, saveRequest, updateTask } from '../db/tasks.ts'
 import { configureSubscriptions, storedAccounts } from '../subscriptions/store.ts'
 import { createBackup } from './archive.ts'
 import { entryProblem } from './archiveCheck.ts'
@@ -41,6 +41,7 @@ it('moves all data to another computer', async () => {
   const attachments = [attachment, elsewhere].map((file) => ({ ...file, createdAt: 1 }))
   const { id } = createTask({ projectId: newProject().id, title: 'Task', description: '' })
   updateTask(id, { attachments })
+  saveRequest(id, { said: [{ text: `${old}//x is missing`, images: [attachment.path] }] })
   const account = { provider: 'claude', label: null, addedAt: 1 }
   writeSetting('subscriptions.accounts', {
     accounts: [
@@ -86,6 +87,7 @@ it('moves all data to another computer', async () => {
   const restored = getTask(id).attachments.map((file) => file.path)
   expect(restored).toEqual([join(data, 'attachments/a/x.txt'), elsewhere.path])
   expect(readFileSync(restored[0] ?? '', 'utf8')).toBe('abc')
+  expect(savedRequest(id)).toEqual({ said: [{ text: `${old}//x is missing`, images: [restored[0]] }] })
   expect(storedAccounts()).toEqual([
     expect.objectContaining({ id: 'one', configDir: join(data, 'subscriptions/claude/one') }),
   ])

@@ -156,6 +156,8 @@ export function applyPendingRestore(userDataDir: string, rename: Rename = rename
     return { status: 'failed', error: (error as Error).message }
   }
 
+  // A marker that a power failure brought back would undo the restore as soon as anything below is gone.
+  reachDisk(userDataDir)
   discard(staging)
   // They belong to the replaced data and can be large.
   discard(join(exchange.aside, CHECKPOINTS))

@@ -1,19 +1,23 @@
 import Database from 'better-sqlite3'
+import { createRequire } from 'node:module'
 import { join } from 'node:path'
-import { asRecord, isRecord, listOf } from '../../shared/json.ts'
+import { asRecord, listOf } from '../../shared/json.ts'
 import type { RestorePreview } from '../../shared/types.ts'
 import type { Db } from '../db/open.ts'
+import { probe } from '../processes.ts'
 import { isManagedDir } from '../subscriptions/store.ts'
 import { BackupError, readCounts, tableExists } from './contents.ts'
 
 const ACCOUNTS_KEY = 'subscriptions.accounts'
 
+const INTEGRITY_TIMEOUT_MS = 600_000
+
 /** Counts what the user gets back, once the database has proved sound. */
-export function checkDatabase(file: string): RestorePreview['counts'] {
+export async function checkDatabase(file: string): Promise<RestorePreview['counts']> {
+  const answer = await checkIntegrity(file)
+  if (answer !== 'ok') throw damaged(answer)
   try {
     return use(new Database(file, { readonly: true }), (db) => {
-      const answer = db.pragma('integrity_check', { simple: true })
-      if (answer !== 'ok') throw damaged(String(answer))
       if (!tableExists(db, 'projects') || !tableExists(db, 'tasks')) {
         throw new BackupError('The database in the backup is not an kIVO database.')
       }
@@ -22,6 +26,24 @@ export function checkDatabase(file: string): RestorePreview['counts'] {
   } catch (error) {
     throw error instanceof BackupError ? error : damaged((error as Error).message)
   }
+}
+
+const INTEGRITY_CHECK = `
+  const [library, file] = process.argv.slice(1)
+  try {
+    const db = new (require(library))(file, { readonly: true })
+    process.stdout.write(db.pragma('integrity_check', { simple: true }))
+  } catch (error) {
+    process.stdout.write(error.message)
+  }`
+
+/** SQLite reads the whole file in one go, which would hold up everything else, so a process of its own does it. */
+async function checkIntegrity(file: string): Promise<string> {
+  const library = createRequire(import.meta.url).resolve('better-sqlite3')
+  const { stdout, stderr } = await probe(process.execPath, ['-e', INTEGRITY_CHECK, library, file], {
+    timeoutMs: INTEGRITY_TIMEOUT_MS,
+  })
+  return stdout || stderr.trim() || 'the check was stopped'
 }
 
 function damaged(detail: string): BackupError {
@@ -43,7 +65,7 @@ export function adaptDatabase(file: string, { from, to, keepDevices }: Adaptatio
     return db.transaction(() => {
       const move = (path: unknown): unknown => (from === '' ? path : movedPath(path, from, to))
       if (from !== '' && from !== to) {
-        for (const table of ['tasks', 'chat_messages']) moveAttachments(db, table, from, move)
+        for (const [table, column] of NAMING_FILES) moveFiles(db, table, column, from, move)
       }
       adaptAccounts(db, move)
       return keepDevices ? 0 : removeDevices(db)
@@ -73,18 +95,24 @@ export function movedPath(path: unknown, from: string, to: string): unknown {
   return rest === '' || /^[/\\]/.test(rest) ? join(to, ...rest.split(/[/\\]+/)) : path
 }
 
-function moveAttachments(db: Db, table: string, from: string, move: (path: unknown) => unknown): void {
+/** Where JSON names files by their full paths. */
+const NAMING_FILES = [
+  ['tasks', 'attachments'],
+  ['tasks', 'request'],
+  ['chat_messages', 'attachments'],
+] as const
+
+function moveFiles(db: Db, table: string, column: string, from: string, move: (path: unknown) => unknown): void {
   const columns = db.pragma(`table_info(${table})`) as readonly { readonly name: string }[]
-  if (!columns.some(({ name }) => name === 'attachments')) return
-  const update = db.prepare(`UPDATE ${table} SET attachments = ? WHERE rowid = ?`)
+  if (!columns.some(({ name }) => name === column)) return
+  const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`)
   const rows = db
-    .prepare(`SELECT rowid, attachments FROM ${table} WHERE instr(attachments, ?)`)
-    .all(JSON.stringify(from).slice(1, -1)) as readonly { readonly rowid: number; readonly attachments: string }[]
-  for (const { rowid, attachments } of rows) {
-    const moved = listOf(parse(attachments)).map((entry) =>
-      isRecord(entry) ? { ...entry, path: move(entry['path']) } : entry,
-    )
-    if (moved.length > 0) update.run(JSON.stringify(moved), rowid)
+    .prepare(`SELECT rowid, ${column} AS json FROM ${table} WHERE instr(${column}, ?)`)
+    .all(JSON.stringify(from).slice(1, -1)) as readonly { readonly rowid: number; readonly json: string }[]
+  for (const { rowid, json } of rows) {
+    // The user's own words stay as they are, even when they begin with a path.
+    const moved = parse(json, (key, value) => (key === 'text' ? value : move(value)))
+    if (moved !== undefined) update.run(JSON.stringify(moved), rowid)
   }
 }
 
@@ -103,9 +131,9 @@ function adaptAccounts(db: Db, move: (path: unknown) => unknown): void {
   )
 }
 
-function parse(text: unknown): unknown {
+function parse(text: unknown, change?: (key: string, value: unknown) => unknown): unknown {
   try {
-    return JSON.parse(String(text))
+    return JSON.parse(String(text), change)
   } catch {
     return undefined
   }

@@ -17,6 +17,7 @@ const TASK_COLUMNS = [
   'document_path TEXT',
   'agent_guard INTEGER NOT NULL DEFAULT 0',
   'needs_input_kind TEXT',
+  'request TEXT',
 ]
 
 const CHAT_MESSAGE_COLUMNS = [

@@ -1,4 +1,4 @@
-import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
+import { DEFAULT_SETTINGS, type ProjectAgents } from '../../shared/settings.ts'
 import type { AgentConfig, Project, ProjectSettingsData, RoleDefaults } from '../../shared/types.ts'
 import { getGlobalRoleDefaults } from '../agents/workers.ts'
 import { emit } from '../events.ts'
@@ -67,24 +67,27 @@ export function forgetMcpOverride(serverId: string): void {
 }
 
 function withDefaults(project: Project): Project {
-  const stored = project.settings as Partial<ProjectSettingsData>
-  const agents = { ...DEFAULT_SETTINGS.agents, ...stored.agents }
-  const usable = { orchestrator: isUsable(agents.orchestrator), reviewer: isUsable(agents.reviewer) }
-  const globals: Partial<RoleDefaults> = usable.orchestrator && usable.reviewer ? {} : getGlobalRoleDefaults()
+  const stored: Partial<ProjectSettingsData> = project.settings
+  const agents: Partial<ProjectAgents> = stored.agents ?? {}
+  const role = (name: keyof RoleDefaults): AgentConfig => {
+    const agent = agents[name]
+    return isUsable(agent) ? agent : getGlobalRoleDefaults()[name]
+  }
   return {
     ...project,
     settings: {
       ...DEFAULT_SETTINGS,
       ...stored,
       agents: {
+        ...DEFAULT_SETTINGS.agents,
         ...agents,
-        orchestrator: usable.orchestrator ? agents.orchestrator : (globals.orchestrator ?? agents.orchestrator),
-        reviewer: usable.reviewer ? agents.reviewer : (globals.reviewer ?? agents.reviewer),
+        orchestrator: role('orchestrator'),
+        reviewer: role('reviewer'),
       },
     },
   }
 }
 
-function isUsable(agent: Partial<AgentConfig> | null | undefined): boolean {
+function isUsable(agent: Partial<AgentConfig> | null | undefined): agent is AgentConfig {
   return typeof agent?.provider === 'string' && typeof agent.model === 'string' && agent.model !== ''
 }

@@ -115,6 +115,15 @@ export function listRunEvents(runId: string): readonly RunEvent[] {
   return events.list('run_id = ? ORDER BY id', runId)
 }
 
+/** The events in which the agent or the system says something. Those of a long run's tools are many times larger. */
+export function listRunWords(runId: string): readonly RunEvent[] {
+  return events.list(
+    `run_id = ? AND (json_extract(event, '$.type') IN ('result', 'text', 'system')
+     OR json_extract(event, '$.name') = 'StructuredOutput') ORDER BY id`,
+    runId,
+  )
+}
+
 export function latestSessionAttempt(
   taskId: string,
   role: AgentRole,

@@ -1,5 +1,5 @@
 /**
- * The shape of a new database. An older file gets what it lacks from the migrations in open.ts,
+ * The shape of a new database. An older file gets what it lacks from the migrations in migrate.ts,
  * and so do new files for the parts that only stand there.
  */
 export const SCHEMA = `
@@ -175,6 +175,7 @@ CREATE TABLE IF NOT EXISTS tasks (
   worktree_path TEXT,
   applied_commit TEXT,
   attachments TEXT NOT NULL DEFAULT '[]',
+  request TEXT,
   created_at INTEGER NOT NULL,
   updated_at INTEGER NOT NULL
 );

@@ -108,13 +108,15 @@ test('a project without a usable role gets the present default, field by field',
   const reviewer = { provider: 'codex', model: 'mine' } as const
   setGlobalRoleDefaults({ orchestrator: DEFAULT_SETTINGS.agents.orchestrator, reviewer })
   const { agents } = DEFAULT_SETTINGS
-  const stored = { agents: { ...agents, reviewer: { provider: 'claude', model: '' } }, repos: ['app'] }
-  sql('UPDATE projects SET settings = ? WHERE id = ?').run(JSON.stringify(stored), projectId)
-  expect(getProject(projectId).settings).toEqual({
-    ...DEFAULT_SETTINGS,
-    repos: ['app'],
-    agents: { ...agents, reviewer },
-  })
+  for (const unusable of [{ provider: 'claude', model: '' }, null, undefined]) {
+    const stored = { agents: { ...agents, reviewer: unusable }, repos: ['app'] }
+    sql('UPDATE projects SET settings = ? WHERE id = ?').run(JSON.stringify(stored), projectId)
+    expect(getProject(projectId).settings).toEqual({
+      ...DEFAULT_SETTINGS,
+      repos: ['app'],
+      agents: { ...agents, reviewer },
+    })
+  }
   expect(newProject('/b').settings).toMatchObject({ codexApps: false, agents: { reviewer } })
   expect(updateProject(projectId, { name: 'Renamed' })).toMatchObject({ name: 'Renamed', settings: { repos: ['app'] } })
   expect(() => updateProject('gone', { name: '' })).toThrow('Project gone not found')

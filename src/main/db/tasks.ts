@@ -159,6 +159,16 @@ export function removeTask(id: string): void {
   emit.taskRemoved(id, projectId)
 }
 
+/** What the orchestration keeps of the user's request, or null. Stands beside the record; nobody is told of a change. */
+export function savedRequest(id: string): unknown {
+  const text = sql('SELECT request FROM tasks WHERE id = ?').pluck().get(id) as string | null | undefined
+  return text ? JSON.parse(text) : null
+}
+
+export function saveRequest(id: string, request: unknown): void {
+  sql('UPDATE tasks SET request = ? WHERE id = ?').run(request === null ? null : JSON.stringify(request), id)
+}
+
 /** The order that puts a task above all others of a column. */
 function topOf(column: TaskColumn, projectId: string): number {
   const lowest = sql('SELECT MIN("order") FROM tasks WHERE project_id = ? AND "column" = ?')

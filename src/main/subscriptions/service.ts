@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { subscriptionLoginTerminalId } from '../../shared/terminalIds.ts'
 import type { AccountListing, AccountLogin, SubscriptionAccount, SubscriptionProvider } from '../../shared/types.ts'
+import { changeNotice } from '../changeNotice.ts'
 import { agentEnv } from '../env.ts'
 import { findProgram } from '../findProgram.ts'
 import { probe } from '../processes.ts'
@@ -47,13 +48,9 @@ const SINGLE_LOGIN: Partial<Readonly<Record<SubscriptionProvider, string>>> = {
 
 const LOGOUT_TIMEOUT_MS = 15_000
 
-const listeners = new Set<{ readonly listener: () => void }>()
+const accountsChange = changeNotice()
 
-export function onSubscriptionsChanged(listener: () => void): () => void {
-  const registration = { listener }
-  listeners.add(registration)
-  return () => void listeners.delete(registration)
-}
+export const onSubscriptionsChanged = accountsChange.subscribe
 
 export async function listAccounts(): Promise<AccountListing> {
   const [claude, codex, gemini, cursor] = await Promise.all(store.PROVIDERS.map(listProvider))
@@ -136,13 +133,7 @@ export async function renameAccount(id: string, label: string | null): Promise<A
 
 function changed(): void {
   invalidateUsageCache()
-  for (const { listener } of listeners) {
-    try {
-      listener()
-    } catch (error) {
-      console.error('Accounts listener failed', error)
-    }
-  }
+  accountsChange.notify()
 }
 
 async function listProvider(provider: SubscriptionProvider): Promise<readonly SubscriptionAccount[]> {

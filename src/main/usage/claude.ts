@@ -64,6 +64,7 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
     return shown('error', nextAllowedAt)
   }
   try {
+    const toolName = await claudeUserAgent()
     const response = await transport(ENDPOINT, {
       redirect: 'error',
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
@@ -71,7 +72,7 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
         Authorization: `Bearer ${login.accessToken}`,
         'anthropic-beta': 'oauth-2025-04-20',
         'Content-Type': 'application/json',
-        'User-Agent': await claudeUserAgent(),
+        'User-Agent': toolName,
       },
     })
     if (response.status === 401 || response.status === 403) {

@@ -176,10 +176,10 @@ test('simultaneous requests share one question, and a change of accounts asks an
   answer()
   await third
   now += 20_000
-  await ask({ force: true, minAgeMs: 30_000 })
+  await ask({ force: true, minAge: 30_000 })
   expect(fetcher).toHaveBeenCalledTimes(8)
   now += 20_000
-  const forced = ask({ force: true, minAgeMs: 30_000 })
+  const forced = ask({ force: true, minAge: 30_000 })
   expect(fetcher).toHaveBeenCalledTimes(12)
   answer()
   await forced

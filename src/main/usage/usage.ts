@@ -9,8 +9,8 @@ const REUSE_MS = 60_000
 
 export interface UsageOptions {
   readonly force?: boolean
-  /** With `force`: an answer younger than this is still good enough. */
-  readonly minAgeMs?: number
+  /** With `force`: an answer younger than this, in milliseconds, is still good enough. */
+  readonly minAge?: number
 }
 
 type Fetchers = Readonly<Record<SubscriptionProvider, () => Promise<SubscriptionUsage>>>
@@ -29,11 +29,11 @@ let generation = 0
 
 /** How much of each subscription is used. Never fails; asks each provider once at a time. */
 export async function getSubscriptionUsage(
-  { force = false, minAgeMs = 0 }: UsageOptions = {},
+  { force = false, minAge = 0 }: UsageOptions = {},
   fetchers: Fetchers = tools,
   now: () => number = Date.now,
 ): Promise<SubscriptionUsageReport> {
-  if (cached && now() - cached.at < (force ? minAgeMs : REUSE_MS)) return cached.report
+  if (cached && now() - cached.at < (force ? minAge : REUSE_MS)) return cached.report
   const asked = generation
   const [claude, codex, gemini, cursor] = await Promise.all([
     fetchOnce('claude', fetchers),
