@@ -6,6 +6,7 @@ import { dialogs, quit, relaunch } from '../../platform/shell.ts'
 import { backupPath, createBackup, defaultBackupName } from '../backup/archive.ts'
 import { inspectAndStage } from '../backup/inspect.ts'
 import { requestRestore } from '../backup/restore.ts'
+import { authorizeOperation } from '../services/operationContext.ts'
 
 const filter = { name: 'kIVO backup', extensions: ['gz', 'tgz'] }
 
@@ -25,13 +26,16 @@ export async function saveBackup(): Promise<BackupResult | null> {
     })
     if (!replace) return null
   }
+  authorizeOperation()
   return createBackup(path)
 }
 
 /** Asks for a backup and unpacks it for a look; null when the user cancels. */
 export async function pickRestore(): Promise<RestorePreview | null> {
   const path = await dialogs.openFile({ title: 'Restore kIVO backup', filter })
-  return path === null ? null : inspectAndStage(path)
+  if (path === null) return null
+  authorizeOperation()
+  return inspectAndStage(path)
 }
 
 /** The data is exchanged by the next start, which follows at once. */

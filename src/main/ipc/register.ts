@@ -30,6 +30,26 @@ import {
 import { ensureTerminal, killTerminal, resizeTerminal, writeTerminal } from '../terminal/terminals.ts'
 import { userDataDir } from '../userData.ts'
 import { applyRestore, pickRestore, saveBackup } from './backups.ts'
+import {
+  checkInputs,
+  column,
+  conflictMode,
+  diffRequest,
+  fileSelection,
+  flag,
+  landing,
+  mcpServer,
+  newTask,
+  projectPatch,
+  taskPatch,
+  taskStart,
+  text,
+  texts,
+  unchecked,
+  uploads,
+  usageRequest,
+  type Inputs,
+} from './inputs.ts'
 import { registerWindowSink } from './windowSink.ts'
 
 /** Opens the doors of the core to the window. Called once, when everything behind them is ready. */
@@ -41,10 +61,15 @@ export function registerIpc(): void {
   registerWindowSink()
 }
 
-/** Binds a request channel to the operation that serves it, with the page's arguments as they came. */
-function serve<Args extends readonly unknown[]>(channel: Channel, operation: (...args: Args) => unknown): void {
+/** Binds a request channel to the operation that serves it, with the page's arguments as they came once they fit. */
+function serve<Args extends readonly unknown[]>(
+  channel: Channel,
+  operation: (...args: Args) => unknown,
+  ...inputs: Inputs<Args>
+): void {
   handleRequest<Args>(channel, (_sender, ...args) => {
     authorizeOperation()
+    checkInputs(channel, inputs, args)
     return operation(...args)
   })
 }
@@ -66,91 +91,91 @@ function registerProjects(): void {
     authorizeOperation()
     return createFromPath(path)
   })
-  serve(IPC.projectsUpdate, projects.update)
-  serve(IPC.projectsRemove, projects.remove)
-  serve(IPC.projectsContext, projects.context)
-  serve(IPC.projectsSearchFiles, projects.searchFiles)
+  serve(IPC.projectsUpdate, projects.update, text, projectPatch)
+  serve(IPC.projectsRemove, projects.remove, text)
+  serve(IPC.projectsContext, projects.context, text)
+  serve(IPC.projectsSearchFiles, projects.searchFiles, text, unchecked, unchecked)
 
-  serve(IPC.reposList, repos.list)
-  serve(IPC.reposRescan, repos.rescan)
-  serve(IPC.reposSetHidden, repos.setHidden)
-  serve(IPC.reposSetScanDepth, repos.setScanDepth)
-  serve(IPC.reposStatus, repos.status)
-  serve(IPC.reposDiff, repos.diff)
-  serve(IPC.reposStage, repos.stage)
-  serve(IPC.reposUnstage, repos.unstage)
-  serve(IPC.reposCommit, repos.commit)
-  serve(IPC.reposPush, repos.push)
-  serve(IPC.reposDeploy, repos.deploy)
+  serve(IPC.reposList, repos.list, text)
+  serve(IPC.reposRescan, repos.rescan, text)
+  serve(IPC.reposSetHidden, repos.setHidden, text, text, flag)
+  serve(IPC.reposSetScanDepth, repos.setScanDepth, text, unchecked)
+  serve(IPC.reposStatus, repos.status, text, text)
+  serve(IPC.reposDiff, repos.diff, text, text, diffRequest)
+  serve(IPC.reposStage, repos.stage, text, text, fileSelection)
+  serve(IPC.reposUnstage, repos.unstage, text, text, fileSelection)
+  serve(IPC.reposCommit, repos.commit, text, text, text)
+  serve(IPC.reposPush, repos.push, text, text)
+  serve(IPC.reposDeploy, repos.deploy, text, text)
 
-  serve(IPC.documentsList, documents.list)
-  serve(IPC.documentsRead, documents.read)
-  serve(IPC.documentsRemove, documents.remove)
-  serve(IPC.documentsReveal, documents.reveal)
+  serve(IPC.documentsList, documents.list, text)
+  serve(IPC.documentsRead, documents.read, text, text)
+  serve(IPC.documentsRemove, documents.remove, text, text)
+  serve(IPC.documentsReveal, documents.reveal, text, text)
 }
 
 function registerTasks(): void {
-  serve(IPC.tasksList, tasks.list)
-  serve(IPC.tasksCreate, tasks.create)
-  serve(IPC.tasksUpdate, tasks.update)
-  serve(IPC.tasksRemove, tasks.remove)
-  serve(IPC.tasksMove, tasks.move)
-  serve(IPC.tasksStart, silently(tasks.start))
-  serve(IPC.tasksCancel, tasks.cancel)
-  serve(IPC.tasksRequestChanges, silently(tasks.requestChanges))
-  serve(IPC.tasksSteer, silently(tasks.steer))
-  serve(IPC.tasksAddAttachments, tasks.addAttachments)
-  serve(IPC.tasksRemoveAttachment, tasks.removeAttachment)
-  serve(IPC.tasksAttachmentData, tasks.attachmentData)
-  serve(IPC.tasksDiffSummary, tasks.diffSummary)
-  serve(IPC.tasksDiff, tasks.diff)
-  serve(IPC.tasksApply, tasks.apply)
-  serve(IPC.tasksConflicts, tasks.conflicts)
-  serve(IPC.tasksCopyToMain, tasks.copyToMain)
-  serve(IPC.tasksResolveConflicts, tasks.resolveConflicts)
-  serve(IPC.tasksDiscard, tasks.discard)
-  serve(IPC.tasksRuns, tasks.runs)
-  serve(IPC.tasksEvents, tasks.events)
+  serve(IPC.tasksList, tasks.list, text)
+  serve(IPC.tasksCreate, tasks.create, newTask)
+  serve(IPC.tasksUpdate, tasks.update, text, taskPatch)
+  serve(IPC.tasksRemove, tasks.remove, text)
+  serve(IPC.tasksMove, tasks.move, text, column, texts)
+  serve(IPC.tasksStart, silently(tasks.start), text, taskStart)
+  serve(IPC.tasksCancel, tasks.cancel, text)
+  serve(IPC.tasksRequestChanges, silently(tasks.requestChanges), text, text, uploads.optional())
+  serve(IPC.tasksSteer, silently(tasks.steer), text, text, uploads.optional())
+  serve(IPC.tasksAddAttachments, tasks.addAttachments, text, uploads)
+  serve(IPC.tasksRemoveAttachment, tasks.removeAttachment, text, text)
+  serve(IPC.tasksAttachmentData, tasks.attachmentData, text, text)
+  serve(IPC.tasksDiffSummary, tasks.diffSummary, text)
+  serve(IPC.tasksDiff, tasks.diff, text)
+  serve(IPC.tasksApply, tasks.apply, text, landing)
+  serve(IPC.tasksConflicts, tasks.conflicts, text)
+  serve(IPC.tasksCopyToMain, tasks.copyToMain, text, landing)
+  serve(IPC.tasksResolveConflicts, tasks.resolveConflicts, text, conflictMode)
+  serve(IPC.tasksDiscard, tasks.discard, text)
+  serve(IPC.tasksRuns, tasks.runs, text)
+  serve(IPC.tasksEvents, tasks.events, text)
 }
 
 function registerSettings(): void {
   serve(IPC.models, system.models)
-  serve(IPC.usage, system.usage)
+  serve(IPC.usage, system.usage, usageRequest)
 
   serve(IPC.workersGet, getGlobalWorkers)
-  serve(IPC.workersSet, setGlobalWorkers)
+  serve(IPC.workersSet, setGlobalWorkers, unchecked)
   serve(IPC.roleDefaultsGet, getGlobalRoleDefaults)
-  serve(IPC.roleDefaultsSet, setGlobalRoleDefaults)
+  serve(IPC.roleDefaultsSet, setGlobalRoleDefaults, unchecked)
   onWorkersChanged((roster) => sendToWindows(IPC.evWorkersChanged, roster))
   onRoleDefaultsChanged((defaults) => sendToWindows(IPC.evRoleDefaultsChanged, defaults))
 
   serve(IPC.subscriptionsList, listAccounts)
-  serve(IPC.subscriptionsAdd, addAccount)
-  serve(IPC.subscriptionsLogin, loginAccount)
-  serve(IPC.subscriptionsRemove, removeAccount)
-  serve(IPC.subscriptionsSetActive, setActiveAccount)
-  serve(IPC.subscriptionsRename, renameAccount)
+  serve(IPC.subscriptionsAdd, addAccount, unchecked, text.nullish())
+  serve(IPC.subscriptionsLogin, loginAccount, text)
+  serve(IPC.subscriptionsRemove, removeAccount, text)
+  serve(IPC.subscriptionsSetActive, setActiveAccount, unchecked, text)
+  serve(IPC.subscriptionsRename, renameAccount, text, text.nullable())
   onSubscriptionsChanged(() => sendToWindows(IPC.evSubscriptionsChanged))
 
   serve(IPC.mcpList, () => listServerViews())
-  serve(IPC.mcpSave, saveServer)
-  serve(IPC.mcpDelete, deleteServer)
-  serve(IPC.mcpLogout, removeSecret)
+  serve(IPC.mcpSave, saveServer, mcpServer, unchecked)
+  serve(IPC.mcpDelete, deleteServer, text)
+  serve(IPC.mcpLogout, removeSecret, text)
 
   serve(IPC.backupCreate, () => saveBackup())
   serve(IPC.backupPickRestore, () => pickRestore())
-  serve(IPC.backupApplyRestore, applyRestore)
-  serve(IPC.backupCancelRestore, cancelRestore)
+  serve(IPC.backupApplyRestore, applyRestore, text)
+  serve(IPC.backupCancelRestore, cancelRestore, text)
   serve(IPC.backupDataPath, () => userDataDir())
 
   serve(IPC.keepAwakeGet, () => getKeepAwake())
-  serve(IPC.keepAwakeSet, setKeepAwake)
-  serve(IPC.keepAwakeSetUntilFinished, setKeepAwakeUntilFinished)
+  serve(IPC.keepAwakeSet, setKeepAwake, flag)
+  serve(IPC.keepAwakeSetUntilFinished, setKeepAwakeUntilFinished, flag)
 }
 
 function registerTerminals(): void {
-  serve(IPC.terminalEnsure, (id: string, cwd: string) => ensureTerminal(id, cwd))
-  serve(IPC.terminalKill, killTerminal)
+  serve(IPC.terminalEnsure, (id: string, cwd: string) => ensureTerminal(id, cwd), text, text)
+  serve(IPC.terminalKill, killTerminal, text)
   onSend(IPC.terminalWrite, (_sender, id: string, data: string) => writeTerminal(id, data))
   onSend(IPC.terminalResize, (_sender, id: string, cols: number, rows: number) => resizeTerminal(id, cols, rows))
 }

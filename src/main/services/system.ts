@@ -7,5 +7,5 @@ export const system = {
 
   /** A forced reading still keeps half a minute between two questions to the providers. */
   usage: (options?: { readonly force?: boolean }): Promise<SubscriptionUsageReport> =>
-    options?.force ? getSubscriptionUsage({ force: true, minAgeMs: 30_000 }) : getSubscriptionUsage(),
+    options?.force ? getSubscriptionUsage({ force: true, minAge: 30_000 }) : getSubscriptionUsage(),
 }

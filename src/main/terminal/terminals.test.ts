@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -45,6 +46,17 @@ test('a terminal keeps running and remembers what it printed', async () => {
   await printed('a', 'typed é\r\ntyped é')
 })
 
+test('a long paste waits for a program that is busy, and holds up nothing else', async () => {
+  const script = 'stty -icanon -echo; echo "pid $$."; kill -STOP $$; head -c 300000 | cksum'
+  ensureTerminal('busy', folder, { command: 'sh', args: ['-c', script] })
+  await printed('busy', '.')
+  writeTerminal('busy', 'a line é\n'.repeat(30_000))
+  process.kill(Number(/pid (\d+)/.exec(ensureTerminal('busy', folder))![1]), 'SIGCONT')
+  await expect.poll(() => exits('busy'), { timeout: 5000 }).toBe(1)
+  const { stdout } = spawnSync('cksum', { input: 'a line é\n'.repeat(30_000), encoding: 'utf8' })
+  expect(events.some(({ payload }) => 'data' in payload && payload.data.includes(stdout.trim()))).toBe(true)
+})
+
 test('a killed terminal is gone at once, also when its shell ignores the hang-up', async () => {
   ensureTerminal('b', folder)
   await printed('b', 'ready')
@@ -78,5 +90,6 @@ test('a command of its own, told of its end', async () => {
     ensureTerminal('c', folder, { command: 'sh', args: ['-c', 'exit $CODE'], env: { CODE: '7' }, onExit })
   })
   expect(code).toBe(7)
+  expect(() => ensureTerminal('c', folder, { command: '/no/shell' })).toThrow('The program /no/shell was not found.')
   expect(() => ensureTerminal('c', join(folder, 'gone'))).toThrow(`The folder ${join(folder, 'gone')} does not exist.`)
 })

@@ -3,8 +3,10 @@ import { statSync } from 'node:fs'
 import { userShell } from '../chat/shell.ts'
 import { terminalEnv } from '../env.ts'
 import { emit } from '../events.ts'
+import { findProgram } from '../findProgram.ts'
 import { pacedOutput } from './pacedOutput.ts'
 import { Scrollback } from './scrollback.ts'
+import { typedInput } from './typedInput.ts'
 
 const SCROLLBACK_LIMIT = 262_144
 
@@ -22,6 +24,7 @@ export interface TerminalLaunch {
 
 interface Terminal {
   readonly pty: IPty
+  readonly write: (text: string) => void
   readonly scrollback: Scrollback
 }
 
@@ -37,17 +40,19 @@ const ending = new Set<Promise<void>>()
 export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch): string {
   const running = terminals.get(id)
   if (running) return running.scrollback.text()
-  // The pseudo-terminal would start, fail to enter the folder and end without a word.
+  const command = launch?.command ?? userShell()
+  // The pseudo-terminal would start all the same, and end with hardly a word.
   if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`)
+  if (findProgram(command) === null) throw new Error(`The program ${command} was not found.`)
 
-  const pty = spawn(launch?.command ?? userShell(), [...(launch ? (launch.args ?? []) : ['-l'])], {
+  const pty = spawn(command, [...(launch ? (launch.args ?? []) : ['-l'])], {
     name: 'xterm-256color',
     cols: launch?.cols ?? 100,
     rows: launch?.rows ?? 24,
     cwd,
     env: { ...terminalEnv(), ...launch?.env },
   })
-  const terminal: Terminal = { pty, scrollback: new Scrollback(SCROLLBACK_LIMIT) }
+  const terminal: Terminal = { pty, write: typedInput(pty), scrollback: new Scrollback(SCROLLBACK_LIMIT) }
   terminals.set(id, terminal)
 
   // A terminal that was replaced under the same name must not reach into its successor.
@@ -76,7 +81,7 @@ export function hasTerminal(id: string): boolean {
 }
 
 export function writeTerminal(id: string, data: string): void {
-  terminals.get(id)?.pty.write(data)
+  terminals.get(id)?.write(data)
 }
 
 export function resizeTerminal(id: string, cols: number, rows: number): void {

@@ -10,31 +10,19 @@ import type {
   TaskPatch,
   TaskStartResult,
 } from '../../../shared/types.ts'
-import {
-  readAsDataUrl,
-  removeAttachmentFile,
-  removeTaskAttachments,
-  saveAttachments,
-  validateAttachments,
-} from '../../attachments.ts'
+import { readAsDataUrl, removeAttachmentFile, removeTaskAttachments, saveAttachments } from '../../attachments.ts'
 import { finishTaskFollowUps } from '../../chat/taskFollowUps.ts'
+import { newId } from '../../db/ids.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
 import { listRunEvents, listRuns } from '../../db/runs.ts'
-import { createTask, getTask, listTasks, removeTask, reorderColumn, updateTask } from '../../db/tasks.ts'
-import {
-  cancelTask,
-  feedbackFor,
-  isRunning,
-  startAfterStop,
-  startTask,
-  steerTask,
-  stopTask,
-} from '../../orchestration/control.ts'
+import { createTask, findTask, getTask, listTasks, removeTask, reorderColumn, updateTask } from '../../db/tasks.ts'
+import { cancelTask, isRunning, startAfterStop, startTask, steerTask, stopTask } from '../../orchestration/control.ts'
+import { dropRequest, feedbackFor } from '../../orchestration/request.ts'
 import { fallbackTitle, generateTitle, isBlankTitle } from '../../orchestration/titles.ts'
 import type { TaskStartOptions } from '../../orchestration/types.ts'
 import { ServiceError } from '../errors.ts'
-import { checkpointOperation } from '../operationContext.ts'
+import { authorizeOperation, checkpointOperation } from '../operationContext.ts'
 import { assertIdle, assertTaskInProject } from './access.ts'
 import { dropWorktree } from './changes.ts'
 
@@ -54,7 +42,7 @@ export function events(runId: string): readonly RunEvent[] {
 
 // Cards
 
-export function create(input: TaskCreateInput): Task {
+export async function create(input: TaskCreateInput): Promise<Task> {
   const { projectId, title, description, images = [], mode, skipReview = false, direct = false } = input
   if (mode !== undefined && mode !== 'implement' && mode !== 'plan') {
     throw new ServiceError('invalid_request', 'Invalid task mode')
@@ -64,20 +52,26 @@ export function create(input: TaskCreateInput): Task {
   if (untitled && description.trim() === '') {
     throw new ServiceError('invalid_request', 'A task needs a title or a description')
   }
-  validateAttachments(images)
-  const task = createTask({
+  const task = {
     projectId,
     title: untitled ? fallbackTitle(description) : title,
     description,
     mode: mode ?? 'implement',
     skipReview,
     direct,
+  }
+  const taskId = newId(10)
+  await withFiles(taskId, images, 'task', (attachments) => {
+    getProject(projectId)
+    transaction(() => {
+      createTask(task, taskId)
+      if (attachments.length > 0) updateTask(taskId, { attachments })
+    })
   })
   // A phone must know the task, whatever fails from here on.
-  checkpointOperation({ taskId: task.id })
-  if (images.length > 0) updateTask(task.id, { attachments: saveAttachments(task.id, images, 'task') })
-  if (untitled) generateTitle(task.id)
-  return getTask(task.id)
+  checkpointOperation({ taskId })
+  if (untitled) generateTitle(taskId)
+  return getTask(taskId)
 }
 
 export function update(taskId: string, { title, description }: TaskPatch): Task {
@@ -88,12 +82,13 @@ export function update(taskId: string, { title, description }: TaskPatch): Task 
   })
 }
 
-export function addAttachments(taskId: string, uploads: readonly AttachmentUpload[]): Task {
-  const { attachments } = getTask(taskId)
-  if (attachments.length + uploads.length > MAX_ATTACHMENTS) {
+export async function addAttachments(taskId: string, uploads: readonly AttachmentUpload[]): Promise<Task> {
+  if (getTask(taskId).attachments.length + uploads.length > MAX_ATTACHMENTS) {
     throw new Error(`A task can have at most ${MAX_ATTACHMENTS} attachments.`)
   }
-  return updateTask(taskId, { attachments: [...attachments, ...saveAttachments(taskId, uploads, 'task')] })
+  return withFiles(taskId, uploads, 'task', (added) =>
+    updateTask(taskId, { attachments: [...getTask(taskId).attachments, ...added] }),
+  )
 }
 
 export function removeAttachment(taskId: string, attachmentId: string): Task {
@@ -141,6 +136,7 @@ export function move(taskId: string, column: TaskColumn, orderedIds: readonly st
 
   const stopped = isRunning(taskId)
   cancelTask(taskId)
+  if (column === 'done') dropRequest(taskId)
   if (column === 'review') {
     return updateTask(taskId, { runState: 'waiting', ...(stopped ? { statusText: 'Stopped, waiting for you' } : {}) })
   }
@@ -177,17 +173,39 @@ export function cancel(taskId: string): void {
 }
 
 /** A follow-up for a task at rest, or the answer to its question. */
-export function requestChanges(
+export async function requestChanges(
   taskId: string,
   comment: string,
   uploads: readonly AttachmentUpload[] = [],
-): TaskStartResult {
+): Promise<TaskStartResult> {
   assertIdle(taskId)
-  const task = getTask(taskId)
-  const { images, documents, attachments } = saveFollowUpFiles(taskId, uploads)
+  return withFiles(taskId, uploads, 'followup', (attachments) => followUp(taskId, comment, attachments))
+}
+
+/** Guidance for agents at work; for a task at rest it is a follow-up. */
+export function steer(
+  taskId: string,
+  comment: string,
+  uploads: readonly AttachmentUpload[] = [],
+): Promise<TaskStartResult> {
+  return withFiles(taskId, uploads, 'followup', (attachments) => {
+    if (!isRunning(taskId)) return followUp(taskId, comment, attachments)
+    const { images, documents } = pathsOf(attachments)
+    return launched(taskId, () => {
+      const heard = steerTask(taskId, words(comment), images, documents, attachments)
+      // A pipeline on its way out hears nothing any more.
+      if (!heard) assertIdle(taskId)
+    })
+  })
+}
+
+/** The files belong to what was said, not to the task's own attachments. */
+function followUp(taskId: string, comment: string, attachments: readonly TaskAttachment[]): TaskStartResult {
+  assertIdle(taskId)
+  const { images, documents } = pathsOf(attachments)
   return launched(taskId, () =>
     startTask(taskId, {
-      feedback: feedbackFor(task, words(comment)),
+      feedback: feedbackFor(getTask(taskId), words(comment)),
       feedbackImages: images,
       ...(documents.length > 0 ? { feedbackDocuments: documents } : {}),
       ...(attachments.length > 0 ? { feedbackAttachments: attachments } : {}),
@@ -195,29 +213,13 @@ export function requestChanges(
   )
 }
 
-/** Guidance for agents at work; for a task at rest it is a follow-up. */
-export function steer(taskId: string, comment: string, uploads: readonly AttachmentUpload[] = []): TaskStartResult {
-  if (!isRunning(taskId)) return requestChanges(taskId, comment, uploads)
-  const { images, documents, attachments } = saveFollowUpFiles(taskId, uploads)
-  return launched(taskId, () => {
-    const heard = steerTask(taskId, words(comment), images, documents, attachments)
-    // A pipeline on its way out hears nothing any more.
-    if (!heard) assertIdle(taskId)
-  })
-}
-
-interface FollowUpFiles {
+function pathsOf(attachments: readonly TaskAttachment[]): {
   readonly images: readonly string[]
   readonly documents: readonly string[]
-  readonly attachments: readonly TaskAttachment[]
-}
-
-/** They belong to what was said, not to the task's own attachments. */
-function saveFollowUpFiles(taskId: string, uploads: readonly AttachmentUpload[]): FollowUpFiles {
-  const attachments = uploads.length > 0 ? saveAttachments(taskId, uploads, 'followup') : []
+} {
   const paths = (wanted: boolean): readonly string[] =>
     attachments.filter((file) => isImageAttachment(file) === wanted).map(({ path }) => path)
-  return { images: paths(true), documents: paths(false), attachments }
+  return { images: paths(true), documents: paths(false) }
 }
 
 function words(comment: string): string {
@@ -230,4 +232,26 @@ function launched(taskId: string, launch: () => void): TaskStartResult {
   const result = { taskId, startedAt, runState: getTask(taskId).runState }
   checkpointOperation(result)
   return result
+}
+
+/**
+ * Stores files and then makes the change that they are for. When the change fails they go again.
+ * It has to look at the task anew: writing takes a while. Without files it is made at once.
+ */
+async function withFiles<T>(
+  taskId: string,
+  uploads: readonly AttachmentUpload[],
+  kind: 'task' | 'followup',
+  change: (files: readonly TaskAttachment[]) => T,
+): Promise<T> {
+  if (uploads.length === 0) return change([])
+  const files = await saveAttachments(taskId, uploads, kind)
+  try {
+    authorizeOperation()
+    return change(files)
+  } catch (error) {
+    for (const { path } of files) removeAttachmentFile(path)
+    if (!findTask(taskId)) removeTaskAttachments(taskId)
+    throw error
+  }
 }

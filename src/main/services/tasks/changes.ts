@@ -22,10 +22,11 @@ import {
   fullDiff,
   mergeMainIntoWorktree,
   parseNumstat,
-  STASH_KEPT,
 } from '../../git/landing.ts'
+import { STASH_KEPT } from '../../git/stash.ts'
 import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
+import { dropRequest } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { checkpointOperation } from '../operationContext.ts'
@@ -83,6 +84,7 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
   const task = getTask(taskId)
   if (task.mode === 'plan') return refusal('Plan tasks have no code changes to apply.')
   if (worksInPlace(task)) {
+    dropRequest(taskId)
     updateTask(taskId, { column: 'done', runState: 'idle', statusText: 'Changes are already in the workspace.' })
     return { ok: true, commit: '' }
   }
@@ -111,6 +113,7 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
 }
 
 async function finishTask(task: Task, commit: string): Promise<void> {
+  dropRequest(task.id)
   killTerminal(worktreeTerminalId(task.id))
   await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
   updateTask(task.id, {
@@ -207,6 +210,7 @@ export async function discard(taskId: string): Promise<void> {
   await stopTask(taskId)
   const task = getTask(taskId)
   await dropWorktree(task)
+  dropRequest(taskId)
   updateTask(taskId, { worktreePath: null, branch: null, runState: 'idle', statusText: discarded(task) })
 }
 
