@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, type Stats, unlinkSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RepoActionResult, RepoFile } from '../../shared/types.ts'
+import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
 import { isNested, repoStatus } from './repos.ts'
 import { git, readGit, splitNul } from './run.ts'
 
@@ -73,28 +74,8 @@ function isObstructed(
   return renamed?.ino !== entry.ino || renamed.dev !== entry.dev
 }
 
-/** The first of the path's parents that is no real folder. Nothing may be looked up below it: it may be a link. */
-function brokenParent(root: string, path: string): { readonly path: string; readonly exists: boolean } | undefined {
-  for (let end = path.indexOf('/'); end !== -1; end = path.indexOf('/', end + 1)) {
-    const parent = path.slice(0, end)
-    const entry = look(root, parent)
-    if (!entry?.isDirectory()) return { path: parent, exists: entry !== undefined }
-  }
-  return undefined
-}
-
-function look(root: string, path: string): Stats | undefined {
-  return lstatSync(join(root, path), { throwIfNoEntry: false })
-}
-
 function holdsFiles(folder: string): boolean {
   return readdirSync(folder, { withFileTypes: true }).some(
     (entry) => !entry.isDirectory() || holdsFiles(join(folder, entry.name)),
   )
-}
-
-function deleteFile(root: string, path: string): void {
-  if (brokenParent(root, path)) return
-  const entry = look(root, path)
-  if (entry && !entry.isDirectory()) unlinkSync(join(root, path))
 }

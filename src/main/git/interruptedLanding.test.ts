@@ -71,3 +71,19 @@ test.each([
   })
   expect(commit !== undefined).toBe(whole)
 })
+
+test('drops a stash that was brought back already', async () => {
+  const own = { a: 'mine\n', new: 'x\n' }
+  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    main.write(own)
+    main.git('-c', 'user.name=x', '-c', 'user.email=x', 'stash', 'push', '--include-untracked', '--message', 'kivo: x')
+    const note = interruptedLanding(main.path)!
+    noteLanding(main.path, { ...note, stash: 'kivo: x' })
+    squash(main)
+    main.commit(`Task\n\nApplied from kivo task task1 (${BRANCH})`)
+    main.git('stash', 'apply')
+  })
+  expect(settled.stashKept).toBe(false)
+  expect(repo.git('stash', 'list')).toBe('')
+  expect(repo.git('status', '--porcelain')).toBe(' M a\n?? new')
+})

@@ -2,8 +2,9 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { dirtyFiles, findStash, restoreStash } from './mainCheckout.ts'
+import { resetMerge, unsavedFiles } from './mainCheckout.ts'
 import { git, headCommit, readGit, resolveGitDir, runGit } from './run.ts'
+import { findStash, restoreStash } from './stash.ts'
 
 /**
  * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded:
@@ -48,7 +49,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   // Without its stash the checkout was never touched, or is whole again.
   const touched = stash === null || entry !== undefined
   if (touched && (await headCommit(repo)) === head && (await holdsOnlyTheTask(repo, branch))) {
-    await git(repo, ['reset', '--merge'])
+    await resetMerge(repo)
   }
   const stashKept =
     entry !== undefined &&
@@ -56,7 +57,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
       () => true,
       () => false,
     ))
-  const landedWhole = commit !== '' && !(existsSync(worktree) && (await dirtyFiles(worktree)).length > 0)
+  const landedWhole = commit !== '' && !(existsSync(worktree) && (await unsavedFiles(worktree)).length > 0)
   return { stashKept, ...(landedWhole ? { commit } : {}) }
 }
 

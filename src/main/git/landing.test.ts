@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import {
   type Files,
   makeFolder,
@@ -192,26 +193,31 @@ describe('applying', () => {
     [{ '.env': 'task' }, { '.env': 'secret' }],
     [{ 'build/out': 'task' }, { build: 'a file' }],
     [{ build: 'task' }, { 'build/out': 'a folder' }],
+    [{ 'src/': null, src: 'task' }, { 'src/.env': 'secret' }],
   ])('is refused when it would overwrite ignored files: %j over %j', async (task, ignored) => {
-    const [repo, tree] = diverged({}, task, { '.gitignore': '.env\nbuild\n' })
+    const [repo, tree] = diverged({ 'src/a': '1' }, task, { '.gitignore': '.env\nbuild\n' })
     repo.write(ignored)
     const before = snapshot(repo)
     expect(await apply(repo, tree, { stash: true })).toMatchObject({
       reason: 'error',
-      message: expect.stringMatching(/untracked ones: (\.env|build)/),
+      message: expect.stringMatching(/untracked ones: (src\/)?(\.env|build)/),
     })
     expect(snapshot(repo)).toEqual(before)
   })
 
-  test('leaves older stashes alone when only a submodule is dirty', async () => {
-    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+  test.each<readonly [string, Files, boolean]>([
+    ['lands', { b: '1' }, true],
+    ['conflicts', { a: '3' }, false],
+  ])('that %s leaves older stashes and work inside submodules alone', async (_, main, lands) => {
+    const [repo, tree] = diverged({ a: '1', b: '1' }, { a: '2' }, main)
     repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, 'sub')
     repo.commit('Submodule', { b: '2' })
+    repo.git('config', 'submodule.recurse', 'true')
     repo.write({ b: 'stashed before' })
     repo.git('stash')
     repo.write({ 'sub/f': '2' })
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
-    expect([repo.read('b'), repo.git('stash', 'list').split('\n').length]).toEqual(['2', 1])
+    expect((await apply(repo, tree, { stash: true })).ok).toBe(lands)
+    expect([repo.read('b'), repo.read('sub/f'), repo.git('stash', 'list').split('\n').length]).toEqual(['2', '2', 1])
   })
 
   test('says what is left to do when the user’s changes collide with what landed', async () => {
@@ -221,6 +227,20 @@ describe('applying', () => {
       message: 'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
     })
     expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
+  })
+
+  test('does not lose what the user stages at the very moment', async () => {
+    const [repo, tree] = diverged({}, { a: '1' }, { b: '1' })
+    fakeGit('case "$*" in *"merge --squash"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
+    expect(await apply(repo, tree)).toMatchObject({ reason: 'error' })
+    expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
+  })
+
+  test('takes away new files of a merge that failed halfway', async () => {
+    const [repo, tree] = diverged({}, { new: '1', other: '1' }, { b: '1' })
+    fakeGit('case "$*" in *"merge --squash"*) echo half > new; exit 1; esac; exec "$GIT" "$@"')
+    expect(await apply(repo, tree)).toMatchObject({ reason: 'error' })
+    expect(repo.git('status', '--porcelain')).toBe('')
   })
 
   test('says where the user’s changes are when they can’t be brought back', async () => {
@@ -273,6 +293,7 @@ describe('applying', () => {
 
   test('leaves a task open that goes on changing meanwhile', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.git('config', 'status.showUntrackedFiles', 'no')
     addHook(repo.path, 'post-merge', `[ -e ${tree.path}/late ] || echo 1 > ${tree.path}/late`)
     expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('but late changed meanwhile') })
     expect(await apply(repo, tree)).toMatchObject({ ok: true })

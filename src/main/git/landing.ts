@@ -7,16 +7,17 @@ import type {
   DiffSummary,
   LandingRefusal,
 } from '../../shared/types.ts'
+import { deleteFile } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { noteLanding } from './interruptedLanding.ts'
 import {
+  type BroughtPath,
   dirtyFiles,
   operationInProgress,
   overlookedEdits,
   pathsNewToMain,
-  restoreStash,
-  stashChanges,
-  type StashEntry,
+  resetMerge,
+  unsavedFiles,
   untrackedInTheWay,
 } from './mainCheckout.ts'
 import {
@@ -28,12 +29,14 @@ import {
   headCommit,
   isMerging,
   isRepositoryRoot,
+  isUnknownToGit,
   NO_HOOKS,
   PLAIN_PATCH,
   readGit,
   splitNul,
   UNSIGNED,
 } from './run.ts'
+import { restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import {
   assertWorktree,
@@ -101,8 +104,13 @@ function diffAgainstBase(
   format: readonly string[],
 ): Promise<string> {
   return withWorktreeLock(worktree, async () => {
-    const base = await checked(assertWorktree(repo, worktree, branch), forkPoint(repo, worktree))
-    return withTempIndex(worktree, (env) => git(worktree, ['diff', '--cached', ...format, base], { env }))
+    await assertWorktree(repo, worktree, branch)
+    const finding = forkPoint(repo, worktree)
+    const reading = withTempIndex(worktree, async (env) =>
+      git(worktree, ['diff', '--cached', ...format, await finding], { env }),
+    )
+    const [, diff] = await Promise.all([finding, reading])
+    return diff
   })
 }
 
@@ -152,8 +160,8 @@ async function conflictsWithMain(repo: string, branch: string): Promise<readonly
     await readGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', branch])
     return []
   } catch (error) {
-    // An old git that can't merge without a checkout prints its usage.
-    if (!(error instanceof GitError) || /unknown option|usage:/i.test(error.message)) return []
+    // An old git can't merge without a checkout.
+    if (!(error instanceof GitError) || isUnknownToGit(error)) return []
     const [, ...paths] = splitNul(error.stdout)
     return [...new Set(paths)]
   }
@@ -205,9 +213,6 @@ export interface ApplyOptions extends CopyOptions {
   readonly strategy: ApplyStrategy
 }
 
-export const STASH_KEPT =
-  'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
-
 // Whoever calls these records the result and then forgets the note of the landing.
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
@@ -227,7 +232,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       await squash(repo, ready.committer, branch)
     } catch (error) {
       conflicts = await unmergedFiles(repo)
-      if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready.stash)))
+      if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
     }
     const restored = await tryRestore(repo, ready.stash)
     return { ok: true, conflicts, ...(restored ? {} : { warning: STASH_KEPT }) }
@@ -261,7 +266,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       }
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
-      const remains = await undoLanding(repo, ready.stash)
+      const remains = await undoLanding(repo, ready, error)
       if (conflicts.length === 0 || remains.length > 0) return refusal(failureText(error), ...remains)
       return { ok: false, reason: 'conflict', files: conflicts }
     }
@@ -270,7 +275,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
       )
     }
-    const [late, commit] = await Promise.all([dirtyFiles(worktree), readGit(repo, ['rev-parse', '--short', 'HEAD'])])
+    const [late, commit] = await Promise.all([unsavedFiles(worktree), readGit(repo, ['rev-parse', '--short', 'HEAD'])])
     if (late.length === 0) return { ok: true, commit: commit.trim() }
     // Whoever is told that all has landed removes the worktree.
     return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
@@ -297,14 +302,19 @@ interface TaskState {
 }
 
 async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const [pending, base] = await Promise.all([pendingChanges(worktree), forkPoint(repo, worktree)])
-  const committed = splitNul(await readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', base, 'HEAD']))
-  return { base, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
+  const sinceFork = ['diff', '--name-only', '--no-renames', '-z', `${await headCommit(repo)}...HEAD`]
+  const [pending, base, committed] = await Promise.all([
+    pendingChanges(worktree),
+    forkPoint(repo, worktree),
+    readGit(worktree, sinceFork),
+  ])
+  return { base, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }
 }
 
 interface ReadyMain {
   readonly ok: true
   readonly committer: readonly string[]
+  readonly brought: readonly BroughtPath[]
   readonly stash: StashEntry | undefined
 }
 
@@ -351,7 +361,7 @@ async function prepareMain(
   }
   const stashing = dirty.length > 0
   noteLanding(repo, { branch, worktree, head, stash: stashing ? stashMessage : null })
-  return { ok: true, committer, stash: stashing ? await stashChanges(repo, stashMessage) : undefined }
+  return { ok: true, committer, brought, stash: stashing ? await stashChanges(repo, stashMessage) : undefined }
 }
 
 async function changedSince(
@@ -371,10 +381,16 @@ async function squash(repo: string, committer: readonly string[], branch: string
   await git(repo, [...committer, 'merge', '--squash', '--ff', branch])
 }
 
-/** Takes the main checkout back to where it was, and says what could not be taken back. */
-async function undoLanding(repo: string, stash: StashEntry | undefined): Promise<readonly string[]> {
+/** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
+async function undoLanding(repo: string, { brought, stash }: ReadyMain, failure: unknown): Promise<readonly string[]> {
+  // The user has changed something meanwhile: git has touched nothing then, and a reset would lose what they staged.
+  const untouched = /would be overwritten by merge/.test(failureText(failure))
   try {
-    await git(repo, ['reset', '--merge'])
+    if (!untouched) {
+      await resetMerge(repo)
+      // New files that git had written before it failed; there were none in their places.
+      for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
+    }
   } catch (error) {
     return [failureText(error), ...(stash ? [STASH_KEPT] : [])]
   }

@@ -1,5 +1,6 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { brokenParent, look } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { git, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
 
@@ -20,13 +21,23 @@ export function operationInProgress(repo: string): string | undefined {
   return OPERATIONS.find(([mark]) => existsSync(join(gitDir, mark)))?.[1]
 }
 
-/** Uncommitted paths as git words them; only for showing. */
-export async function dirtyFiles(repo: string): Promise<readonly string[]> {
-  const status = await readGit(repo, ['status', '--porcelain'])
+/** Takes back a merge that was not committed. Users who have git reset submodules as well would lose their work in them. */
+export async function resetMerge(repo: string): Promise<void> {
+  await git(repo, ['reset', '--merge', '--no-recurse-submodules'])
+}
+
+/** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
+export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
+  const status = await readGit(repo, ['status', '--porcelain', ...options])
   return status
     .split('\n')
     .map((line) => line.slice(3))
     .filter((path) => path !== '' && !path.startsWith('.kivo/'))
+}
+
+/** What a worktree holds that is not committed and would go with it. */
+export function unsavedFiles(worktree: string): Promise<readonly string[]> {
+  return dirtyFiles(worktree, '--untracked-files=normal')
 }
 
 export interface BroughtPath {
@@ -66,19 +77,21 @@ export async function untrackedInTheWay(repo: string, brought: readonly BroughtP
   for (const path of splitNul(await readGit(repo, ['ls-files', '-z']))) {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) tracked.add(path.slice(0, end))
   }
-  return [...found].filter((path) => !tracked.has(path))
+  return [...found].flatMap((path) => untrackedAt(repo, path, tracked))
+}
+
+/** A tracked folder gives way to a file with all that is in it. */
+function untrackedAt(root: string, path: string, tracked: ReadonlySet<string>): readonly string[] {
+  if (!tracked.has(path)) return [path]
+  if (!look(root, path)?.isDirectory()) return []
+  return readdirSync(join(root, path)).flatMap((name) => untrackedAt(root, `${path}/${name}`, tracked))
 }
 
 /** The path itself when something is there, or the file that stands where one of its folders should be. */
-function occupied(root: string, path: string): string | undefined {
-  const segments = path.split('/')
-  for (let length = 1; length <= segments.length; length += 1) {
-    const part = segments.slice(0, length).join('/')
-    const entry = lstatSync(join(root, part), { throwIfNoEntry: false })
-    if (!entry) return undefined
-    if (length === segments.length || !entry.isDirectory()) return part
-  }
-  return undefined
+function occupied(repo: string, path: string): string | undefined {
+  const parent = brokenParent(repo, path)
+  if (parent) return parent.exists ? parent.path : undefined
+  return look(repo, path) && path
 }
 
 /**
@@ -95,49 +108,5 @@ export async function overlookedEdits(repo: string): Promise<readonly string[]> 
     await git(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
     const edited = splitNul(await git(repo, ['diff', '--name-only', '--diff-filter=d', '-z'], { env }))
     return edited.filter((path) => overlooked.has(path))
-  })
-}
-
-export interface StashEntry {
-  readonly commit: string
-  readonly subject: string
-}
-
-/** Sets all uncommitted changes aside. Gives nothing when git found none that it can stash. */
-export async function stashChanges(repo: string, message: string): Promise<StashEntry | undefined> {
-  const before = new Set((await stashEntries(repo)).map((entry) => entry.commit))
-  await git(repo, ['stash', 'push', '-u', '-m', message])
-  return (await stashEntries(repo)).find((entry) => !before.has(entry.commit) && entry.subject.endsWith(message))
-}
-
-/** The newest stash with this message. */
-export async function findStash(repo: string, message: string): Promise<StashEntry | undefined> {
-  return (await stashEntries(repo)).find(({ subject }) => subject.endsWith(message))
-}
-
-/** Brings exactly these changes back, staged ones staged again where that is possible. */
-export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
-  // By its own id: a position in the list means another entry as soon as somebody else stashes.
-  await git(repo, ['stash', 'apply', '--index', commit]).catch(() => git(repo, ['stash', 'apply', commit]))
-  await dropStash(repo, commit)
-}
-
-/** Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. */
-async function dropStash(repo: string, commit: string): Promise<void> {
-  const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)
-  if (position === -1) return
-  const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `stash@{${position}}`])) ?? []
-  if (dropped === undefined || dropped === commit) return
-  const subject = (await readGit(repo, ['log', '-1', '--format=%s', dropped])).trim()
-  await git(repo, ['stash', 'store', '-m', subject, dropped])
-  await dropStash(repo, commit)
-}
-
-/** The newest first. The list is shared by all worktrees, and agents may stash too. */
-async function stashEntries(repo: string): Promise<readonly StashEntry[]> {
-  const lines = (await readGit(repo, ['stash', 'list', '--format=%H %gs'])).split('\n')
-  return lines.filter(Boolean).map((line) => {
-    const blank = line.indexOf(' ')
-    return { commit: line.slice(0, blank), subject: line.slice(blank + 1) }
   })
 }

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from './paths.ts'
-import { GitError, isRepositoryRoot, readGit } from './run.ts'
+import { checkedOutBranch, GitError, headCommit, isRepositoryRoot, readGit } from './run.ts'
 
 // Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.
 
@@ -95,12 +95,13 @@ export function describeRepos(projectFolder: string, paths: readonly string[]): 
   return Promise.all(
     paths.map(async (path): Promise<RepoOverview> => {
       const folder = repoRoot(projectFolder, path)
-      const ask = async (...args: readonly string[]): Promise<string | null> =>
-        (await readGit(folder, args).catch(() => '')).trim() || null
-      const hasCommits = (await ask('rev-parse', '--verify', 'HEAD')) !== null
-      const [branch, origin, manifests, description] = await Promise.all([
-        hasCommits ? ask('rev-parse', '--abbrev-ref', 'HEAD') : ask('symbolic-ref', '--short', 'HEAD'),
-        ask('remote', 'get-url', 'origin'),
+      const [hasCommits, branch, origin, manifests, description] = await Promise.all([
+        headCommit(folder).then(Boolean, () => false),
+        checkedOutBranch(folder).catch(() => null),
+        readGit(folder, ['remote', 'get-url', 'origin']).then(
+          (url) => url.trim() || null,
+          () => null,
+        ),
         findManifests(folder),
         describeRepo(folder),
       ])

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { processTurn, startProcess } from '../processes.ts'
+import { startProcess } from '../processes.ts'
+import { processTurn } from '../processTurns.ts'
 import { canonicalPath } from './paths.ts'
 
 /** A git command that failed, with what it printed. */
@@ -23,10 +24,17 @@ export function failureText(error: unknown): string {
   return (error instanceof GitError ? `${error.stdout}\n${message}` : message).trim()
 }
 
+/** Whether git is too old for what it was asked: it prints its usage then. */
+export function isUnknownToGit(error: unknown): boolean {
+  return error instanceof GitError && /unknown option|usage:/i.test(error.message)
+}
+
 export interface GitOptions {
   readonly env?: Readonly<Record<string, string>>
   /** Given to git on its standard input. */
   readonly input?: string
+  /** Takes back what a failed run has done, before the next attempt or the end of it. */
+  readonly undo?: () => Promise<void>
 }
 
 /** Keeps a reading command from refreshing the index, for which it would lock it. */
@@ -79,6 +87,7 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
   for (let attempt = 1; ; attempt += 1) {
     const { ok, stdout, stderr, failure } = await runGit(cwd, args, options)
     if (ok) return stdout
+    await options.undo?.()
     const detail = stderr.trim() || failure
     // "stash push" says nothing at all when the index is locked.
     const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args[0] === 'stash' && args[1] === 'push')
@@ -162,7 +171,7 @@ export function splitNul(output: string): readonly string[] {
 export function resolveGitDir(folder: string): string {
   const entry = join(folder, '.git')
   if (statSync(entry).isDirectory()) return realpathSync.native(entry)
-  const target = /^gitdir: *(.*\S)/m.exec(readFileSync(entry, 'utf8'))?.[1]
+  const target = /^gitdir: ([^]*?)[\r\n]*$/.exec(readFileSync(entry, 'utf8'))?.[1]
   if (target === undefined) throw new GitError(`${entry} names no git folder.`)
   return realpathSync.native(resolve(folder, target))
 }

@@ -1,0 +1,29 @@
+import { lstatSync, type Stats, unlinkSync } from 'node:fs'
+import { join } from 'node:path'
+
+// What stands in a checkout where git names a path: other files, folders or links may have taken its place.
+
+/** The first of the path's parents that is no real folder. Nothing may be looked up below it: it may be a link. */
+export function brokenParent(
+  root: string,
+  path: string,
+): { readonly path: string; readonly exists: boolean } | undefined {
+  for (let end = path.indexOf('/'); end !== -1; end = path.indexOf('/', end + 1)) {
+    const parent = path.slice(0, end)
+    const entry = look(root, parent)
+    if (!entry?.isDirectory()) return { path: parent, exists: entry !== undefined }
+  }
+  return undefined
+}
+
+/** What stands at the path itself, also a link. */
+export function look(root: string, path: string): Stats | undefined {
+  return lstatSync(join(root, path), { throwIfNoEntry: false })
+}
+
+/** Leaves folders, and whatever could only be reached through a link. */
+export function deleteFile(root: string, path: string): void {
+  if (brokenParent(root, path)) return
+  const entry = look(root, path)
+  if (entry && !entry.isDirectory()) unlinkSync(join(root, path))
+}

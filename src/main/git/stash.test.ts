@@ -1,0 +1,71 @@
+import { beforeAll, expect, test } from 'vitest'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
+import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { restoreStash, stashChanges } from './stash.ts'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+const START: Files = { edited: '1', chosen: '1', unlisted: '1', deleted: '1', 'old name': 'a\nb\nc\n', run: '' }
+
+/** A checkout in which the user has left changes of all kinds. */
+function busyRepo(): TestRepo {
+  const repo = makeRepo(START)
+  repo.write({ edited: 'staged', chosen: 'staged', added: 'staged', deleted: null })
+  repo.git('add', 'edited', 'chosen', 'added')
+  repo.git('rm', '--quiet', '--cached', 'unlisted')
+  repo.git('mv', 'old name', 'new name')
+  repo.git('update-index', '--chmod=+x', 'run')
+  repo.write({ edited: 'edited', chosen: '1', added: 'edited', unlisted: 'kept', 'own\nfile': 'untracked' })
+  return repo
+}
+
+const state = ({ git, read }: TestRepo): unknown => [
+  git('status', '--porcelain').split('\n'),
+  git('ls-files', '--stage').split('\n'),
+  ['edited', 'chosen', 'added', 'unlisted', 'own\nfile'].map(read),
+  git('stash', 'list'),
+]
+
+test('the user’s changes come back as they were, beside what has been staged meanwhile', async () => {
+  const repo = busyRepo()
+  repo.write({ landed: '1' })
+  repo.git('add', 'landed')
+  const expected = state(repo)
+  repo.git('rm', '--quiet', '--force', 'landed')
+
+  const entry = await stashChanges(repo.path, 'mine')
+  expect(repo.git('status', '--porcelain')).toBe('')
+  repo.write({ landed: '1' })
+  repo.git('add', 'landed')
+  await restoreStash(repo.path, entry!)
+  expect(state(repo)).toEqual(expected)
+})
+
+test('a stash that fails after it has cleared the checkout is taken back', async () => {
+  const repo = busyRepo()
+  const before = state(repo)
+  fakeGit('"$GIT" "$@" || exit; case "$*" in *"stash push"*) echo Disk full >&2; exit 1; esac')
+  await expect(stashChanges(repo.path, 'mine')).rejects.toThrow('Disk full')
+  expect(state(repo)).toEqual(before)
+})
+
+test.each<readonly [string, (repo: TestRepo) => void]>([
+  ['something else stands where git knows the file run', (repo) => repo.write({ run: null, 'run/fast': '1' })],
+  [
+    'git does not stash the submodule module alone',
+    (repo) => {
+      repo.git('-C', 'module', 'commit', '--quiet', '--allow-empty', '-m', 'Newer')
+      repo.git('add', 'module')
+    },
+  ],
+])('refuses what git can’t stash: %s', async (message, change) => {
+  const repo = makeRepo(START)
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, 'module')
+  repo.commit('Submodule')
+  change(repo)
+  const before = state(repo)
+  await expect(stashChanges(repo.path, 'mine')).rejects.toThrow(message)
+  expect(state(repo)).toEqual(before)
+})
