@@ -31,7 +31,10 @@ const OWN = { 'plan.txt': 'half a thought\n', 'new.txt': 'another\n' }
 repo.write(OWN)
 
 /** What the core has told the user. */
-const told = { tasks: new Set<string>(), applied: new Set<string>() }
+const told = { tasks: new Set<string>(), answered: new Set<string>(), applied: new Set<string>() }
+
+/** Tasks that have asked although they had their answer. */
+const askedAgain: string[] = []
 
 test('nothing of the user gets lost, whenever the core is killed', { timeout: 60_000 + kills * 20_000 }, async () => {
   const home = makeFolder()
@@ -50,6 +53,7 @@ test('nothing of the user gets lost, whenever the core is killed', { timeout: 60
     await working.catch(() => undefined)
     app = await start()
     await expectAllInOrder(app, `Killed ${after} ms into "${last}"`)
+    expect(askedAgain).toEqual([])
   }
   await app.quit()
 })
@@ -65,8 +69,10 @@ async function work(app: App, begin: (step: Step) => void): Promise<never> {
     } else if (task.runState === 'running') {
       await vi.waitUntil(async () => (await listTasks(app)).every(({ runState }) => runState !== 'running'), 60_000)
     } else if (task.runState === 'needs_input') {
+      if (told.answered.has(task.id)) askedAgain.push(task.id)
       begin('answer')
       await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'Blue'), task.id)
+      told.answered.add(task.id)
     } else if (task.runState === 'waiting') {
       begin('apply')
       const result = await app.kivo((kivo, id) => kivo.tasks.apply(id, { stash: true }), task.id)

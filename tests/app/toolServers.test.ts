@@ -36,13 +36,14 @@ async function startKeychain(): Promise<string> {
   return String((await once(keychain.stdout!, 'data'))[0]).trim()
 }
 
-test.runIf(process.platform === 'linux')('tool servers of the user join each run and keep their tokens', async () => {
+test.runIf(process.platform === 'linux')('all tool servers join each run and tokens stay hidden', async () => {
   const [home, notes] = [makeFolder(), makeFolder({ 'server.cjs': SERVER })]
   const [calls, leaks] = [join(notes, 'calls'), join(notes, 'leaks')]
   // The pattern does not find itself.
-  const search = `{ ps axww -o args; grep -rh --exclude-dir=browser . ${home}/tmp ${home}/data .; } | grep -a '[t]oken-4711' >> ${leaks}`
+  const search = `{ ps axww -o args; grep -rah --exclude-dir=browser . ${home}/tmp ${home}/data .; } | grep -a '[t]oken-4711' >> ${leaks}`
   const steps = (name: string): readonly Step[] => [
     { mcp: { server: 'greeter', tool: 'greet', arguments: { name } } },
+    { mcp: { server: 'kivo_project', tool: 'task_details' } },
     { run: search },
   ]
   const agents = standInAgents(makeFolder(), {
@@ -77,9 +78,10 @@ test.runIf(process.platform === 'linux')('tool servers of the user join each run
   await app.kivo((kivo, server) => kivo.mcp.save(server, 'token-4711'), remote)
   app.answerDialog(makeRepo().path)
   const projectId = (await app.kivo((kivo) => kivo.projects.create()))!.id
-  await app.kivo(async (kivo, id) => {
+  const taskId = await app.kivo(async (kivo, id) => {
     const task = await kivo.tasks.create({ projectId: id, title: 'Greet', description: 'Greet everybody.' })
     await kivo.tasks.start(task.id)
+    return task.id
   }, projectId)
   await vi.waitUntil(
     async () => (await app.kivo((kivo, id) => kivo.tasks.list(id), projectId))[0]?.runState === 'waiting',
@@ -88,6 +90,12 @@ test.runIf(process.platform === 'linux')('tool servers of the user join each run
 
   expect(readFileSync(calls, 'utf8')).toBe('Hello worker Hello reviewer ')
   expect(existsSync(leaks) && readFileSync(leaks, 'utf8')).toBe('')
+  const events = await app.kivo(
+    async (kivo, id) => (await Promise.all((await kivo.tasks.runs(id)).map((run) => kivo.tasks.events(run.id)))).flat(),
+    taskId,
+  )
+  const answers = events.flatMap(({ event }) => (event.type === 'tool_result' ? [event.output] : []))
+  expect(answers).toContainEqual(expect.stringContaining(`Task ${taskId}: Greet`))
   const runs = agents.runs().filter(({ role }) => role === 'worker' || role === 'reviewer')
   expect(runs.map(({ tool, env }) => [tool, Object.values(env).includes('Bearer token-4711')])).toEqual([
     ['claude', true],

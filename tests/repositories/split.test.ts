@@ -1,10 +1,10 @@
-import { symlinkSync } from 'node:fs'
+import { existsSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { getProject } from '../../src/main/db/projects.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
-import { steerTask } from '../../src/main/orchestration/control.ts'
+import { cancelTask, steerTask } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
@@ -104,6 +104,20 @@ test('a repository that does not exist yet is made, listed and filled', async ()
   expect(getProject(projectId).settings.repos).toEqual(['api', 'new-app', 'web'])
   expect(core.played(join(folder, 'new-app'))[0]?.prompt).toContain('New repository just created')
   expect(core.timeline(id)[0]?.notes).toContain('Prepared new repository new-app (local only, no remote)')
+})
+
+test('a stop while repositories are being made leaves the next ones unmade', async () => {
+  const { folder, projectId } = makeProject()
+  const { id } = createTask({ projectId, title: 'Two apps', description: 'x' })
+  updateTask(id, { dispatchPlan: dispatch(assign('one', { newRepo: true }), assign('two', { newRepo: true })) })
+  const stop = subscribe(({ type }) => {
+    if (type !== 'projectChanged') return
+    stop()
+    cancelTask(id)
+  })
+  await tasks.start(id)
+  expect(await core.settled(id)).toMatchObject({ runState: 'idle', statusText: 'Stopped' })
+  expect(['one', 'two'].map((name) => existsSync(join(folder, name)))).toEqual([true, false])
 })
 
 test('a folder that was taken since the plan was made is a question for the user', async () => {

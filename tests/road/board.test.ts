@@ -1,4 +1,7 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { removeProject } from '../../src/main/db/projects.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Project, Task } from '../../src/shared/types.ts'
@@ -9,7 +12,7 @@ const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
 afterAll(core.close)
 
-function card(project: Project, title: string): Task {
+function card(project: Project, title: string): Promise<Task> {
   return tasks.create({ projectId: project.id, title, description: '' })
 }
 
@@ -18,11 +21,11 @@ const refused = (code: string, message: string): object => expect.objectContaini
 test('cards are created with a title or a description, and keep their title when it is emptied', async () => {
   core.agents.play({ rules: [{ when: { role: 'title' }, end: 'fail' }] })
   const project = core.project(makeFolder())
-  const create = (title: string, description: string): Task =>
+  const create = (title: string, description: string): Promise<Task> =>
     tasks.create({ projectId: project.id, title, description })
-  expect(create(' ', '## Fix login\n\nIt fails.').title).toBe('Fix login')
-  expect(() => create(' ', '\n')).toThrow(refused('invalid_request', 'A task needs a title or a description'))
-  const { id } = create('Keep me', '')
+  expect(await create(' ', '## Fix login\n\nIt fails.')).toMatchObject({ title: 'Fix login' })
+  await expect(create(' ', '\n')).rejects.toEqual(refused('invalid_request', 'A task needs a title or a description'))
+  const { id } = await create('Keep me', '')
   expect(await tasks.update(id, { title: '  ', description: 'More' })).toMatchObject({
     title: 'Keep me',
     description: 'More',
@@ -31,14 +34,14 @@ test('cards are created with a title or a description, and keep their title when
 
 test('a move names the whole column, is told to everybody, and puts finished cards on top', async () => {
   const project = core.project(makeFolder(), { autoStart: false })
-  const [a, b, moved] = [card(project, 'a'), card(project, 'b'), card(project, 'moved')]
+  const [a, b, moved] = [await card(project, 'a'), await card(project, 'b'), await card(project, 'moved')]
   await tasks.move(a.id, 'done', [a.id])
   await tasks.move(b.id, 'done', [b.id, a.id])
   await expect(tasks.move(moved.id, 'done', [a.id])).rejects.toEqual(refused('invalid_request', 'Invalid task order.'))
   await expect(tasks.move(moved.id, 'done', [a.id, moved.id])).rejects.toEqual(
     refused('conflict', 'Column has changed. Refresh the task order.'),
   )
-  const stranger = card(core.project(makeFolder()), 'stranger')
+  const stranger = await card(core.project(makeFolder()), 'stranger')
   await expect(tasks.move(moved.id, 'done', [a.id, b.id, moved.id, stranger.id])).rejects.toEqual(
     refused('forbidden', 'Task does not belong to this project.'),
   )
@@ -56,7 +59,7 @@ test('a move names the whole column, is told to everybody, and puts finished car
 })
 
 test('attachments are limited, readable and removable', async () => {
-  const { id } = card(core.project(makeFolder()), 'files')
+  const { id } = await card(core.project(makeFolder()), 'files')
   const file = (name: string): { name: string; mimeType: string; data: Uint8Array } => ({
     name,
     mimeType: '',
@@ -73,9 +76,20 @@ test('attachments are limited, readable and removable', async () => {
   expect(() => tasks.attachmentData(id, first)).toThrow('Attachment not found.')
 })
 
+test('files whose project goes while they are written go too', async () => {
+  const project = core.project(makeFolder())
+  const root = join(process.env['KIVO_USER_DATA']!, 'attachments')
+  const before = readdirSync(root)
+  const images = [{ name: 'a.txt', mimeType: '', data: Buffer.from('text') }]
+  const creating = tasks.create({ projectId: project.id, title: 'Late', description: '', images })
+  removeProject(project.id)
+  await expect(creating).rejects.toThrow(`Project ${project.id} not found`)
+  expect(readdirSync(root)).toEqual(before)
+})
+
 test('a task that never ran has nothing to apply and no conflicts for an agent', async () => {
   const project = core.project(makeRepo().path)
-  const { id } = card(project, 'new')
+  const { id } = await card(project, 'new')
   expect(await tasks.apply(id)).toEqual({ ok: false, reason: 'error', message: 'This task has no worktree.' })
   expect(await tasks.resolveConflicts(id, 'agent')).toEqual({ conflicts: [] })
   expect(tasks.list(project.id)).toMatchObject([{ column: 'backlog', runState: 'idle' }])
@@ -86,7 +100,7 @@ test('many tasks work side by side in one repository', async () => {
   core.agents.play({})
   const repo = makeRepo()
   const project = core.project(repo.path, { autoStart: true })
-  const cards = Array.from({ length: 10 }, (_, index) => card(project, `Task ${index}`))
+  const cards = await Promise.all(Array.from({ length: 10 }, (_, index) => card(project, `Task ${index}`)))
   const order: string[] = []
   for (const { id } of cards) await tasks.move(id, 'in_progress', [...order, id]).then(() => order.push(id))
   const settled = await Promise.all(cards.map(({ id }) => core.settled(id)))

@@ -1,6 +1,6 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -22,6 +22,17 @@ case "$*" in *--resume*) echo "No conversation found with session ID" >&2; exit 
 PATH="\${PATH#*:}"
 exec claude "$@"
 `
+
+async function sayToForgetful(taskId: string, comment: string): Promise<Task> {
+  const forgetful = makeFolder({ claude: FORGETFUL })
+  chmodSync(join(forgetful, 'claude'), 0o755)
+  const path = process.env['PATH']
+  process.env['PATH'] = `${forgetful}:${path}`
+  await tasks.requestChanges(taskId, comment)
+  const task = await core.settled(taskId)
+  process.env['PATH'] = path
+  return task
+}
 
 test('the answer to a question goes to the worker that asked, in its session', async () => {
   const repo = makeRepo()
@@ -80,18 +91,58 @@ test('a small follow-up goes to the warm session; when the agent has forgotten i
     'You: Also fix the typo\nFollow-up sent to warm session · Sonnet 5.5 (orchestrator skipped)',
   )
 
-  const forgetful = makeFolder({ claude: FORGETFUL })
-  chmodSync(join(forgetful, 'claude'), 0o755)
-  const path = process.env['PATH']
-  process.env['PATH'] = `${forgetful}:${path}`
-  await tasks.requestChanges(id, 'And the other typo')
-  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
-  process.env['PATH'] = path
+  expect((await sayToForgetful(id, 'And the other typo')).statusText).toBe('Reviewer approved: Looks good')
   expect(core.timeline(id).map(({ role }) => role)).toEqual(['orchestrator', ...ROUND, ...ROUND, 'worker', ...ROUND])
   const fresh = core.played(repo.path).findLast(({ role }) => role === 'worker')
   expect(fresh?.session).not.toBe(first?.session)
   expect(fresh?.prompt).toContain('Title: Grow')
   expect(fresh?.prompt).toContain('And the other typo')
+})
+
+test('a follow-up that failed is done when the task runs again, and is not forgotten over a question', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Paint')
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, end: 'fail', message: 'Server error' },
+      { when: { role: 'worker' }, times: 1, reply: '<needs_input>Light or dark?</needs_input>' },
+    ],
+  })
+  await tasks.requestChanges(id, 'Make it blue')
+  expect((await core.settled(id)).statusText).toBe('Worker · Sonnet 5.5 failed: Server error')
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Light or dark?')
+  await sayToForgetful(id, 'Dark')
+  const [worker, reviewer] = core.played(repo.path).slice(-2)
+  for (const said of ['Make it blue', 'Light or dark?', 'Dark']) {
+    expect(worker?.prompt).toContain(said)
+    expect(reviewer?.prompt).toContain(said)
+  }
+
+  // The next reviewer finds the blue in the change, and must know that it was wanted.
+  await tasks.requestChanges(id, 'Also the frame')
+  await core.settled(id)
+  const [framer, next] = core.played(repo.path).slice(-2)
+  expect(framer?.prompt).not.toContain('Make it blue')
+  expect(next?.prompt).toContain('Make it blue')
+})
+
+test('what was said to a task before it was stopped still counts when all of it is done again', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { role: 'orchestrator' }, times: 1, do: [{ hang: true }] }] })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Stop', description: 'Do it.' })
+  await tasks.start(id)
+  await vi.waitUntil(() => core.agents.journal().some(({ event }) => event === 'hang'), 20_000)
+  await tasks.steer(id, 'Use tabs')
+  await tasks.cancel(id)
+  await core.settled(id)
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const [, orchestrator, worker] = core.played(repo.path)
+  expect(orchestrator?.prompt).toContain('<user_followup>\nUse tabs\n</user_followup>')
+  expect(orchestrator?.prompt).not.toContain('plan only <user_followup>')
+  expect(worker?.prompt).toContain('Use tabs')
 })
 
 test('the worker that was picked by hand starts, as the roster shows it', async () => {
@@ -106,6 +157,15 @@ test('the worker that was picked by hand starts, as the roster shows it', async 
     ['worker', true],
     ['reviewer', false],
   ])
+
+  // Also to do what another one has failed to do.
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'fail' }] })
+  await tasks.requestChanges(id, 'One more thing')
+  await core.settled(id)
+  await tasks.start(id, { workerIndex: 3 })
+  await core.settled(id)
+  const worker = core.played(repo.path).findLast(({ role }) => role === 'worker')
+  expect(worker).toMatchObject({ tool: 'claude', prompt: expect.stringContaining('One more thing') as string })
 })
 
 test('a follow-up to a split task reaches an agent, and a plain restart only its waiting children', async () => {

@@ -16,7 +16,7 @@ const REJECTS: Rule = {
 test('an untitled task gets a title, a plan, a worker and a reviewer of another family, and lands as one commit', async () => {
   const repo = makeRepo()
   const project = core.project(repo.path)
-  const { id } = tasks.create({ projectId: project.id, title: '', description: 'Please change something' })
+  const { id } = await tasks.create({ projectId: project.id, title: '', description: 'Please change something' })
   expect(await tasks.start(id)).toMatchObject({ taskId: id, runState: 'running' })
   const waiting = await core.settled(id)
 
@@ -109,4 +109,30 @@ test('a reviewer that changes the worktree is not believed', async () => {
   expect(task).toMatchObject({ column: 'in_progress', runState: 'failed' })
   expect(task.statusText).toMatch(/^Stale review context: .* Worker changes were kept; run review again\.$/)
   expect(openRepo(task.worktreePath!).git('log', '-1', '--format=%s')).toBe('kivo: Look')
+})
+
+test('a worker that goes its own ways with git still asks its question, and its work lands', async () => {
+  const repo = makeRepo()
+  const begin =
+    'git checkout -q -b mine && echo x > x && git add x && git -c user.name=x -c user.email=x commit -qm Mine'
+  core.agents.play({
+    rules: [
+      {
+        when: { role: 'worker' },
+        times: 1,
+        do: [{ run: `${begin} && git init -q app && echo x > app/x` }],
+        reply: '<needs_input>Red or blue?</needs_input>',
+      },
+      { when: { role: 'worker' }, do: [{ run: 'rm -r app/.git' }] },
+    ],
+  })
+  const { id, statusText } = await core.run(repo.path, 'Freely')
+  expect(statusText).toBe('Red or blue?')
+  expect(core.timeline(id)[1]?.notes).toContain(
+    "The worker had left the task's branch for mine; its work was brought back.",
+  )
+  await tasks.requestChanges(id, 'Red')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.git('ls-files')).toBe('README.md\napp/x\nx')
 })

@@ -59,6 +59,24 @@ test('steering a worker ends its process, keeps its work, and goes on in the sam
   expect(core.timeline(task.id)[1]?.notes).toContain('You (steering): Use tabs')
 })
 
+test('what is said while a worker starts reaches it at once, however quickly one word follows the other', async () => {
+  const repo = makeRepo()
+  core.agents.play({
+    rules: [{ when: { role: 'worker', text: 'Third' } }, { when: { role: 'worker' }, do: [{ hang: true }] }],
+  })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Hurry', description: 'Do it.' })
+  await tasks.start(id)
+  const words = ['First', 'Second', 'Third']
+  for (const [turn, word] of words.entries()) {
+    const workers = (): number => core.timeline(id).filter(({ role }) => role === 'worker').length
+    await vi.waitUntil(() => workers() > turn, { timeout: 20_000, interval: 1 })
+    await tasks.steer(id, word)
+  }
+  expect((await core.settled(id)).statusText).toBe('Worker finished without changing any files.')
+  const worker = core.played(repo.path).findLast(({ role }) => role === 'worker')
+  for (const word of words) expect(worker?.prompt).toContain(word)
+})
+
 test('a stopped agent that ignores the request is killed with what it started', async () => {
   const { task, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
   const stoppedAt = performance.now()

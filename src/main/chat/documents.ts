@@ -9,6 +9,7 @@ import { projectPath } from '../git/paths.ts'
 const MAX_DOCUMENT_BYTES = 2_097_152
 const MAX_FOLDER_LEVELS = 3
 const MAX_SLUG = 60
+const READ_AT_ONCE = 50
 
 type PlanTask = Pick<Task, 'id' | 'mode' | 'documentPath'>
 
@@ -72,8 +73,14 @@ export async function listDocuments(project: Project, tasks: readonly PlanTask[]
   )
   const folder = documentsFolder(project)
   const found = existsSync(folder) ? await markdownFiles(folder, 0) : []
-  const paths = new Set([...found.map((file) => projectRelative(project, file)), ...plans.keys()])
-  const entries = await Promise.all([...paths].map((path) => describeDocument(project, path, tasks, plans.get(path))))
+  const paths = [...new Set([...found.map((file) => projectRelative(project, file)), ...plans.keys()])]
+  const entries: (DocumentEntry | undefined)[] = []
+  // Thousands at once would hold up the core, and not all of them could be opened.
+  while (entries.length < paths.length) {
+    const next = paths.slice(entries.length, entries.length + READ_AT_ONCE)
+    const described = next.map((path) => describeDocument(project, path, tasks, plans.get(path)))
+    entries.push(...(await Promise.all(described)))
+  }
   return entries
     .filter((entry) => entry !== undefined)
     .toSorted((a, b) => b.modifiedAt - a.modifiedAt || a.path.localeCompare(b.path))

@@ -35,11 +35,32 @@ export function builtinTestTools(server: ToolServer): ResolvedMcpServer {
 
 export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServer {
   const browser = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
-  const args = server.imageResponses === 'omit' ? ['--image-responses', 'omit'] : []
+  const args = server.imageResponses === 'omit' ? [IMAGE_RESPONSES, 'omit'] : []
   return scriptServer(BROWSER_TOOLS_SERVER, server, args, {
     KIVO_BROWSER_OUTPUT_DIR: server.outputDir,
     ...(browser ? { KIVO_BROWSER_EXECUTABLE_PATH: browser } : {}),
   })
+}
+
+const IMAGE_RESPONSES = '--image-responses'
+
+/** The servers of a run whose model can't look at pictures: its browser tools answer without them. */
+export function withBrowserImagePolicy(
+  servers: readonly ResolvedMcpServer[] | undefined,
+  allowImages: boolean,
+): readonly ResolvedMcpServer[] | undefined {
+  if (allowImages) return servers
+  return servers?.map((server) =>
+    server.name === BROWSER_TOOLS_SERVER ? { ...server, args: withoutImages(server.args ?? []) } : server,
+  )
+}
+
+function withoutImages(args: readonly string[]): readonly string[] {
+  const flag = args.indexOf(IMAGE_RESPONSES)
+  if (flag !== -1) return [...args.slice(0, flag + 1), 'omit', ...args.slice(flag + 2)]
+  const isSet = (arg: string): boolean => arg.startsWith(`${IMAGE_RESPONSES}=`)
+  if (!args.some(isSet)) return [...args, IMAGE_RESPONSES, 'omit']
+  return args.map((arg) => (isSet(arg) ? `${IMAGE_RESPONSES}=omit` : arg))
 }
 
 function scriptServer(

@@ -1,14 +1,14 @@
 import type { AgentConfig, AgentProvider, AgentRole, RunStatus, StoredEvent, Task } from '../../shared/types.ts'
 import { getAdapter } from '../agents/adapters.ts'
 import type { AgentListener, AgentResult } from '../agents/contract.ts'
-import { privateFiles } from '../agents/run.ts'
+import { privateFiles } from '../agents/privateFiles.ts'
 import { getProject } from '../db/projects.ts'
 import { setRunAccount } from '../db/runs.ts'
-import { processTurn } from '../processes.ts'
+import { processTurn } from '../processTurns.ts'
 import { cut } from '../../shared/texts.ts'
 import { activeAccountId } from '../subscriptions/store.ts'
 import { type AttemptMetrics, newMetrics, prepareLaunch } from './attemptLaunch.ts'
-import { assertActive, label, roleTitle, setStatus } from './control.ts'
+import { assertActive, interruptWorker, label, roleTitle, setStatus } from './control.ts'
 import { CancelledError, ReviewDeliveryUnsupportedError } from './errors.ts'
 import { type OpenRun, openRun } from './openRun.ts'
 import { watchWorkspaceGit } from './projectContext.ts'
@@ -73,6 +73,7 @@ export async function runOnce(
     )
     control.current = process
     control.currentRole = role
+    interruptWorker(control)
     const res = await process.result
 
     exitCode = res.exitCode

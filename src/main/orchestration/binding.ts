@@ -7,14 +7,15 @@ import { updateTask } from '../db/tasks.ts'
 import { projectPath } from '../git/paths.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../git/repos.ts'
 import { isRepositoryRoot } from '../git/run.ts'
+import { returnToBranch } from '../git/taskBranch.ts'
 import { createWorktree, validateWorktree } from '../git/worktrees.ts'
 import { projectToolsEnabled } from '../projectTools/context.ts'
-import { ANSWERED_QUESTION, assertActive, setStatus, writeTask } from './control.ts'
+import { assertActive, setStatus, writeTask } from './control.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { askUser } from './question.ts'
 import { dispatchTask } from './repositories.ts'
-import type { SystemAppend, TaskRun, TaskStart } from './taskRun.ts'
+import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from './taskRun.ts'
 import type { OrchestratorPlan, RepoContext } from './types.ts'
 
 /** A task that knows its repository, or that it edits loose files. */
@@ -41,19 +42,18 @@ export async function bindTask(
   }
 
   const { control, before, options, files } = start
-  const unsettled = before.runState === 'failed' || before.runState === 'needs_input'
-  const answered = options.feedback?.startsWith(ANSWERED_QUESTION)
+  const unanswered = before.runState === 'needs_input' && !isFollowUp(start)
   const outcome = await dispatchTask({
     control,
     task,
     project,
     repos: visible(targets),
     options,
-    previousFailure: unsettled && !answered ? (before.statusText ?? undefined) : undefined,
+    previousFailure: before.runState === 'failed' || unanswered ? (before.statusText ?? undefined) : undefined,
     files,
   })
   if ('needsInput' in outcome) {
-    askUser(start, task.id, outcome.needsInput)
+    askUser(task.id, outcome.needsInput)
     return 'asked'
   }
   if (outcome.split) return { children: outcome.children }
@@ -137,8 +137,11 @@ async function checkRules(project: Project, { task, targets }: BoundTask): Promi
 }
 
 async function withWorktree(project: Project, task: Task, repoPath: string): Promise<Task> {
-  if (task.worktreePath) requireInProject(project, task.worktreePath)
   setStatus(task.id, 'Preparing worktree…')
+  if (task.worktreePath) {
+    requireInProject(project, task.worktreePath)
+    if (task.branch) await returnToBranch(task.worktreePath, task.branch)
+  }
   const binding = { path: task.worktreePath, branch: task.branch }
   const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding)
   // Stored for a stopped task too: whoever discards or starts it next must find what was made.

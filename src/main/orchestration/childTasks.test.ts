@@ -2,19 +2,13 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { makeEmptyRepo, makeFolder } from '../../../tests/support/repos.ts'
-import type { Project, Task, TaskAttachment } from '../../shared/types.ts'
-import { initAttachments, saveAttachments } from '../attachments.ts'
+import type { Project, Task } from '../../shared/types.ts'
 import { createRun, listRunEvents } from '../db/runs.ts'
-import { createTask, getTask, listTasks, updateTask } from '../db/tasks.ts'
-import {
-  createWorkerTasks,
-  inheritChildAttachments,
-  partitionTaskAttachments,
-  prepareChildAttachments,
-} from './childTasks.ts'
+import { createTask, listTasks } from '../db/tasks.ts'
+import { createWorkerTasks } from './childTasks.ts'
 import type { PipelineControl, TaskRequest } from './types.ts'
 
-const database = useDatabase()
+useDatabase()
 const control = { cancelled: false } as PipelineControl
 
 let project: Project
@@ -66,33 +60,4 @@ test('a stopped run creates nothing', async () => {
   const stopped = { ...control, cancelled: true }
   await expect(createWorkerTasks(stopped, parent, project, { markdown: '', tasks }, new Set())).rejects.toThrow()
   expect(listTasks(project.id)).toHaveLength(1)
-})
-
-test('children get copies of the files, and by path what could not be copied', () => {
-  initAttachments(join(database(), 'attachments'))
-  const upload = (name: string, mimeType: string) => ({ name, mimeType, data: new Uint8Array([1]) })
-  const attachments = saveAttachments(parent.id, [upload('a.png', 'image/png'), upload('b.pdf', '')], 'task')
-  const [image, document] = attachments.map(({ path }) => path)
-  parent = updateTask(parent.id, { attachments })
-  const sent = makeFolder({ 'note.md': '', 'x.svg': '' })
-  const extra = ['note.md', 'x.svg', 'gone.png'].map((name) => join(sent, name))
-
-  expect(partitionTaskAttachments(parent, [...extra, extra[0]!], [extra[0]!])).toEqual({
-    images: [image, extra[1]],
-    documents: [document, extra[0]],
-    feedbackImages: [extra[1]],
-    feedbackDocuments: [extra[0]],
-  })
-
-  const prepared = prepareChildAttachments(parent, extra)
-  expect(prepared.map(({ path }) => path)).toEqual([image, document, extra[0]])
-  const child = createTask({ projectId: project.id, title: 'Child', description: '' })
-  expect(inheritChildAttachments(child.id, prepared, extra)).toEqual({ images: [extra[1]], documents: [extra[0]] })
-  expect(getTask(child.id).attachments.map(({ path }) => path.includes(child.id))).toEqual([true, true])
-
-  const many = Array.from(
-    { length: 21 },
-    (_, index) => ({ ...attachments[0]!, path: `/${index}` }) satisfies TaskAttachment,
-  )
-  expect(() => prepareChildAttachments({ attachments: many }, [])).toThrow('A task can have at most 20 attachments.')
 })

@@ -1,21 +1,14 @@
-import { randomBytes } from 'node:crypto'
-import { existsSync, statSync } from 'node:fs'
-import { basename } from 'node:path'
-import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
-import type { Project, Task, TaskAttachment } from '../../shared/types.ts'
-import { copyAttachments } from '../attachments.ts'
-import { createTasks, updateTask } from '../db/tasks.ts'
+import type { Project, Task } from '../../shared/types.ts'
+import { createTasks } from '../db/tasks.ts'
 import { taskTargets } from '../git/repos.ts'
 import { assertActive, logOnLatestRun } from './control.ts'
 import { loadProjectContext } from './projectContext.ts'
-import { partitionAttachmentPaths } from './prompts/blocks.ts'
 import type { DispatchPlan, PipelineControl, TaskRequest, TaskRequestResult } from './types.ts'
 
 const MAX_WORKER_CREATED_TASKS = 20
-const MAX_TASK_ATTACHMENTS = 20
 
-// Tasks that agents ask for
+// Tasks that agents ask for.
 
 export interface ChildTaskOptions {
   /** The repositories that a request may name. */
@@ -132,72 +125,4 @@ export function createdTaskList(tasks: readonly Task[]): string {
       return assignment ? `- ${title} (${assignment.repo} · ${assignment.tier}, preplanned)` : `- ${title}`
     })
     .join('\n')
-}
-
-// Files of a run
-
-export interface TaskFiles {
-  readonly images: readonly string[]
-  readonly documents: readonly string[]
-  /** Only those of the follow-up. */
-  readonly feedbackImages: readonly string[]
-  readonly feedbackDocuments: readonly string[]
-}
-
-/** The existing files of a task and of its follow-up, each once. */
-export function partitionTaskAttachments(
-  task: Pick<Task, 'attachments'>,
-  feedbackImagePaths: readonly string[] = [],
-  feedbackDocumentPaths: readonly string[] = [],
-): TaskFiles {
-  const isImage = task.attachments.map((attachment) => isImageAttachment(attachment))
-  const own = task.attachments.map(({ path }) => path)
-  const sent = partitionAttachmentPaths(feedbackImagePaths)
-  const feedbackImages = existing(sent.images)
-  const feedbackDocuments = existing([...sent.documents, ...feedbackDocumentPaths])
-  return {
-    images: existing([...own.filter((_, index) => isImage[index]), ...feedbackImages]),
-    documents: existing([...own.filter((_, index) => !isImage[index]), ...feedbackDocuments]),
-    feedbackImages,
-    feedbackDocuments,
-  }
-}
-
-function existing(paths: readonly string[]): readonly string[] {
-  return [...new Set(paths)].filter((path) => existsSync(path))
-}
-
-// Files that children inherit
-
-/** What every child is to get. Settles it all before a child exists or a file is copied. */
-export function prepareChildAttachments(
-  parent: Pick<Task, 'attachments'>,
-  extraPaths: readonly string[],
-  known: readonly TaskAttachment[] = [],
-): readonly TaskAttachment[] {
-  const records = new Map([...parent.attachments, ...known].map((attachment) => [attachment.path, attachment]))
-  const paths = new Set([...parent.attachments.map(({ path }) => path), ...extraPaths])
-  const attachments = [...paths].flatMap((path) => records.get(path) ?? attachmentFromPath(path) ?? [])
-  if (attachments.length > MAX_TASK_ATTACHMENTS) throw new Error('A task can have at most 20 attachments.')
-  return attachments
-}
-
-function attachmentFromPath(path: string): TaskAttachment | null {
-  const mimeType = normalizeAttachmentMimeType(path, '')
-  const found = mimeType ? statSync(path, { throwIfNoEntry: false }) : undefined
-  if (!mimeType || !found?.isFile()) return null
-  const id = randomBytes(6).toString('hex')
-  return { id, name: basename(path), path, mimeType, size: found.size, createdAt: Date.now() }
-}
-
-/** Gives a child its own copies, and tells which files could not be copied: it gets those by their old paths. */
-export function inheritChildAttachments(
-  childId: string,
-  prepared: readonly TaskAttachment[],
-  extraPaths: readonly string[],
-): { readonly images: readonly string[]; readonly documents: readonly string[] } {
-  const copied = copyAttachments(childId, prepared)
-  if (copied.length > 0) updateTask(childId, { attachments: copied })
-  const names = new Set(copied.map(({ path }) => basename(path)))
-  return partitionAttachmentPaths(existing(extraPaths).filter((path) => !names.has(basename(path))))
 }

@@ -4,12 +4,13 @@ import { addRunEvent, listRuns } from '../db/runs.ts'
 import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
 import { cut } from '../../shared/texts.ts'
 import { setTasksRunning } from '../power/keepAwake.ts'
-import { inBackground } from '../processes.ts'
+import { inBackground } from '../processTurns.ts'
 import { withTaskLock } from '../services/locks.ts'
 import { operationContext, operationsStopping } from '../services/operationContext.ts'
 import { setKeepAwake } from '../sleepGuard.ts'
 import { CancelledError } from './errors.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
+import { addToRequest, followUpOf, settleRequest, takeUpRequest } from './request.ts'
 import type { PipelineControl, PreviousWorker, SteeringMessage, TaskStartOptions } from './types.ts'
 
 const MAX_NEEDS_INPUT_CHARS = 20_000
@@ -24,6 +25,8 @@ export type Pipeline = (control: PipelineControl, taskId: string, options: TaskS
 interface ActivePipeline {
   readonly control: PipelineControl
   ended: Promise<void>
+  /** The pipeline has settled its task itself; it neither failed nor was stopped. */
+  settled: boolean
   /** The user wants the task back at work as soon as the stopped pipeline has ended. */
   startAgain: boolean
 }
@@ -43,9 +46,11 @@ export function startTask(taskId: string, options: TaskStartOptions = {}): void 
   if (active.has(taskId)) return
   if (!runPipeline) throw new Error('No pipeline was given to run tasks')
   const pipeline = runPipeline
+  const task = getTask(taskId)
+  const request = takeUpRequest(task, options)
   const control: PipelineControl = {
     cancelled: false,
-    agentGuard: getTask(taskId).agentGuard,
+    agentGuard: task.agentGuard,
     current: null,
     currentRole: null,
     exhausted: createExhaustionTracker(),
@@ -53,11 +58,11 @@ export function startTask(taskId: string, options: TaskStartOptions = {}): void 
     interrupted: false,
     verification: null,
   }
-  const entry: ActivePipeline = { control, ended: Promise.resolve(), startAgain: false }
+  const entry: ActivePipeline = { control, ended: Promise.resolve(), settled: false, startAgain: false }
   active.set(taskId, entry)
   syncKeepAwake()
   // The agents outlive the phone command or chat turn that started them.
-  entry.ended = operationContext.runOutside(() => inBackground(() => runToEnd(pipeline, entry, taskId, options)))
+  entry.ended = operationContext.runOutside(() => inBackground(() => runToEnd(pipeline, entry, taskId, request)))
 }
 
 async function runToEnd(
@@ -68,6 +73,8 @@ async function runToEnd(
 ): Promise<void> {
   try {
     await pipeline(entry.control, taskId, options)
+    entry.settled = true
+    settleRequest(taskId, entry.control.steering.length)
   } catch (error) {
     settleFailure(taskId, entry.control, error)
   }
@@ -145,34 +152,15 @@ function settleFailure(taskId: string, control: PipelineControl, error: unknown)
 }
 
 /** What the user has asked for while the pipeline was ending. */
-function continueAfter(taskId: string, { control, startAgain }: ActivePipeline): void {
+function continueAfter(taskId: string, { control, settled, startAgain }: ActivePipeline): void {
   try {
     if (operationsStopping()) return
-    const left = control.cancelled ? [] : control.steering
-    if (left.length > 0) startTask(taskId, followUpOf(getTask(taskId), left))
+    const unheard = !control.cancelled && control.steering.length > 0
+    if (unheard) startTask(taskId, settled ? followUpOf(getTask(taskId), control.steering) : {})
     else if (startAgain && findTask(taskId)?.column === 'in_progress') startTask(taskId)
   } catch (error) {
     console.error('A task could not be started again', error)
   }
-}
-
-function followUpOf(task: Task, messages: readonly SteeringMessage[]): TaskStartOptions {
-  const feedbackAttachments = messages.flatMap(({ attachments }) => attachments)
-  return {
-    feedback: feedbackFor(task, messages.map(({ text }) => text).join('\n\n')),
-    feedbackImages: messages.flatMap(({ images }) => images),
-    feedbackDocuments: messages.flatMap(({ documents }) => documents),
-    ...(feedbackAttachments.length > 0 ? { feedbackAttachments } : {}),
-  }
-}
-
-/** How an answer begins that names its question. */
-export const ANSWERED_QUESTION = 'You asked:\n'
-
-/** The user's words for agents that remember nothing of a question the task is waiting with. */
-export function feedbackFor({ runState, statusText }: Task, said: string): string {
-  if (runState !== 'needs_input') return said
-  return `${ANSWERED_QUESTION}${statusText ?? ''}\n\nThe user answered:\n${said}`
 }
 
 // Steering
@@ -194,14 +182,19 @@ export function steerTask(
     documents: [...new Set([...sent.documents, ...documents])],
     attachments,
   }
+  addToRequest(taskId, message)
   control.steering.push(message)
   const files = message.images.length + message.documents.length
   logOnLatestRun(taskId, `You (steering): ${text}${files > 0 ? `\n📎 ${files} attachment(s)` : ''}`)
-  if (control.currentRole === 'worker' && control.current) {
-    control.interrupted = true
-    control.current.cancel()
-  }
+  interruptWorker(control)
   return true
+}
+
+/** Stops a worker that was told something since its prompt was written; its next turn begins with that. */
+export function interruptWorker(control: PipelineControl): void {
+  if (control.currentRole !== 'worker' || control.steering.length === 0) return
+  control.interrupted = true
+  control.current?.cancel()
 }
 
 // Children and earlier workers

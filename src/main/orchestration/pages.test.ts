@@ -38,6 +38,7 @@ test('a page ends where the caller wants it to, and says what the caller adds', 
 
 test.each([
   ['', 'Invalid continuation cursor'],
+  [null, 'Invalid continuation cursor'],
   ['x'.repeat(1001), 'Invalid continuation cursor'],
   [7, 'Invalid continuation cursor'],
   ['bm90IGpzb24', 'Invalid continuation cursor'],

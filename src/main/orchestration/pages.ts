@@ -47,7 +47,7 @@ export function encodeCursor(resource: string, body: string, position: number): 
 }
 
 export function cursorPosition(cursor: unknown, resource: string, body: string): number | undefined {
-  if (cursor === undefined || cursor === null) return undefined
+  if (cursor === undefined) return undefined
   const named = decodeCursor(cursor)
   const position = named['position']
   if (

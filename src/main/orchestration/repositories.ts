@@ -5,7 +5,6 @@ import { splitTask } from '../db/tasks.ts'
 import { cut } from '../../shared/texts.ts'
 import { describeRepos } from '../git/repos.ts'
 import { projectToolsEnabled } from '../projectTools/context.ts'
-import { inheritChildAttachments, prepareChildAttachments } from './childTasks.ts'
 import { assertActive, label, lastWorker, logOnLatestRun, setStatus, startChildTask, writeTask } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { createRepository, RepositoryPreparationError } from './newRepositories.ts'
@@ -14,6 +13,7 @@ import { dispatchPrompt, repoTaskDescription } from './prompts/dispatcher.ts'
 import { assignedPlan, parseDispatch } from './replies.ts'
 import { dispatchSchema } from './replySchemas.ts'
 import { pickWorker } from './routing.ts'
+import { inheritChildAttachments, prepareChildAttachments } from './taskFiles.ts'
 import type { RunFiles } from './taskRun.ts'
 import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, TaskStartOptions } from './types.ts'
 
@@ -66,20 +66,13 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
     )
   }
 
-  const assignments = withDirectWorkers(task, plan.assignments, workers)
-  for (const { repo, newRepo } of assignments) {
-    if (!newRepo) continue
-    try {
-      await createRepository(project, repo)
-    } catch (error) {
-      if (!(error instanceof RepositoryPreparationError)) throw error
-      writeTask(task.id, { dispatchPlan: null })
-      return {
-        needsInput: `${error.message}\nWhich different folder name or existing repository from Repos should this task use? Send your choice in a follow-up. Files and history were kept.`,
-      }
-    }
-    logOnLatestRun(task.id, `Prepared new repository ${repo} (local only, no remote)`)
+  const direct = task.direct && !lastWorker(task.id, workers)
+  if (direct) {
+    logOnLatestRun(task.id, 'Direct: repository selection still uses the dispatcher; execution uses light-tier workers')
   }
+  const assignments = direct ? plan.assignments.map(withLightWorker) : plan.assignments
+  const refusal = await makeNewRepositories(request, assignments)
+  if (refusal !== undefined) return { needsInput: refusal }
 
   const describe = (assignment: DispatchAssignment): string => describeAssignment(assignment, task, project, workers)
   const [only, ...others] = assignments
@@ -90,7 +83,7 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
   }
   const notes = assignments.map((assignment) => `- ${describe(assignment)}`).join('\n')
   const note = `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`
-  return { split: true, children: await splitIntoChildren(request, assignments, note) }
+  return { split: true, children: await splitIntoChildren(request, { assignments, direct, note }) }
 }
 
 /**
@@ -144,19 +137,28 @@ async function askDispatcher(
   return plan
 }
 
-/** The user wanted a direct task done without much planning. */
-function withDirectWorkers(
-  task: Task,
-  assignments: readonly DispatchAssignment[],
-  workers: readonly AgentConfig[],
-): readonly DispatchAssignment[] {
-  if (!isDirect(task, workers)) return assignments
-  logOnLatestRun(task.id, 'Direct: repository selection still uses the dispatcher; execution uses light-tier workers')
-  return assignments.map((assignment) => ({ ...assignment, tier: 'light', workerIndex: -1, executor: 'worker' }))
+function withLightWorker(assignment: DispatchAssignment): DispatchAssignment {
+  return { ...assignment, tier: 'light', workerIndex: -1, executor: 'worker' }
 }
 
-function isDirect(task: Task, workers: readonly AgentConfig[]): boolean {
-  return task.direct && !lastWorker(task.id, workers)
+/** Makes the repositories that don't exist yet, or gives the question for the user when one can't be made. */
+async function makeNewRepositories(
+  { control, task, project }: DispatchRequest,
+  assignments: readonly DispatchAssignment[],
+): Promise<string | undefined> {
+  const paths = new Set(assignments.filter(({ newRepo }) => newRepo).map(({ repo }) => repo))
+  for (const path of paths) {
+    assertActive(control)
+    try {
+      await createRepository(project, path)
+    } catch (error) {
+      if (!(error instanceof RepositoryPreparationError)) throw error
+      writeTask(task.id, { dispatchPlan: null })
+      return `${error.message}\nWhich different folder name or existing repository from Repos should this task use? Send your choice in a follow-up. Files and history were kept.`
+    }
+    logOnLatestRun(task.id, `Prepared new repository ${path} (local only, no remote)`)
+  }
+  return undefined
 }
 
 function describeAssignment(
@@ -179,11 +181,17 @@ function named(repo: string, isNew: boolean): string {
 
 // Split
 
+interface Split {
+  readonly assignments: readonly DispatchAssignment[]
+  readonly direct: boolean
+  /** For the timeline of the task. */
+  readonly note: string
+}
+
 /** Closes the task and starts one child for each repository, with its files and with what the user has said since. */
 async function splitIntoChildren(
   { control, task, project, options, files }: DispatchRequest,
-  assignments: readonly DispatchAssignment[],
-  note: string,
+  { assignments, direct, note }: Split,
 ): Promise<readonly Task[]> {
   assertActive(control)
   const steering = control.steering.splice(0)
@@ -197,7 +205,6 @@ async function splitIntoChildren(
     ...steering.flatMap((message) => message.attachments),
   ])
 
-  const direct = isDirect(task, resolveWorkers(project.settings.agents.workers))
   const repos = assignments.map(({ repo }) => repo)
   const names = assignments.map(({ repo, newRepo }) => named(repo, newRepo)).join(', ')
   const children = splitTask(

@@ -5,6 +5,7 @@ import { type ChangedFile, escalationFixPrompt, type EscalationPacket, fixPrompt
 import { reviewerFixPrompt, reviewerPrompt } from './prompts/reviewer.ts'
 import { parseReview } from './replies.ts'
 import { REVIEW_SCHEMA } from './replySchemas.ts'
+import { allThatWasSaid } from './request.ts'
 import {
   canReuseReviewer,
   REVIEWER_REUSE_BY_PROVIDER,
@@ -130,7 +131,7 @@ async function judge(
       diff: inline ? patchText(inline) : reportedFiles(changedFiles),
       workerReport: progress.report,
       followUp: {
-        text: options.feedback,
+        text: allThatWasSaid(task.id),
         images: [...files.followUp.images, ...files.steered.images],
         documents: [...files.followUp.documents, ...files.steered.documents],
       },

@@ -33,6 +33,8 @@ const DIFF_BASE_ARGS = ['diff', ...PLAIN_PATCH, '--no-textconv', '--find-renames
 
 const COMMIT_RE = /^[0-9a-f]{40,64}$/
 const RAW_RE = /^:(\d{6}) (\d{6}) ([0-9a-f]+) ([0-9a-f]+) ([A-Z]\d*)$/
+/** With its path, or the two of a moved or copied file. */
+const RAW_RECORD_RE = /:[^\0]* (?:[RC]\d*\0[^\0]*|[^RC\0]\d*)\0[^\0]*\0/y
 const NUMSTAT_RE = /^([^\t]+)\t([^\t]+)\t([\s\S]*)$/
 
 const SUBMODULE_MODE = '160000'
@@ -93,12 +95,12 @@ function isAncestor(worktree: string, ancestor: string, commit: string): Promise
 // Manifest
 
 async function reviewManifest(worktree: string, range: ReviewRange): Promise<readonly ReviewFile[]> {
-  const commits = [...commitsOf(range), '--']
-  const [raw, numstat] = await Promise.all([
-    reviewGit(worktree, [...DIFF_BASE_ARGS, '--raw', '--no-abbrev', '-z', ...commits]),
-    reviewGit(worktree, [...DIFF_BASE_ARGS, '--numstat', '-z', ...commits]),
-  ])
-  return parseManifest(raw, numstat)
+  const listings = ['--raw', '--numstat', '--no-abbrev', '-z']
+  const output = await reviewGit(worktree, [...DIFF_BASE_ARGS, ...listings, ...commitsOf(range), '--'])
+  // Git prints one after the other.
+  let end = 0
+  while (RAW_RECORD_RE.test(output)) end = RAW_RECORD_RE.lastIndex
+  return parseManifest(output.slice(0, end), output.slice(end))
 }
 
 type LineCounts = Pick<ReviewFile, 'binary' | 'insertions' | 'deletions'>

@@ -1,22 +1,25 @@
 import type { Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
+import { assignWork } from './assignment.ts'
 import { bindTask, prepareRun } from './binding.ts'
-import { partitionTaskAttachments } from './childTasks.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
 import { generateImages } from './images.ts'
 import { runPlanPipeline } from './planMode.ts'
 import { steeringPrompt } from './prompts/worker.ts'
-import { chooseRoute } from './route.ts'
 import { takeSteering } from './steering.ts'
-import { isFollowUp, type RunFiles, type TaskRun, type TaskStart } from './taskRun.ts'
+import { partitionTaskAttachments } from './taskFiles.ts'
+import { type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
 import { ensureTitle, isBlankTitle, isTitlePending } from './titles.ts'
 import { runTurns } from './turns.ts'
 import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts'
 
 /**
- * Takes a task from its start to a settled state. Whoever starts a task reads its run state right afterwards, so nothing
- * is awaited before it is "running".
+ * Takes a task from its start to a settled state. The stages stand in modules of their own: titles, binding (with
+ * repositories), assignment, images, and then turns, gate and review in a circle. Every agent that they need goes through
+ * fallbackWalk and attempt; control starts, steers and stops the whole.
+ *
+ * Whoever starts a task reads its run state right afterwards, so nothing is awaited before it is "running".
  */
 export async function runPipeline(control: PipelineControl, taskId: string, options: TaskStartOptions): Promise<void> {
   const before = getTask(taskId)
@@ -27,7 +30,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
     before,
     files: filesOf(before, options),
   }
-  const children = isFollowUp(start) ? [] : childrenOfSplit(before)
+  const children = saysSomething(start) ? [] : childrenOfSplit(before)
   if (children.length > 0) return restartChildren(control, before, children)
 
   setStatus(taskId, 'Preparing…', { column: 'in_progress', runState: 'running' })
@@ -43,7 +46,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
   if (bound === 'asked') return
   if ('children' in bound) return handSteeringOn(control, bound.children)
   const run = await prepareRun(start, bound)
-  const assignment = await chooseRoute(run, bound.plan)
+  const assignment = await assignWork(run, bound.plan)
   if (!assignment) return
   const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
   const steering = takeSteering(run, true)

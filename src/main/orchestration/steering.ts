@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { present } from '../../shared/json.ts'
 import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
-import type { FileLists, PromptBuilder, TaskRun } from './taskRun.ts'
+import type { FileLists, PromptBuilder, TaskRun, Turn } from './taskRun.ts'
 import type { PromptMode, SteeringMessage } from './types.ts'
 
 /** Takes what the user has said since the last look, and its files with it. */
@@ -24,6 +24,13 @@ export function steeredPrompt(run: TaskRun, conflicts: readonly string[] = []): 
   const messages = takeSteering(run)
   const unresolved = conflicts.length > 0 ? `\n\n${conflictPrompt(conflicts)}` : ''
   return (mode) => steeringPrompt(messages, newFiles(mode)) + unresolved
+}
+
+/** The same after a turn that was interrupted: its agent may never have read what it was to do. */
+export function interruptedPrompt(run: TaskRun, turn: Turn, conflicts: readonly string[]): PromptBuilder {
+  const steered = steeredPrompt(run, conflicts)
+  if (turn.selfContained) return steered
+  return (mode) => `${turn.prompt(mode)}\n\n${steered(mode)}`
 }
 
 /** A session that goes on is shown only the files that it has not received; a fresh one hears of all in its introduction. */

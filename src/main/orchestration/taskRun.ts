@@ -45,10 +45,17 @@ export interface TaskRun extends TaskStart {
 export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string
 export type PromptBuilder = (mode: PromptMode) => string
 
-/** The start brings words or files of the user: a follow-up, or the answer to a question. */
-export function isFollowUp({ options, files }: Pick<TaskStart, 'options' | 'files'>): boolean {
-  const { feedback, resolveConflicts } = options
-  return !resolveConflicts && Boolean(feedback || files.followUp.images.length || files.followUp.documents.length)
+type Request = Pick<TaskStart, 'options' | 'files'>
+
+/** The start brings words or files of the user. */
+export function saysSomething({ options, files: { followUp } }: Request): boolean {
+  return Boolean(options.feedback) || followUp.images.length + followUp.documents.length > 0
+}
+
+/** They are all that is to be done: a follow-up, or the answer to a question. */
+export function isFollowUp(start: Request): boolean {
+  const { resolveConflicts, wholeTask } = start.options
+  return !resolveConflicts && !wholeTask && saysSomething(start)
 }
 
 // Files

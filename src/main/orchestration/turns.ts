@@ -1,7 +1,9 @@
 import { extractNeedsInput } from '../../shared/needsInput.ts'
+import { GitError } from '../git/run.ts'
+import { returnToBranch } from '../git/taskBranch.ts'
 import { assertWorktree, commitAll, ConflictMarkersError } from '../git/worktrees.ts'
 import { createWorkerTasks } from './childTasks.ts'
-import { agentKey, assertActive, finishNeedsInput, finishWaiting } from './control.ts'
+import { agentKey, assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from './prompts/fixes.ts'
@@ -9,7 +11,7 @@ import { workerPrompt } from './prompts/worker.ts'
 import { extractTaskRequests } from './replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from './reviewContext.ts'
-import { newFiles, steeredPrompt } from './steering.ts'
+import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from './taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from './types.ts'
 
@@ -55,7 +57,8 @@ async function takeTurn(
   const question = interrupted ? null : extractNeedsInput(res.finalText)
   const unfinished = interrupted === true || question !== null || control.steering.length > 0
   const conflicts = isWorkspace ? [] : await commitTurn(run, progress, unfinished)
-  if (interrupted || control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, conflicts) }
+  if (interrupted) return { ...next, prompt: interruptedPrompt(run, turn, conflicts) }
+  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, conflicts) }
   if (question) {
     finishNeedsInput(task.id, question.question, question.kind)
     return undefined
@@ -86,7 +89,18 @@ async function takeTurn(
   return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
 }
 
-function work(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
+/** The worker's attempt. However it ends, what was done stays on the task's branch. */
+async function work(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
+  const { task, cwd } = run
+  try {
+    return await letWork(run, assignment, opening, turn)
+  } finally {
+    const other = task.branch && (await returnToBranch(cwd, task.branch))
+    if (other) logOnLatestRun(task.id, `The worker had left the task's branch for ${other}; its work was brought back.`)
+  }
+}
+
+function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
   const { control, task, files, repoCtx, repoDesc } = run
   const { prompt, selfContained, worker, sessionId, note } = turn
   const introduced: PromptBuilder = (mode) =>
@@ -138,8 +152,8 @@ function earlierWorkNote({ isWorkspace, earlierWork }: TaskRun): string {
 }
 
 /**
- * Commits whatever the turn has left. A worker that was stopped, or that asks, may be in the middle of resolving a
- * merge: then nothing is committed yet, and the files that still conflict come back.
+ * Commits whatever the turn has left. A worker that was stopped, or that asks, may be in the middle of something that
+ * can't be committed yet. Of a merge, the files that still conflict come back.
  */
 async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean): Promise<readonly string[]> {
   const { task, repoPath, cwd } = run
@@ -150,8 +164,8 @@ async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean)
     await commitAll(cwd, `kivo: ${task.title}${round}`)
     return []
   } catch (error) {
-    if (unfinished && error instanceof ConflictMarkersError) return error.files
-    throw error
+    if (!unfinished || !(error instanceof GitError)) throw error
+    return error instanceof ConflictMarkersError ? error.files : []
   }
 }
 

@@ -191,6 +191,10 @@ export interface TaskStartOptions {
   readonly feedbackDocuments?: readonly string[]
   /** The saved records of those files. */
   readonly feedbackAttachments?: readonly TaskAttachment[]
+  /** The end of `feedback` that no agent has heard yet. Absent: all of it is as good as new. */
+  readonly latest?: string
+  /** `feedback` only adds to a task that is still to be done. */
+  readonly wholeTask?: boolean
   /** Start with this worker of the global roster, without an orchestrator. */
   readonly workerIndex?: number
   readonly resolveConflicts?: boolean

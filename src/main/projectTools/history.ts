@@ -1,7 +1,7 @@
 import { asRecord, listOf, textOf } from '../../shared/json.ts'
 import { cut } from '../../shared/texts.ts'
 import type { Run, RunEvent, StoredEvent } from '../../shared/types.ts'
-import { listRunEvents, listRuns } from '../db/runs.ts'
+import { listRuns, listRunWords } from '../db/runs.ts'
 import { extractJson } from '../orchestration/replies.ts'
 
 const MAX_RUNS = 10
@@ -28,7 +28,7 @@ export interface RunHistory {
 /** The latest finished runs of a task, the oldest first. Runs that left no word are only counted. */
 export function runHistorySummary(taskId: string): RunHistory {
   const finished = listRuns(taskId).filter(({ status }) => status !== 'running')
-  const entries = finished.slice(-MAX_RUNS).map((run) => summarizeRun(run, listRunEvents(run.id)))
+  const entries = finished.slice(-MAX_RUNS).map((run) => summarizeRun(run, listRunWords(run.id)))
   return {
     entries: entries.filter(({ summary, comments = [] }) => summary !== '' || comments.length > 0),
     totalCompleted: finished.length,

@@ -9,7 +9,7 @@ import type { ToolResult } from './results.ts'
 const INSTRUCTION_FILES = ['AGENTS.md', 'CLAUDE.md']
 
 /** The instruction files of the run's repository and of the folder around it, word for word. */
-export function projectInstructions(context: ProjectToolsContext, scope: unknown, cursor: unknown): ToolResult {
+export function projectInstructionsTool(context: ProjectToolsContext, scope: unknown, cursor: unknown): ToolResult {
   const wanted = scope === 'repo' || scope === 'workspace' ? scope : 'all'
   const served = roots(context)
   const repo = currentRepo(context)

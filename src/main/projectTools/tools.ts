@@ -1,7 +1,7 @@
 import { asRecord } from '../../shared/json.ts'
 import { page } from '../orchestration/pages.ts'
 import type { ProjectToolsContext } from './context.ts'
-import { projectInstructions } from './instructions.ts'
+import { projectInstructionsTool } from './instructions.ts'
 import { projectOverview } from './overview.ts'
 import { listDocs, MAX_DOCS, readFileTool } from './projectFiles.ts'
 import { repositoryInfo } from './repositoryInfo.ts'
@@ -149,7 +149,7 @@ async function answer(name: string, given: unknown, context?: ProjectToolsContex
     case 'project_overview':
       return page('project_overview', projectOverview(context), cursor)
     case 'project_instructions':
-      return projectInstructions(context, args['scope'], cursor)
+      return projectInstructionsTool(context, args['scope'], cursor)
     case 'repository_info':
       return repositoryInfo(context, args)
     case 'list_docs':

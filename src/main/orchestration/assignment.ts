@@ -17,7 +17,7 @@ import type { OrchestratorPlan, PreviousWorker } from './types.ts'
 const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
 
 /** Decides who does the work and what the first turn is told. Nothing comes back when the task is settled already. */
-export async function chooseRoute(run: TaskRun, dispatched?: OrchestratorPlan): Promise<Assignment | undefined> {
+export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): Promise<Assignment | undefined> {
   const { task, options, before, workers, files, earlierWork } = run
   const previous = earlierWork === 'none' ? null : lastWorker(task.id, workers)
   if (options.resolveConflicts && !run.isWorkspace) return resolveConflicts(run, previous)
@@ -32,7 +32,7 @@ export async function chooseRoute(run: TaskRun, dispatched?: OrchestratorPlan): 
   if (dispatched) return { ...planned(run, dispatched), prompt: firstPrompt(run, dispatched), note }
 
   const chosen = options.workerIndex === undefined ? undefined : getGlobalWorkers()[options.workerIndex]
-  if (chosen && !followsUp) {
+  if (chosen) {
     const imageRequests = parseImageRequests(options.imageRequests)
     return {
       ...ON_ITS_OWN,
@@ -52,7 +52,7 @@ export async function chooseRoute(run: TaskRun, dispatched?: OrchestratorPlan): 
 
   const fileCount = files.followUp.images.length + files.followUp.documents.length
   const warm = followsUp && previous?.sessionId && earlierWork !== 'on main' && asker !== 'orchestrator'
-  if (warm && followUpRoute(options.feedback ?? '', fileCount) === 'resume') {
+  if (warm && followUpRoute(options.latest ?? options.feedback ?? '', fileCount) === 'resume') {
     const route = `Follow-up sent to warm session · ${label(previous.worker)} (orchestrator skipped)`
     const prompt = continuedPrompt(run, previous.sessionId)
     return { ...ON_ITS_OWN, ...previous, prompt, review, note: note ? `${note}\n${route}` : route }
@@ -69,8 +69,9 @@ function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
 /** For a worker that is to go on with what it or another one has done. */
 function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
   const { task, options, files, repoCtx, repoDesc, earlierWork } = run
+  const { feedback = '', latest = feedback } = options
   return (mode) =>
-    humanFeedbackPrompt(task, options.feedback ?? '', {
+    humanFeedbackPrompt(task, mode.continuation ? latest : feedback, {
       ...files.followUp,
       applied: earlierWork === 'on main',
       resumed: sessionId !== null && !mode.fresh,
@@ -82,9 +83,10 @@ function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: Orchestr
 }
 
 function followUpNote({ options, files }: TaskRun): string | undefined {
-  if (!options.feedback) return undefined
+  const said = options.latest ?? options.feedback
+  if (!said) return undefined
   const count = files.followUp.images.length + files.followUp.documents.length
-  return `You: ${options.feedback}${count > 0 ? `\n📎 ${count} attachment(s)` : ''}`
+  return `You: ${said}${count > 0 ? `\n📎 ${count} attachment(s)` : ''}`
 }
 
 // Conflicts with main
@@ -143,7 +145,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
     ...files.all,
     repoCtx: run.repoCtx,
     repoDesc,
-    note: followsUp ? followUpNote(run) : undefined,
+    note: followUpNote(run),
     jsonSchema: ORCHESTRATOR_SCHEMA,
     readOnly: true,
   })
@@ -151,7 +153,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
   const plan = parsePlan(res)
   if (plan.question !== '') {
     logOnLatestRun(task.id, `Question for you: ${plan.question}`)
-    askUser(run, task.id, plan.question)
+    askUser(task.id, plan.question, followsUp && hasEarlierWork ? options.feedback : '')
     return undefined
   }
 

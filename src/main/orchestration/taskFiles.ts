@@ -1,0 +1,76 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, statSync } from 'node:fs'
+import { basename } from 'node:path'
+import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
+import type { Task, TaskAttachment } from '../../shared/types.ts'
+import { copyAttachments } from '../attachments.ts'
+import { updateTask } from '../db/tasks.ts'
+import { partitionAttachmentPaths } from './prompts/blocks.ts'
+
+const MAX_TASK_ATTACHMENTS = 20
+
+export interface TaskFiles {
+  readonly images: readonly string[]
+  readonly documents: readonly string[]
+  /** Only those of the follow-up. */
+  readonly feedbackImages: readonly string[]
+  readonly feedbackDocuments: readonly string[]
+}
+
+/** The existing files of a task and of its follow-up, each once. */
+export function partitionTaskAttachments(
+  task: Pick<Task, 'attachments'>,
+  feedbackImagePaths: readonly string[] = [],
+  feedbackDocumentPaths: readonly string[] = [],
+): TaskFiles {
+  const own = (images: boolean): readonly string[] =>
+    task.attachments.filter((file) => isImageAttachment(file) === images).map(({ path }) => path)
+  const sent = partitionAttachmentPaths(feedbackImagePaths)
+  const feedbackImages = existing(sent.images)
+  const feedbackDocuments = existing([...sent.documents, ...feedbackDocumentPaths])
+  return {
+    images: existing([...own(true), ...feedbackImages]),
+    documents: existing([...own(false), ...feedbackDocuments]),
+    feedbackImages,
+    feedbackDocuments,
+  }
+}
+
+function existing(paths: readonly string[]): readonly string[] {
+  return [...new Set(paths)].filter((path) => existsSync(path))
+}
+
+// What children inherit
+
+/** What every child is to get. Settles it all before a child exists or a file is copied. */
+export function prepareChildAttachments(
+  parent: Pick<Task, 'attachments'>,
+  extraPaths: readonly string[],
+  known: readonly TaskAttachment[] = [],
+): readonly TaskAttachment[] {
+  const records = new Map([...parent.attachments, ...known].map((attachment) => [attachment.path, attachment]))
+  const paths = new Set([...parent.attachments.map(({ path }) => path), ...extraPaths])
+  const attachments = [...paths].flatMap((path) => records.get(path) ?? attachmentFromPath(path) ?? [])
+  if (attachments.length > MAX_TASK_ATTACHMENTS) throw new Error('A task can have at most 20 attachments.')
+  return attachments
+}
+
+function attachmentFromPath(path: string): TaskAttachment | null {
+  const mimeType = normalizeAttachmentMimeType(path, '')
+  const found = mimeType ? statSync(path, { throwIfNoEntry: false }) : undefined
+  if (!mimeType || !found?.isFile()) return null
+  const id = randomBytes(6).toString('hex')
+  return { id, name: basename(path), path, mimeType, size: found.size, createdAt: Date.now() }
+}
+
+/** Gives a child its own copies, and tells which files could not be copied: it gets those by their old paths. */
+export function inheritChildAttachments(
+  childId: string,
+  prepared: readonly TaskAttachment[],
+  extraPaths: readonly string[],
+): { readonly images: readonly string[]; readonly documents: readonly string[] } {
+  const copied = copyAttachments(childId, prepared)
+  if (copied.length > 0) updateTask(childId, { attachments: copied })
+  const names = new Set(copied.map(({ path }) => basename(path)))
+  return partitionAttachmentPaths(existing(extraPaths).filter((path) => !names.has(basename(path))))
+}
