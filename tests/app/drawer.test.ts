@@ -174,6 +174,34 @@ test('a request for permission is answered once, however often it is pressed', a
   await button('Stop').click()
 })
 
+test('the keyboard goes on where its last press has led', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await start(
+    'Ask',
+    { when: { role: 'worker' }, times: 1, reply: '<needs_input>Which one?</needs_input>' },
+    { when: { role: 'worker' }, do: [{ hang: true }] },
+  )
+  await until(task, 'needs_input')
+  const focused = (place: Locator): Promise<unknown> =>
+    vi.waitFor(async () => expect(await place.evaluate((element) => element === document.activeElement)).toBe(true), {
+      timeout: 20_000,
+    })
+  await app.page.getByRole('article', { name: 'Ask', exact: true }).press('Enter')
+  await focused(drawer().getByPlaceholder('Type your answer so the agent can continue…'))
+  await app.page.keyboard.type('The first')
+  await app.page.keyboard.press('Control+Enter')
+  await focused(drawer().getByPlaceholder(/^Steer the agent/))
+
+  await button('Stop').press('Enter')
+  await focused(tab(/^Output/))
+  await button('Run with a specific worker').press('Enter')
+  await focused(app.page.getByRole('menu'))
+  await app.page.keyboard.press('Escape')
+  await focused(button('Run with a specific worker'))
+  await app.page.keyboard.press('Escape')
+  await focused(app.page.getByRole('article', { name: 'Ask', exact: true }))
+})
+
 test('changes of the user in main are set aside and come back beside the new commit', async () => {
   const repo = await openProject({ 'a.txt': 'one\n', 'mine.txt': 'one\n' })
   await reviewed('Change both', 'echo two >> a.txt; echo new > b.txt')
@@ -292,4 +320,19 @@ test('an answer that comes after the apply dialog was closed shows nothing in th
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
   await dialog().getByText('Applied to main as').waitFor()
   await app.page.keyboard.press('Escape')
+})
+
+test('in a low window the next step stays in sight beside a long description', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list()).at(-1)!.id
+    return kivo.tasks.create({ projectId, title: 'Wordy', description: 'A line.\n\n'.repeat(40) })
+  })
+  await app.page.setViewportSize({ width: 1024, height: 540 })
+  await open(task)
+  const covered = await button(/^Run$/).evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return !element.contains(document.elementFromPoint(x + width / 2, y + height - 2))
+  })
+  expect(covered).toBe(false)
 })

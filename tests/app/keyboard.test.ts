@@ -29,6 +29,18 @@ test('a terminal that took the focus by itself leaves the window its keys until 
   await press('Control+Shift+N', 1)
 })
 
+test('a card keeps the focus when its task moves to another column', async () => {
+  const { page } = app
+  const task = await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list())[0]!.id
+    return kivo.tasks.create({ projectId, title: 'Wanderer', description: '' })
+  })
+  await page.getByRole('article', { name: 'Wanderer' }).focus()
+  await app.kivo((kivo, id) => kivo.tasks.move(id, 'done', [id]), task.id)
+  const card = page.getByRole('region', { name: 'Done', exact: true }).getByRole('article', { name: 'Wanderer' })
+  await eventually(() => card.evaluate((element) => element === document.activeElement)).toBe(true)
+})
+
 test('what is written while a message is on its way is the next message', async () => {
   const { page } = app
   await app.kivo(async (kivo) => {

@@ -59,6 +59,8 @@ function TaskComposer({
 
   const send = (): void => {
     if (!hasContent) return
+    // The button is of no use until something more is written.
+    input.current?.focus()
     run('Could not send the message', async () => {
       const request = task.runState === 'running' ? kivo.tasks.steer : kivo.tasks.requestChanges
       await request(task.id, text.trim(), await files.toUploads())
@@ -129,7 +131,8 @@ function TaskComposer({
           {...field}
           bare
           rows={1}
-          className="field-sizing-content max-h-40 placeholder:whitespace-nowrap"
+          // A hint that is too long for the field fades out before the buttons.
+          className="field-sizing-content max-h-[min(160px,16vh)] placeholder-shown:mask-r-from-[calc(100%-24px)] placeholder:whitespace-nowrap"
         />
       </Composer>
     </div>

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { cn } from '../lib/cn.ts'
-import { giveFocusBack } from '../lib/giveFocusBack.ts'
+import { rememberFocus } from '../lib/rememberFocus.ts'
 import { useOverlay } from './overlays.ts'
 
 const GAP = 4
@@ -60,14 +60,14 @@ function PopupPanel({
   )
 }
 
-/** Beside the anchor, wherever there is room. Hidden until it has been measured. */
+/** Beside the anchor, wherever there is room. Unseen until it has been measured, but able to take the focus. */
 function usePlace(
   panel: RefObject<HTMLElement | null>,
   anchor: RefObject<HTMLElement | null>,
   align: 'start' | 'end',
   side: 'below' | 'above',
 ): CSSProperties {
-  const [place, setPlace] = useState<CSSProperties>({ visibility: 'hidden' })
+  const [place, setPlace] = useState<CSSProperties>({ opacity: 0 })
   useLayoutEffect(() => {
     const measure = (): void => {
       if (panel.current && anchor.current) setPlace(placeBeside(panel.current, anchor.current, align, side))
@@ -129,7 +129,7 @@ function useMenuFocus(panel: RefObject<HTMLElement | null>, active: boolean): vo
   useEffect(() => {
     const element = panel.current
     if (!active || !element) return
-    const before = document.activeElement
+    const giveFocusBack = rememberFocus()
     element.focus({ preventScroll: true })
     const onKeyDown = (event: KeyboardEvent): void => {
       const items = [...element.querySelectorAll<HTMLElement>('button:not(:disabled)')]
@@ -149,7 +149,7 @@ function useMenuFocus(panel: RefObject<HTMLElement | null>, active: boolean): vo
     element.addEventListener('keydown', onKeyDown)
     return () => {
       element.removeEventListener('keydown', onKeyDown)
-      giveFocusBack(before, element)
+      giveFocusBack(element)
     }
   }, [panel, active])
 }

@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react'
-import { giveFocusBack } from '../lib/giveFocusBack.ts'
+import { rememberFocus } from '../lib/rememberFocus.ts'
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
@@ -18,8 +18,8 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
   useEffect(() => {
     const element = panel.current
     if (!active || !element) return
-    const before = document.activeElement
-    if (!element.contains(before)) firstFocus(element).focus({ preventScroll: true })
+    const giveFocusBack = rememberFocus()
+    if (!element.contains(document.activeElement)) firstFocus(element).focus({ preventScroll: true })
 
     // What has the focus can go away, as when the answer to a press takes the place of its button.
     const changed = new MutationObserver(() => {
@@ -39,7 +39,7 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
     return () => {
       changed.disconnect()
       element.removeEventListener('keydown', onKeyDown)
-      giveFocusBack(before, element)
+      giveFocusBack(element)
     }
   }, [panel, active])
 }

@@ -1,10 +1,11 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { columnIds } from '../../lib/boardOrder.ts'
+import { useLostFocus } from '../../lib/useLostFocus.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { BoardColumn } from './BoardColumn.tsx'
 import { columnOf, type Columns } from './columns.ts'
@@ -24,10 +25,13 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const { held, context } = useCardDrag(columns)
   const shown = held?.columns ?? columns
   const target = held && columnOf(held.columns, held.card)
+  const board = useRef<HTMLDivElement>(null)
+  useLostFocus(board, (_, giveBack) => giveBack())
+  useSelectedInSight()
   useMinutes()
   return (
     <DndContext {...context}>
-      <div className="flex h-full overflow-x-auto">
+      <div ref={board} className="flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
           <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} />
         ))}
@@ -61,6 +65,16 @@ function useColumns(projectId: string): Columns {
   const review = useColumn('review')
   const done = useColumn('done')
   return useMemo(() => ({ backlog, in_progress, review, done }), [backlog, in_progress, review, done])
+}
+
+/** The drawer takes room from the board, and a task can be chosen elsewhere: its card stays in sight. */
+function useSelectedInSight(): void {
+  const id = useStore((state) => state.selectedTaskId)
+  useEffect(() => {
+    const card = document.getElementById(`task-${id}`)
+    // The column first, which has room around its cards.
+    for (const part of [card?.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [id])
 }
 
 /** Draws the board anew every minute, since cards tell their age. */

@@ -30,6 +30,7 @@ function Card({ task }: { readonly task: Task }) {
         setNodeRef(element)
         setActivatorNodeRef(element)
       }}
+      id={`task-${id}`}
       task={task}
       action={action}
       selected={selected}

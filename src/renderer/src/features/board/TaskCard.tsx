@@ -128,7 +128,7 @@ function Facts({ task }: { readonly task: Task }) {
       </Chip>
     ),
     tier && (
-      <Chip key="tier" className={soft}>
+      <Chip key="tier" shrink className={soft}>
         Preplanned · {tier}
       </Chip>
     ),

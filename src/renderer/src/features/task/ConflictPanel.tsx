@@ -1,4 +1,3 @@
-import { Bot, Copy, SquareTerminal } from 'lucide-react'
 import type { ConflictReport, Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { Notice } from '../../components/Notice.tsx'
@@ -48,32 +47,22 @@ function ConflictButtons({ task, withMain }: { readonly task: Task; readonly wit
   const { busy, resolveWithAi, resolveInTerminal, copyToMain } = useConflictActions(task)
   const openWorktreeTerminal = useStore((state) => state.openWorktreeTerminal)
   return (
-    <div className="mt-2 flex flex-wrap gap-2">
-      <Button
-        variant="gradient"
-        icon={<Bot />}
-        busy={busy === 'agent'}
-        disabled={busy !== null}
-        onClick={resolveWithAi}
-      >
+    // Small enough for all of them to stand in one line.
+    <div className="mt-2 flex flex-wrap gap-1.5">
+      <Button size="sm" variant="gradient" busy={busy === 'agent'} disabled={busy !== null} onClick={resolveWithAi}>
         {withMain ? 'Resolve with AI' : 'Let AI finish'}
       </Button>
       {withMain ? (
         <>
-          <Button
-            icon={<SquareTerminal />}
-            busy={busy === 'manual'}
-            disabled={busy !== null}
-            onClick={resolveInTerminal}
-          >
+          <Button size="sm" busy={busy === 'manual'} disabled={busy !== null} onClick={resolveInTerminal}>
             Resolve in terminal
           </Button>
-          <Button icon={<Copy />} busy={busy === 'copy'} disabled={busy !== null} onClick={copyToMain}>
+          <Button size="sm" busy={busy === 'copy'} disabled={busy !== null} onClick={copyToMain}>
             Copy to main (uncommitted)
           </Button>
         </>
       ) : (
-        <Button icon={<SquareTerminal />} disabled={busy !== null} onClick={() => openWorktreeTerminal(task)}>
+        <Button size="sm" disabled={busy !== null} onClick={() => openWorktreeTerminal(task)}>
           Open terminal
         </Button>
       )}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FollowUpComposer } from '../../components/FollowUpComposer.tsx'
@@ -8,8 +8,9 @@ import { readingEdge } from '../../components/readingEdge.ts'
 import { Tabs } from '../../components/Tabs.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
 import { cn } from '../../lib/cn.ts'
-import { giveFocusBack } from '../../lib/giveFocusBack.ts'
-import { useTaskDiffSummary, type DiffSummaryState } from '../../lib/useTaskDiffSummary.ts'
+import { rememberFocus } from '../../lib/rememberFocus.ts'
+import { useLostFocus } from '../../lib/useLostFocus.ts'
+import { useTaskDiffSummary } from '../../lib/useTaskDiffSummary.ts'
 import { ConflictPanel } from './ConflictPanel.tsx'
 import { DescriptionField } from './DescriptionField.tsx'
 import { DrawerHead } from './DrawerHead.tsx'
@@ -17,7 +18,7 @@ import { drawerTabs, useDrawerTab, type DrawerTab } from './drawerTabs.tsx'
 import { TaskActions } from './TaskActions.tsx'
 import { attachToTask, TaskAttachButton, TaskAttachments } from './TaskAttachments.tsx'
 import { TaskChanges } from './TaskChanges.tsx'
-import { taskFacts } from './taskFacts.ts'
+import { isSettled, taskFacts } from './taskFacts.ts'
 import { TaskSummary } from './TaskSummary.tsx'
 import { TitleField } from './TitleField.tsx'
 import { useAppliedSummary } from './useAppliedSummary.ts'
@@ -40,49 +41,67 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
   const landed = useAppliedSummary(task)
   const changes = diff.summary ?? landed
   const tabs = drawerTabs(task, changes?.files.length ?? 0)
+  const conflicts = useConflicts(task)
   // The card, when the task was opened on the board.
-  const [opener] = useState(() => document.activeElement)
-  useEffect(() => () => giveFocusBack(opener), [opener])
+  const [giveFocusBack] = useState(rememberFocus)
+  useEffect(() => () => giveFocusBack(), [giveFocusBack])
+  const below = useRef<HTMLDivElement>(null)
+  useLostFocus(below, (holder) => {
+    // From an answer to the field for the next message, from a button to the tab that shows what came of it.
+    const find = (selector: string) => below.current?.querySelector<HTMLElement>(selector)
+    const heir = (holder.matches('textarea') && find('textarea')) || find('[aria-selected=true]')
+    heir?.focus({ preventScroll: true })
+  })
   return (
     <ShareDraft>
-      <div className={cn('min-h-0 flex-initial overflow-y-auto pt-1.5 pb-3.5', readingEdge)}>
-        <TaskDetails task={task} expanded={expanded} images={images} diff={diff} onSent={() => showTab('output')} />
+      <div className={cn('min-h-16 shrink-1000 overflow-y-auto pt-1.5', readingEdge)}>
+        <TaskDetails task={task} expanded={expanded} images={images} />
       </div>
-      {tabs.length > 0 && (
-        <div className="flex flex-none items-center border-b border-line px-[max(6px,calc(50%-var(--reading)/2-10px))]">
-          <Tabs
-            label="Views of the task"
-            tabs={tabs}
-            value={tab}
-            onChange={showTab}
-            // Beside the buttons there is no room for the icons of all tabs.
-            className={cn(
-              'border-0 px-0',
-              needsInput && !expanded && '[&_button:not([data-ask])>span:has(svg)]:hidden',
-            )}
+      <div ref={below} className="contents">
+        {/* In a low window the details scroll, and the next step stays in sight. */}
+        <div className={cn('min-h-0 overflow-y-auto pb-3.5', readingEdge)}>
+          <ConflictPanel task={task} conflicts={conflicts} />
+          <TaskActions
+            task={task}
+            diff={diff}
+            blocked={conflicts.withMain.length > 0 || conflicts.inWorktree.length > 0}
           />
-          {needsInput && (
-            <span className="mr-2.5 ml-auto">
-              <UtilityButtons task={task} />
-            </span>
+          {takesMessages(task) && (
+            <div className="mt-2.5">
+              <FollowUpComposer task={task} placeholder={composerPlaceholder(task)} onSent={() => showTab('output')} />
+            </div>
           )}
         </div>
-      )}
-      <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
-        <TabContent task={task} tab={tab} changes={changes} showTab={showTab} />
+        {tabs.length > 0 && (
+          <div className="flex flex-none items-center border-b border-line px-[max(6px,calc(50%-var(--reading)/2-10px))]">
+            <Tabs
+              label="Views of the task"
+              tabs={tabs}
+              value={tab}
+              onChange={showTab}
+              // Beside the buttons there is no room for the icons of all tabs.
+              className={cn(
+                'border-0 px-0',
+                needsInput && !expanded && '[&_button:not([data-ask])>span:has(svg)]:hidden',
+              )}
+            />
+            {needsInput && (
+              <span className="mr-2.5 ml-auto">
+                <UtilityButtons task={task} />
+              </span>
+            )}
+          </div>
+        )}
+        <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
+          <TabContent task={task} tab={tab} changes={changes} showTab={showTab} />
+        </div>
       </div>
     </ShareDraft>
   )
 }
 
-interface TaskDetailsProps extends DrawerContentProps {
-  readonly diff: DiffSummaryState
-  readonly onSent: () => void
-}
-
-function TaskDetails({ task, expanded, images, diff, onSent }: TaskDetailsProps) {
+function TaskDetails({ task, expanded, images }: DrawerContentProps) {
   const texts = useTaskTexts(task)
-  const conflicts = useConflicts(task)
   const { running, needsInput } = taskFacts(task)
   const dropHandlers = useAttachmentDropHandlers((files) => {
     if (!running) attachToTask(task.id, files)
@@ -104,12 +123,10 @@ function TaskDetails({ task, expanded, images, diff, onSent }: TaskDetailsProps)
         {!running && task.attachments.length === 0 && <TaskAttachButton taskId={task.id} className="-mr-[7px]" />}
       </div>
       {task.attachments.length > 0 && <TaskAttachments task={task} images={images} fixed={running} />}
-      {!needsInput && <StatusLine task={task} expanded={expanded} />}
-      <ConflictPanel task={task} conflicts={conflicts} />
-      <TaskActions task={task} diff={diff} blocked={conflicts.withMain.length > 0 || conflicts.inWorktree.length > 0} />
-      {takesMessages(task) && (
-        <div className="mt-2.5">
-          <FollowUpComposer task={task} placeholder={composerPlaceholder(task)} onSent={onSent} />
+      {!needsInput && (
+        <div className="mt-2.5 flex items-start gap-2 empty:hidden">
+          <StatusLine task={task} expanded={expanded} />
+          {isSettled(task) && <UtilityButtons task={task} className="-mt-1.5" />}
         </div>
       )}
     </>
@@ -122,7 +139,7 @@ function StatusLine({ task: { statusText, runState }, expanded }: Pick<DrawerCon
     <p
       title={statusText}
       className={cn(
-        'machine mt-2.5 wrap-anywhere whitespace-pre-line select-text',
+        'machine min-w-0 wrap-anywhere whitespace-pre-line select-text',
         runState === 'running' ? 'text-running' : runState === 'failed' ? 'text-failed' : 'text-muted',
         // What an agent does changes all the time, and the Stop button below must stay where it is.
         runState === 'running' ? 'line-clamp-1' : expanded ? 'max-h-32 overflow-y-auto' : 'line-clamp-3',

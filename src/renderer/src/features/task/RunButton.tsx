@@ -22,23 +22,23 @@ export interface RunButtonProps {
 export function RunButton({ task, secondary }: RunButtonProps) {
   const [busy, run] = useOneAtATime()
   const [choosing, setChoosing] = useState(false)
-  const chevron = useRef<HTMLButtonElement>(null)
+  const both = useRef<HTMLElement>(null)
+  const mainButton = useRef<HTMLButtonElement>(null)
   const variant = secondary ? 'secondary' : 'primary'
   const start = (workerIndex?: number): void =>
     run('Could not start the task', () => kivo.tasks.start(task.id, workerIndex === undefined ? {} : { workerIndex }))
 
   const main = (
-    <Button variant={variant} icon={<Play />} busy={busy} onClick={() => start()}>
+    <Button ref={mainButton} variant={variant} icon={<Play />} busy={busy} onClick={() => start()}>
       {task.worktreePath === null ? 'Run' : 'Run again'}
     </Button>
   )
   if (task.mode === 'plan') return main
   return (
     <>
-      <SplitButton>
+      <SplitButton ref={both}>
         {main}
         <Button
-          ref={chevron}
           variant={variant}
           title="Run with a specific worker"
           aria-label="Run with a specific worker"
@@ -52,14 +52,15 @@ export function RunButton({ task, secondary }: RunButtonProps) {
       <Popup
         open={choosing}
         onClose={() => setChoosing(false)}
-        anchor={chevron}
-        align="end"
+        anchor={both}
         label="Skip orchestrator, run with"
         className="min-w-56"
       >
         <WorkerMenu
           projectId={task.projectId}
           onPick={(workerIndex) => {
+            // The chevron is disabled while the task starts, and would lose the focus.
+            mainButton.current?.focus()
             setChoosing(false)
             start(workerIndex)
           }}

@@ -6,7 +6,7 @@ import { useOneAtATime } from '../../lib/useOneAtATime.ts'
 import type { DiffSummaryState } from '../../lib/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'
 import { RunButton } from './RunButton.tsx'
-import { taskFacts } from './taskFacts.ts'
+import { isSettled, taskFacts } from './taskFacts.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
 export interface TaskActionsProps {
@@ -26,7 +26,7 @@ export function TaskActions({ task, diff, blocked }: TaskActionsProps) {
   const reviewAction = getReviewAction(task, diff)
   const canApply = reviewAction === 'apply' || (!isPlan && !done && !running && task.column !== 'review' && hasChanges)
   const hasDocument = isPlan && documentPath !== null
-  if (needsInput && !hasDocument && !canApply) return null
+  if ((needsInput && !hasDocument && !canApply) || isSettled(task)) return null
 
   return (
     <div className="mt-3 flex flex-wrap items-center gap-2">

@@ -3,14 +3,16 @@ import type { Task } from '../../../../shared/types.ts'
 import { ask } from '../../components/ask.tsx'
 import { Button } from '../../components/Button.tsx'
 import { toast } from '../../components/toast.tsx'
+import { cn } from '../../lib/cn.ts'
 import { useOneAtATime } from '../../lib/useOneAtATime.ts'
 import { useStore } from '../../store/useStore.ts'
 import { taskFacts } from './taskFacts.ts'
 
 /** What can be done with a task at any time. */
-export function UtilityButtons({ task }: { readonly task: Task }) {
+export function UtilityButtons({ task, className }: { readonly task: Task; readonly className?: string }) {
   const openWorktreeTerminal = useStore((state) => state.openWorktreeTerminal)
-  const [busy, run] = useOneAtATime()
+  const [discarding, runDiscard] = useOneAtATime()
+  const [removing, runRemove] = useOneAtATime()
   const { isPlan, done, running } = taskFacts(task)
   const hasWorktree = !isPlan && !done && task.worktreePath !== null
 
@@ -36,7 +38,7 @@ export function UtilityButtons({ task }: { readonly task: Task }) {
   }
 
   return (
-    <span className="-mr-[7px] ml-auto flex gap-0.5">
+    <span className={cn('-mr-[7px] ml-auto flex flex-none gap-0.5', className)}>
       {hasWorktree && (
         <Button
           variant="ghost"
@@ -52,8 +54,8 @@ export function UtilityButtons({ task }: { readonly task: Task }) {
           size="icon"
           title="Discard worktree and changes"
           icon={<Undo2 />}
-          disabled={busy}
-          onClick={() => run('Could not discard the changes', discard)}
+          busy={discarding}
+          onClick={() => runDiscard('Could not discard the changes', discard)}
         />
       )}
       <Button
@@ -61,8 +63,8 @@ export function UtilityButtons({ task }: { readonly task: Task }) {
         size="icon"
         title="Delete task"
         icon={<Trash2 />}
-        disabled={busy}
-        onClick={() => run('Could not delete the task', remove)}
+        busy={removing}
+        onClick={() => runRemove('Could not delete the task', remove)}
       />
     </span>
   )

@@ -20,3 +20,9 @@ export function taskFacts({ mode, runState, column }: Task): TaskFacts {
     finished: !running && (column === 'review' || column === 'done' || runState === 'failed'),
   }
 }
+
+/** Nothing is left to do with the task but to delete it. */
+export function isSettled(task: Task): boolean {
+  const { isPlan, running, done, needsInput } = taskFacts(task)
+  return done && !running && !needsInput && !(isPlan && task.documentPath !== null)
+}

@@ -1,0 +1,43 @@
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
+import { rememberFocus } from './rememberFocus.ts'
+
+/**
+ * A press can take away its own button, as Stop does, and leave the keyboard nowhere. `onLost` learns what had the focus
+ * and can hand it back, should the same thing have been drawn anew.
+ */
+export function useLostFocus(
+  place: RefObject<HTMLElement | null>,
+  onLost: (holder: Element, giveBack: () => void) => void,
+): void {
+  const latest = useRef(onLost)
+  useLayoutEffect(() => {
+    latest.current = onLost
+  })
+  useEffect(() => {
+    const element = place.current
+    if (!element) return
+    let held: { readonly holder: Element; readonly giveBack: () => void } | null = null
+    const onFocus = (): void => {
+      const holder = document.activeElement
+      held = holder && element.contains(holder) ? { holder, giveBack: rememberFocus() } : null
+    }
+    onFocus()
+    // Whoever presses beside everything wants no focus.
+    const onPress = (): void => {
+      held = null
+    }
+    const changed = new MutationObserver(() => {
+      if (!held || document.activeElement !== document.body) return
+      const { holder, giveBack } = held
+      if (!holder.isConnected || holder.matches(':disabled')) latest.current(holder, giveBack)
+    })
+    changed.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] })
+    document.addEventListener('focusin', onFocus)
+    addEventListener('pointerdown', onPress, true)
+    return () => {
+      changed.disconnect()
+      document.removeEventListener('focusin', onFocus)
+      removeEventListener('pointerdown', onPress, true)
+    }
+  }, [place])
+}
