@@ -1,8 +1,7 @@
 // `npm start`. Needs nothing but Node, for it runs before the packages are there.
-import { checkNode } from './node.mjs'
+import { runScript } from './node.mjs'
 
-checkNode()
-const { leaveNpm } = await import('./environment.mjs')
-const { startUnlessRunning } = await import('./application.mjs')
-leaveNpm()
-await startUnlessRunning()
+runScript(async () => {
+  const { startUnlessRunning } = await import('./application.mjs')
+  await startUnlessRunning()
+})
