@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { copyFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { applyToMain, checkConflicts, diffSummary } from '../src/main/git/landing.ts'
+import { applyToMain, checkConflicts } from '../src/main/git/landing.ts'
+import { diffSummary } from '../src/main/git/taskDiff.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 

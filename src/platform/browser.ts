@@ -28,6 +28,10 @@ const CLOSE_LIMIT_MS = 3000
 const OUTPUT_KEPT = 500
 
 export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEvent) => void): Browser {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  if (process.platform === 'linux' && !options.headless && !DISPLAY && !WAYLAND_DISPLAY) {
+    throw new Error('kIVO needs a desktop to open its window on, and there is none here.')
+  }
   // A group of its own: Ctrl+C in the terminal must reach only the core, which then closes the window in order.
   const child = spawn(findBrowser(), browserArguments(options), {
     detached: true,

@@ -21,9 +21,13 @@ export function look(root: string, path: string): Stats | undefined {
   return lstatSync(join(root, path), { throwIfNoEntry: false })
 }
 
+/** The same, unless it could only be reached through a link. */
+export function lookInside(root: string, path: string): Stats | undefined {
+  return brokenParent(root, path) ? undefined : look(root, path)
+}
+
 /** Leaves folders, and whatever could only be reached through a link. */
 export function deleteFile(root: string, path: string): void {
-  if (brokenParent(root, path)) return
-  const entry = look(root, path)
+  const entry = lookInside(root, path)
   if (entry && !entry.isDirectory()) unlinkSync(join(root, path))
 }

@@ -10,17 +10,8 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
-import {
-  appliedDiff,
-  type ApplyOptions,
-  applyToMain,
-  checkConflicts,
-  copyToMain,
-  diffSummary,
-  fullDiff,
-  mergeMainIntoWorktree,
-  parseNumstat,
-} from './landing.ts'
+import { type ApplyOptions, applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { appliedDiff, diffSummary, fullDiff, parseNumstat } from './taskDiff.ts'
 
 const BRANCH = 'kivo/work-abcde'
 

@@ -1,12 +1,5 @@
 import type { ApplyStrategy } from '../../shared/settings.ts'
-import type {
-  ApplyResult,
-  ConflictReport,
-  CopyResult,
-  DiffFile,
-  DiffSummary,
-  LandingRefusal,
-} from '../../shared/types.ts'
+import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
 import { deleteFile } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { noteLanding } from './interruptedLanding.ts'
@@ -28,120 +21,16 @@ import {
   GitError,
   headCommit,
   isMerging,
-  isRepositoryRoot,
   isUnknownToGit,
   NO_HOOKS,
-  PLAIN_PATCH,
   readGit,
   splitNul,
   UNSIGNED,
 } from './run.ts'
 import { restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
-import {
-  assertWorktree,
-  commitAll,
-  ConflictMarkersError,
-  holdsWorktreeLock,
-  hooksOfMain,
-  withTempIndex,
-  withWorktreeLock,
-} from './worktrees.ts'
-
-// What a task has changed
-
-/** Where the task's branch left the commit that the main checkout is on. */
-async function forkPoint(repo: string, worktree: string): Promise<string> {
-  return (await readGit(worktree, ['merge-base', 'HEAD', await headCommit(repo)])).trim()
-}
-
-/** Reads while the worktree is being checked. A broken worktree is told as such, not by what it made fail. */
-async function checked<T>(check: Promise<void>, reading: Promise<T>): Promise<T> {
-  const [checking, result] = await Promise.allSettled([check, reading])
-  if (checking.status === 'rejected') throw checking.reason
-  if (result.status === 'rejected') throw result.reason
-  return result.value
-}
-
-const waiting = new Map<string, Promise<DiffSummary>>()
-const running = new Map<string, Promise<DiffSummary>>()
-
-/**
- * The files that the task has changed, committed or not. Asked for at every change of a task record, also while its
- * agent works: one summary runs, one waits, and whoever comes later shares the one that waits.
- */
-export function diffSummary(repo: string, worktree: string, branch?: string | null): Promise<DiffSummary> {
-  const read = async (): Promise<DiffSummary> =>
-    parseNumstat(await diffAgainstBase(repo, worktree, branch, ['--numstat']))
-  // A holder of the lock must not wait for a summary that waits for the lock.
-  if (holdsWorktreeLock(worktree)) return read()
-  const key = [repo, worktree, branch].join('\0')
-  const shared = waiting.get(key)
-  if (shared) return shared
-  const run = async (): Promise<DiffSummary> => {
-    await running.get(key)?.catch(() => undefined)
-    waiting.delete(key)
-    running.set(key, turn)
-    try {
-      return await read()
-    } finally {
-      running.delete(key)
-    }
-  }
-  const turn = run()
-  waiting.set(key, turn)
-  return turn
-}
-
-export function fullDiff(repo: string, worktree: string, branch?: string | null): Promise<string> {
-  return diffAgainstBase(repo, worktree, branch, PLAIN_PATCH)
-}
-
-function diffAgainstBase(
-  repo: string,
-  worktree: string,
-  branch: string | null | undefined,
-  format: readonly string[],
-): Promise<string> {
-  return withWorktreeLock(worktree, async () => {
-    await assertWorktree(repo, worktree, branch)
-    const finding = forkPoint(repo, worktree)
-    const reading = withTempIndex(worktree, async (env) =>
-      git(worktree, ['diff', '--cached', ...format, await finding], { env }),
-    )
-    const [, diff] = await Promise.all([finding, reading])
-    return diff
-  })
-}
-
-/** The same for a task that has landed. Empty when its commit is gone. */
-export async function appliedDiff(repo: string, commit: string, numstat = false): Promise<string> {
-  if (!(await isRepositoryRoot(repo))) {
-    throw new GitError(
-      `Read applied diff failed in ${repo}: repository root is missing. Restore the task's repository binding.`,
-    )
-  }
-  const format = numstat ? ['--numstat'] : PLAIN_PATCH
-  return readGit(repo, ['diff', ...format, `${commit}^1`, commit]).catch(() => '')
-}
-
-export function parseNumstat(output: string): DiffSummary {
-  // Git prints "-" in place of a count for files that are no text.
-  const count = (text: string | undefined): number => Number(text) || 0
-  const files = output
-    .split('\n')
-    .filter(Boolean)
-    .map((line): DiffFile => {
-      const [insertions, deletions, ...path] = line.split('\t')
-      return { path: path.join('\t'), insertions: count(insertions), deletions: count(deletions) }
-    })
-  return {
-    files,
-    insertions: files.reduce((sum, file) => sum + file.insertions, 0),
-    deletions: files.reduce((sum, file) => sum + file.deletions, 0),
-    hasChanges: files.length > 0,
-  }
-}
+import { forkPoint } from './taskDiff.ts'
+import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
 
 // Conflicts
 
@@ -194,6 +83,14 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
       throw error
     }
   })
+}
+
+/** Reads while the worktree is being checked. A broken worktree is told as such, not by what it made fail. */
+async function checked<T>(check: Promise<void>, reading: Promise<T>): Promise<T> {
+  const [checking, result] = await Promise.allSettled([check, reading])
+  if (checking.status === 'rejected') throw checking.reason
+  if (result.status === 'rejected') throw result.reason
+  return result.value
 }
 
 // Landing

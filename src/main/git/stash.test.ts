@@ -1,3 +1,5 @@
+import { chmodSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
@@ -18,13 +20,15 @@ function busyRepo(): TestRepo {
   repo.git('mv', 'old name', 'new name')
   repo.git('update-index', '--chmod=+x', 'run')
   repo.write({ edited: 'edited', chosen: '1', added: 'edited', unlisted: 'kept', 'own\nfile': 'untracked' })
+  chmodSync(join(repo.path, 'own\nfile'), 0o600)
   return repo
 }
 
-const state = ({ git, read }: TestRepo): unknown => [
+const state = ({ path, git, read }: TestRepo): unknown => [
   git('status', '--porcelain').split('\n'),
   git('ls-files', '--stage').split('\n'),
   ['edited', 'chosen', 'added', 'unlisted', 'own\nfile'].map(read),
+  statSync(join(path, 'own\nfile'), { throwIfNoEntry: false })?.mode,
   git('stash', 'list'),
 ]
 

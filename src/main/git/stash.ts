@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { deleteFile } from './checkoutFiles.ts'
+import { deleteFile, lookInside } from './checkoutFiles.ts'
 import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { commitArgs, failureText, git, GitError, isUnknownToGit, readGit, splitNul } from './run.ts'
@@ -13,7 +13,11 @@ export const STASH_KEPT =
 export interface StashEntry {
   readonly commit: string
   readonly subject: string
+  /** Of the files in it, as they were on disk. */
+  readonly modes?: FileModes
 }
+
+type FileModes = ReadonlyMap<string, number>
 
 /** Sets all uncommitted changes aside. Gives nothing when git found none that it can stash. */
 export async function stashChanges(repo: string, message: string): Promise<StashEntry | undefined> {
@@ -25,9 +29,13 @@ export async function stashChanges(repo: string, message: string): Promise<Stash
       `Your changes can’t be set aside: something else stands where git knows the file ${replaced[0]}. Stage or commit that first.`,
     )
   }
+  const modes = await changedModes(repo)
   const before = new Set((await stashEntries(repo)).map((entry) => entry.commit))
-  const made = async (): Promise<StashEntry | undefined> =>
-    (await stashEntries(repo)).find((entry) => !before.has(entry.commit) && entry.subject.endsWith(message))
+  const made = async (): Promise<StashEntry | undefined> => {
+    const entries = await stashEntries(repo)
+    const entry = entries.find(({ commit, subject }) => !before.has(commit) && subject.endsWith(message))
+    return entry && { ...entry, modes }
+  }
   const undo = async (): Promise<void> => {
     const entry = await made()
     if (!entry) return
@@ -45,7 +53,7 @@ export async function stashChanges(repo: string, message: string): Promise<Stash
 }
 
 /** Git first makes the entry and then clears the checkout, where it may fail in the middle. */
-async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promise<void> {
+async function takeBackHalfStashed(repo: string, { commit, modes }: StashEntry): Promise<void> {
   const deleted = ['diff', '--no-renames', '--diff-filter=D', '--name-only', '-z', `${commit}^1`, commit]
   for (const path of splitNul(await readGit(repo, deleted))) deleteFile(repo, path)
   const parents = (await readGit(repo, ['rev-parse', `${commit}^@`])).split('\n').filter(Boolean)
@@ -57,7 +65,28 @@ async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promis
     })
   }
   await stageTree(repo, `${commit}^2`)
+  restoreModes(repo, modes)
   await dropStash(repo, commit)
+}
+
+async function changedModes(repo: string): Promise<FileModes> {
+  const paths = splitNul(await readGit(repo, ['ls-files', '--modified', '--others', '--exclude-standard', '-z']))
+  return new Map(
+    paths.flatMap((path) => {
+      const entry = lookInside(repo, path)
+      return entry?.isFile() ? [[path, entry.mode]] : []
+    }),
+  )
+}
+
+/** Git itself knows only whether a file can be run: a private key would come back readable for everybody. */
+function restoreModes(repo: string, modes: FileModes = new Map()): void {
+  const others = 0o066
+  for (const [path, mode] of modes) {
+    const entry = lookInside(repo, path)
+    const wanted = ((entry?.mode ?? 0) & ~others) | (mode & others)
+    if (entry?.isFile() && entry.mode !== wanted) chmodSync(join(repo, path), wanted)
+  }
 }
 
 async function stageTree(repo: string, tree: string): Promise<void> {
@@ -70,7 +99,7 @@ export async function findStash(repo: string, message: string): Promise<StashEnt
 }
 
 /** Brings exactly these changes back and stages again what was staged, beside what a landing has staged. */
-export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
+export async function restoreStash(repo: string, { commit, modes }: StashEntry): Promise<void> {
   const index = await indexWithStaged(repo, commit)
   try {
     // By its own id: a position in the list means another entry as soon as somebody else stashes.
@@ -79,6 +108,7 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
     if (!(await allIsBack(repo, commit, error))) throw error
   }
   if (index !== undefined) await stageTree(repo, index)
+  restoreModes(repo, modes)
   await dropStash(repo, commit)
 }
 

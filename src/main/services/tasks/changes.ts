@@ -14,16 +14,13 @@ import { getProject, listProjects } from '../../db/projects.ts'
 import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
 import { forgetLanding, interruptedLanding, settleLanding } from '../../git/interruptedLanding.ts'
 import {
-  appliedDiff,
   applyToMain,
   checkConflicts,
   copyToMain as copyBranchToMain,
-  diffSummary as summarizeDiff,
-  fullDiff,
   mergeMainIntoWorktree,
-  parseNumstat,
 } from '../../git/landing.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
+import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest } from '../../orchestration/request.ts'
