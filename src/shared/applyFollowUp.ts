@@ -1,4 +1,4 @@
-import { getDeployCommand } from './deployCommands.ts'
+import { getDeployCommand } from './repoSettings.ts'
 import { type ProjectSettingsData, WORKSPACE_TARGET } from './settings.ts'
 
 export interface ApplyFollowUp {

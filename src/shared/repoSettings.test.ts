@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applyFollowUp } from './applyFollowUp.ts'
-import { getDeployCommand, getVerifyCommands } from './deployCommands.ts'
+import { getDeployCommand, getVerifyCommands } from './repoSettings.ts'
 
 test('reads a repository’s own texts only', () => {
   const odd = { '.': 7 } as unknown as Record<string, string>

@@ -48,6 +48,8 @@ test('a save keeps what others have changed while the sheet was open', async () 
   await dialog().getByLabel('Name').fill('Ferry booking')
   await dialog().getByLabel('Documents folder').fill('./plans/')
   await dialog().getByText('Unsaved changes').waitFor()
+  await app.page.keyboard.press('Escape')
+  await button('Keep editing').click()
   await button('Save changes').click()
   await dialog().getByText('Unsaved changes').waitFor({ state: 'detached' })
 
@@ -55,6 +57,8 @@ test('a save keeps what others have changed while the sheet was open', async () 
     name: 'Ferry booking',
     settings: { docsDir: 'plans', repos: ['api', 'web'], agents: { reviewer: { provider: 'gemini' } } },
   })
+  // Although the pointer rests where the message came in.
+  await app.page.getByText('Settings saved').waitFor({ state: 'detached' })
   expect(await dialog().getByLabel('Documents folder').inputValue()).toBe('plans')
   expect(await dialog().getByLabel('Reviewer', { exact: true }).inputValue()).toBe('gemini:gemini-4-neon')
   await dialog().getByRole('button', { name: 'Close' }).last().click()

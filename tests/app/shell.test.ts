@@ -1,12 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startApp, type App } from '../support/app.ts'
 import { makeFolder } from '../support/repos.ts'
 
-const home = mkdtempSync(join(tmpdir(), 'shell-'))
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+const home = makeFolder()
 
 // A login shell that can be typed into; for anything else it leaves the test's own PATH alone.
 const shell = join(home, 'shell')
@@ -14,8 +12,6 @@ writeFileSync(shell, '#!/bin/sh\n[ $# -gt 1 ] && exec /bin/sh -c "$2"\nPS1="> " 
 
 let app: App
 const start = async (): Promise<void> => {
-  // The browser's note of its last port would lead to a window that is gone.
-  rmSync(join(home, 'data/browser/DevToolsActivePort'), { force: true })
   app = await startApp({ home, env: { SHELL: shell } })
 }
 beforeEach(start)
@@ -67,15 +63,19 @@ test('a restart finds the window as it was left', async () => {
   expect((await terminal().boundingBox())!.height).toBe(height)
 })
 
-test('a reloaded page joins its shell: old questions get no second answer, running output no second line', async () => {
-  const { page } = app
-  // Without a graphics card the terminal draws plain text, which can be read here.
-  await page.addInitScript(() => {
+/** Gives what the terminal shows. Without a graphics card it draws plain text, which can be read. */
+async function readTerminal(): Promise<() => Promise<string>> {
+  await app.page.addInitScript(() => {
     HTMLCanvasElement.prototype.getContext = () => null
   })
-  await page.reload()
+  await app.page.reload()
   const screen = terminal().locator('.xterm-rows')
-  const text = async () => (await screen.textContent())!.replaceAll('\u00a0', ' ')
+  return async () => (await screen.textContent())!.replaceAll('\u00a0', ' ')
+}
+
+test('a reloaded page joins its shell: old questions get no second answer, running output no second line', async () => {
+  const { page } = app
+  const text = await readTerminal()
   await eventually(text).toContain('>')
 
   // A program asks the terminal where its cursor is, then records whatever is typed.
@@ -103,6 +103,27 @@ test('a reloaded page joins its shell: old questions get no second answer, runni
   await eventually(text).toContain('end')
   const numbers = (await text()).match(/^[\d ]+/)![0]
   expect(numbers.replaceAll(' ', '')).toBe(Array.from({ length: 400 }, (_, at) => at + 1).join(''))
+})
+
+test('a shell that has ended leaves its last words until a key is pressed', async () => {
+  const { page } = app
+  const text = await readTerminal()
+  await eventually(text).toContain('>')
+  // The terminal reports the focus from now on, as for many editors.
+  await page.keyboard.type("clear; printf '\\033[?1004h'; echo last words; exit 3\n")
+  await eventually(text).toContain('last words[process exited with code 3 — press any key to restart]')
+  await page.evaluate(`
+    globalThis.starts = 0
+    globalThis.ensure = kivo.terminal.ensure
+    kivo.terminal.ensure = (...args) => (starts++, ensure(...args))
+    undefined
+  `)
+  await page.getByRole('tab', { name: 'Tasks' }).click()
+  await terminal().locator('.xterm').click()
+  expect(await page.evaluate('starts')).toBe(0)
+  await page.keyboard.press('x')
+  await eventually(async () => (await text()).trim()).toBe('>')
+  expect(await page.evaluate('starts')).toBe(1)
 })
 
 test('a screen that crashes takes nothing else with it and can be tried again', async () => {

@@ -81,7 +81,7 @@ function TerminalSpace() {
   const height = useStore((state) => (state.terminalOpen ? state.terminalHeight : undefined))
   return (
     project && (
-      <div className="flex-none border-t border-line bg-sunken" style={{ height }}>
+      <div className="max-h-[calc(100vh-220px)] flex-none border-t border-line bg-sunken" style={{ height }}>
         <div className="h-(--terminal-closed)" />
       </div>
     )

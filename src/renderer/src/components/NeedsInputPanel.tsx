@@ -44,7 +44,11 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
   return (
     <section
       aria-label={permission ? 'Agent permission request' : 'Agent question'}
-      className={cn('flex min-h-0 flex-col gap-2.5 pt-3.5 pb-4', readingEdge, layout === 'panel' && 'h-full')}
+      className={cn(
+        'flex min-h-0 flex-col gap-2.5 overflow-y-auto pt-3.5 pb-4',
+        readingEdge,
+        layout === 'panel' && 'h-full',
+      )}
     >
       <header className="flex-none">
         <h3 className="flex items-center gap-2 font-title">

@@ -10,6 +10,8 @@ import { useOverlay } from './overlays.ts'
 export interface SheetProps {
   readonly open: boolean
   readonly onClose: () => void
+  /** Escape, where that should do something else than `onClose`. */
+  readonly onEscape?: () => void
   readonly title: ReactNode
   readonly description?: ReactNode
   /** `Tabs` below the title. */
@@ -24,11 +26,19 @@ export function Sheet({ open, ...panel }: SheetProps) {
   return createPortal(<AnimatePresence>{open && <SheetPanel {...panel} />}</AnimatePresence>, document.body)
 }
 
-function SheetPanel({ onClose, title, description, tabs, children, foot }: Omit<SheetProps, 'open'>) {
+function SheetPanel({
+  onClose,
+  onEscape = onClose,
+  title,
+  description,
+  tabs,
+  children,
+  foot,
+}: Omit<SheetProps, 'open'>) {
   const panel = useRef<HTMLElement>(null)
   const titleId = useId()
   const present = useIsPresent()
-  useOverlay(present, onClose)
+  useOverlay(present, onEscape)
   useModalFocus(panel, present)
   return (
     <motion.div
@@ -65,7 +75,9 @@ function SheetPanel({ onClose, title, description, tabs, children, foot }: Omit<
         {tabs !== undefined && <div className="px-2 [&>*]:h-[34px] [&>*]:border-0">{tabs}</div>}
         <div className="min-h-0 flex-1 overflow-y-auto border-t border-line px-5 pt-1">{children}</div>
         {foot !== undefined && (
-          <footer className="flex items-center gap-2 border-t border-line py-2.5 pr-3.5 pl-5">{foot}</footer>
+          <footer data-sheet-foot className="flex items-center gap-2 border-t border-line py-2.5 pr-3.5 pl-5">
+            {foot}
+          </footer>
         )}
         <Button
           variant="ghost"

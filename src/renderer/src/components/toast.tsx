@@ -1,4 +1,4 @@
-import { CircleCheck, CircleX, Info, TriangleAlert } from 'lucide-react'
+import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { toast as host, Toaster } from 'sonner'
 import { Button } from './Button.tsx'
@@ -32,7 +32,7 @@ interface ToastProps extends ToastOptions {
 
 function Toast({ icon, title, description, action, close }: ToastProps) {
   return (
-    <div className="flex w-[356px] gap-2.5 font-sans text-base rounded-md bg-pop px-[13px] pt-[11px] pb-3 text-fg shadow-pop">
+    <div className="group relative flex w-[356px] gap-2.5 font-sans text-base rounded-md bg-pop px-[13px] pt-[11px] pb-3 text-fg shadow-pop">
       {icon !== undefined && <span className="mt-[2.5px] flex-none">{icon}</span>}
       <div className="min-w-0 flex-1 wrap-anywhere">
         <h4 className="line-clamp-2 font-title">{title}</h4>
@@ -53,6 +53,16 @@ function Toast({ icon, title, description, action, close }: ToastProps) {
           {action.label}
         </Button>
       )}
+      {/* It may lie over what the user wants to press, and stays while the pointer rests on it. */}
+      <button
+        type="button"
+        title="Dismiss"
+        aria-label="Dismiss"
+        onClick={close}
+        className="absolute -top-1.5 -left-1.5 grid size-[18px] place-items-center rounded-full bg-raised text-fg opacity-0 shadow-pop group-hover:opacity-100 focus-visible:opacity-100"
+      >
+        <X size={12} />
+      </button>
     </div>
   )
 }

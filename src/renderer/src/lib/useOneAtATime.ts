@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
+import { errorText } from '../../../shared/texts.ts'
 import { toast } from '../components/toast.tsx'
-import { errorText } from './errorText.ts'
 
 /** Starts some work unless the last is still under way. If it fails, the user reads the title and the reason. */
 export type RunOne = (failure: string, work: () => Promise<unknown>) => void

@@ -1,11 +1,22 @@
+import { errorText } from '../../../shared/texts.ts'
 import { toast } from '../components/toast.tsx'
-import { errorText } from '../lib/errorText.ts'
 import { useStore } from './useStore.ts'
+
+let choosing = false
 
 /** What every "Add project folder" does. */
 export function addProject(): void {
+  // The system's dialog takes a moment and leaves the window to be used: a second press would open a second one.
+  if (choosing) {
+    toast.info('The folder dialog is already open')
+    return
+  }
+  choosing = true
   useStore
     .getState()
     .createProject()
     .catch((error: unknown) => toast.error('Could not add the project', { description: errorText(error) }))
+    .finally(() => {
+      choosing = false
+    })
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../shared/json.ts'
 import { TIERS, type Tier } from '../../../../shared/settings.ts'
 import type { Task } from '../../../../shared/types.ts'
 
@@ -7,8 +8,4 @@ export function preplannedTier({ mode, repo, dispatchPlan }: Task): Tier | null 
   const [assignment, ...more] = dispatchPlan['assignments'] as readonly unknown[]
   if (more.length > 0 || !isRecord(assignment)) return null
   return TIERS.find(({ id }) => id === assignment['tier'])?.id ?? null
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null
 }

@@ -21,16 +21,18 @@ export function DocumentList({ project, documents, selected }: DocumentListProps
   return (
     <section
       aria-label="Documents"
-      className="flex w-[280px] flex-none flex-col overflow-y-auto border-r border-line px-2 pb-2 @max-[960px]:w-56"
+      className="flex w-[280px] flex-none flex-col border-r border-line @max-[960px]:w-56"
     >
-      <header className="flex h-11 flex-none items-center justify-between pl-1">
+      <header className="flex h-11 flex-none items-center justify-between pr-2 pl-3">
         <h1 className="caption">Documents</h1>
         <Button variant="ghost" size="sm" icon={<Plus />} onClick={newPlan}>
           New plan
         </Button>
       </header>
-      <PlansBeingWritten projectId={project.id} />
-      <Entries project={project} documents={documents} selected={selected} />
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-2 pb-2">
+        <PlansBeingWritten projectId={project.id} />
+        <Entries project={project} documents={documents} selected={selected} />
+      </div>
     </section>
   )
 }
@@ -62,15 +64,11 @@ function Entries({ project, documents: { entries, loading, error, refresh }, sel
   if (loading) return <Loading text="Loading documents…" className="px-2 py-2" />
   if (error !== null) {
     return (
-      <Notice
-        tone="failed"
-        action={
-          <Button size="sm" onClick={refresh}>
-            Retry
-          </Button>
-        }
-      >
-        {error}
+      <Notice tone="failed">
+        <p className="select-text">{error}</p>
+        <Button size="sm" className="mt-2" onClick={refresh}>
+          Retry
+        </Button>
       </Notice>
     )
   }
@@ -123,13 +121,13 @@ function EntryButton({ entry: { path, title, modifiedAt, taskId }, selected, onS
       <span className="grid place-items-center text-faint">
         {running ? <Spinner className="text-running" /> : <FileText aria-hidden />}
       </span>
-      <span title={title} className="truncate font-ui">
+      <span title={title} className="col-span-2 truncate font-ui">
         {title}
       </span>
-      <time className="text-cap text-faint">{timeAgo(modifiedAt)}</time>
-      <span title={path} className="machine col-start-2 col-end-4 truncate text-[10.5px]/[15px] text-faint">
+      <span title={path} className="machine col-start-2 truncate text-[10.5px]/[15px] text-faint">
         {path}
       </span>
+      <time className="text-cap/[15px] text-faint">{timeAgo(modifiedAt)}</time>
     </button>
   )
 }

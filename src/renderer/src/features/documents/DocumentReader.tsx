@@ -1,4 +1,5 @@
 import { FolderOpen, History, ListTodo, Plus, Trash2 } from 'lucide-react'
+import { errorText } from '../../../../shared/texts.ts'
 import type { DocumentEntry, Project, Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { Loading } from '../../components/Loading.tsx'
@@ -8,7 +9,6 @@ import { Spinner } from '../../components/Spinner.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
 import { toast } from '../../components/toast.tsx'
 import { cn } from '../../lib/cn.ts'
-import { errorText } from '../../lib/errorText.ts'
 import { useStore } from '../../store/useStore.ts'
 import { DocumentFoot } from './DocumentFoot.tsx'
 import { openTask } from './openTask.ts'
@@ -38,14 +38,9 @@ export function DocumentReader(props: DocumentReaderProps) {
           <Spinner /> The planner is revising this document…
         </p>
       )}
-      <div className="flex min-h-0 flex-1">
-        <div
-          className={cn(
-            'flex min-w-0 flex-1 flex-col',
-            // No room for both.
-            planner && revisionsOpen && '@max-[960px]:hidden',
-          )}
-        >
+      {/* Without room at the side, the revisions lie below. */}
+      <div className="flex min-h-0 flex-1 @max-[960px]:flex-col">
+        <div className="flex min-h-0 min-w-0 flex-1 flex-col">
           {/* Another document begins at its top. */}
           <div key={entry.path} className="min-h-0 flex-1 overflow-y-auto">
             <Content {...content} />
@@ -55,7 +50,7 @@ export function DocumentReader(props: DocumentReaderProps) {
         {planner && revisionsOpen && (
           <aside
             aria-label="Revisions"
-            className="w-[400px] flex-none border-l border-line @max-[960px]:w-auto @max-[960px]:flex-1"
+            className="w-[400px] flex-none border-l border-line @max-[960px]:h-2/5 @max-[960px]:w-auto @max-[960px]:border-t @max-[960px]:border-l-0"
           >
             <RunTimeline key={planner.id} taskId={planner.id} />
           </aside>
@@ -107,12 +102,18 @@ function Toolbar({ project, entry, planner, content, revisionsOpen, onToggleRevi
         </Button>
       </span>
       {taskId !== null && (
-        <Button variant="ghost" size="sm" icon={<ListTodo />} onClick={() => openTask(project.id, taskId)}>
-          Open task
+        <Button
+          variant="ghost"
+          size="sm"
+          title="Open task"
+          icon={<ListTodo />}
+          onClick={() => openTask(project.id, taskId)}
+        >
+          <ToolName>Open task</ToolName>
         </Button>
       )}
       <Button variant="ghost" size="sm" title="Reveal in Finder" icon={<FolderOpen />} onClick={reveal}>
-        Reveal in Finder
+        <ToolName>Reveal in Finder</ToolName>
       </Button>
       {planner && (
         <Button
@@ -123,7 +124,7 @@ function Toolbar({ project, entry, planner, content, revisionsOpen, onToggleRevi
           aria-pressed={revisionsOpen}
           onClick={onToggleRevisions}
         >
-          Revisions
+          <ToolName>Revisions</ToolName>
         </Button>
       )}
       <Button
@@ -137,6 +138,11 @@ function Toolbar({ project, entry, planner, content, revisionsOpen, onToggleRevi
       />
     </header>
   )
+}
+
+/** In a narrow place the icon stands alone. */
+function ToolName({ children }: { readonly children: string }) {
+  return <span className="@max-[760px]:sr-only">{children}</span>
 }
 
 function busyTitle(running: boolean, needsInput: boolean): string | undefined {

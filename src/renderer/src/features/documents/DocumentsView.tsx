@@ -26,7 +26,8 @@ export function DocumentsView({ project }: { readonly project: Project }) {
           onDelete={() => setDeleting(selected)}
         />
       ) : (
-        <EmptyState className="flex-1">Select a document to read its plan.</EmptyState>
+        // One is selected as soon as they are known.
+        !documents.loading && <EmptyState className="flex-1">Select a document to read its plan.</EmptyState>
       )}
       <DeleteDocumentDialog
         projectId={project.id}

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import type { DocumentEntry } from '../../../../shared/types.ts'
-import { errorText } from '../../lib/errorText.ts'
 
 interface Answer {
   readonly version: string

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import { docsDir } from '../../../../shared/settings.ts'
 import type { DocumentEntry, Project } from '../../../../shared/types.ts'
-import { errorText } from '../../lib/errorText.ts'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useStore } from '../../store/useStore.ts'
 

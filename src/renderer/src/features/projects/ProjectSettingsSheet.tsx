@@ -1,10 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import type { Project, ProjectContext } from '../../../../shared/types.ts'
+import { ask } from '../../components/ask.tsx'
 import { Button } from '../../components/Button.tsx'
 import { Sheet } from '../../components/Sheet.tsx'
 import { Tabs } from '../../components/Tabs.tsx'
 import { toast } from '../../components/toast.tsx'
-import { errorText } from '../../lib/errorText.ts'
 import { shortPath } from '../../lib/format.ts'
 import { useOneAtATime } from '../../lib/useOneAtATime.ts'
 import { readProject, showProject } from '../../store/projectRecords.ts'
@@ -51,6 +52,20 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
   }, [tab])
   const hidden = project.settings.hiddenRepos?.length ?? 0
   const close = (): void => useStore.getState().set({ settingsOpen: false })
+  // The key is pressed by habit, to leave a field.
+  const leave = (): void => {
+    if (!draft.dirty) {
+      close()
+      return
+    }
+    ask({
+      title: 'Close without saving?',
+      description: 'Your changes to the project settings are lost.',
+      confirm: 'Discard changes',
+      cancel: 'Keep editing',
+      danger: true,
+    }).then((agreed) => agreed && close(), console.error)
+  }
   const save = (): void => {
     draft.save().then(
       () => toast.success('Settings saved'),
@@ -61,6 +76,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
     <Sheet
       open={open}
       onClose={close}
+      onEscape={leave}
       title="Project settings"
       description={
         <span title={project.path} className="machine text-faint">

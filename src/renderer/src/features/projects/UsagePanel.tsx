@@ -35,7 +35,8 @@ export function UsagePanel() {
           <UsageProvider name="Cursor" usage={data.cursor} />
         </>
       ) : (
-        <Loading className="py-1 text-cap" />
+        // As high as four subscriptions: what stands above would jump when they come.
+        <Loading className="h-57 items-start py-1 text-cap" />
       )}
       {connection?.hasKey && budget && <UsageBudget budget={budget} />}
     </section>

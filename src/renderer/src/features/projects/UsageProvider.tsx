@@ -16,14 +16,18 @@ export function UsageProvider({ name, usage }: { readonly name: string; readonly
     <div className="pt-1 pb-[5px]">
       <header className="mb-0.5 flex items-baseline gap-[5px] whitespace-nowrap text-faint">
         <b className="text-sm/[14px] font-title text-soft">{name}</b>
-        {plan !== undefined && <span className="truncate">{plan}</span>}
+        {plan !== undefined && <span>{plan}</span>}
         {accountLabel !== undefined && (
-          <span title="Active account (Settings → Subscriptions)" className="truncate">
+          <span title="Active account (Settings → Subscriptions)" className="min-w-9 shrink-99 truncate">
             · {accountLabel}
           </span>
         )}
         {resets && resets.available > 0 && <ResetBadge provider={usage.provider} resets={resets} />}
-        {note !== undefined && <span className="ml-auto pl-1">{note}</span>}
+        {note !== undefined && (
+          <span title={note} className="ml-auto truncate pl-1">
+            {note}
+          </span>
+        )}
       </header>
       {status === 'ok' ? (
         <Windows usage={usage} />

@@ -1,12 +1,12 @@
 import { Check, X } from 'lucide-react'
 import { memo, useLayoutEffect, useRef } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import { Button } from '../../components/Button.tsx'
 import { Dialog } from '../../components/Dialog.tsx'
 import { DialogFoot } from '../../components/DialogFoot.tsx'
 import { OutputBlock } from '../../components/OutputBlock.tsx'
 import { Spinner } from '../../components/Spinner.tsx'
 import { toast } from '../../components/toast.tsx'
-import { errorText } from '../../lib/errorText.ts'
 import { wholeText, type Piece, type PrintedText } from './printedText.ts'
 import type { DeployState } from './useDeployments.ts'
 

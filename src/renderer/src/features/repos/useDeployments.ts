@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import type { RepoActionResult, RepoStatus } from '../../../../shared/types.ts'
-import { errorText } from '../../lib/errorText.ts'
 import { NOTHING_PRINTED, print, printedText, type PrintedText } from './printedText.ts'
 
 export interface DeployState {

@@ -1,12 +1,12 @@
 import { CircleCheck, CloudUpload, Rocket } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import { applyFollowUp } from '../../../../shared/applyFollowUp.ts'
 import type { Project, RepoActionResult, Task } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { DialogFoot } from '../../components/DialogFoot.tsx'
 import { OutputBlock } from '../../components/OutputBlock.tsx'
 import { toast } from '../../components/toast.tsx'
-import { errorText } from '../../lib/errorText.ts'
 import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 
 const MAX_OUTPUT = 204_800

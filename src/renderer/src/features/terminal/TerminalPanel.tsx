@@ -5,6 +5,7 @@ import type { Project } from '../../../../shared/types.ts'
 import { Button } from '../../components/Button.tsx'
 import { Kbd } from '../../components/Kbd.tsx'
 import { shortPath } from '../../lib/format.ts'
+import { rememberFocus } from '../../lib/rememberFocus.ts'
 import type { TerminalTab } from '../../store/state.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { fitToHost, getEntry, mount } from './entries.ts'
@@ -35,7 +36,7 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
   return (
     <section
       aria-label="Terminal"
-      className="relative flex flex-none flex-col border-t border-line bg-sunken"
+      className="relative flex max-h-[calc(100vh-220px)] flex-none flex-col border-t border-line bg-sunken"
       style={open ? { height } : undefined}
     >
       {open && <ResizeHandle />}
@@ -68,6 +69,12 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
 function Screen({ tab, height }: { readonly tab: TerminalTab; readonly height: number }) {
   const host = useRef<HTMLDivElement>(null)
   const { id, cwd } = tab
+
+  // Before the terminal takes the focus: who had it gets it back when the panel closes.
+  useEffect(() => {
+    const giveFocusBack = rememberFocus()
+    return () => giveFocusBack()
+  }, [])
 
   useEffect(() => {
     if (host.current) mount(getEntry({ id, cwd }), host.current)

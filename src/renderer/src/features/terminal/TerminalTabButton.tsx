@@ -1,4 +1,5 @@
 import { Folder, GitBranch, X } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import type { TerminalTab } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
 import { disposeEntry } from './entries.ts'
@@ -15,7 +16,9 @@ export function TerminalTabButton({ projectId, tab, active }: TerminalTabButtonP
     set({ activeTerminalId: { ...activeTerminalId, [projectId]: tab.id } })
     if (!terminalOpen) toggleTerminal(true)
   }
-  const close = (): void => {
+  const close = (event: MouseEvent<HTMLElement>): void => {
+    // The keyboard goes to the tab that takes this one's place.
+    event.currentTarget.closest('header')?.querySelector('button')?.focus()
     disposeEntry(tab.id)
     useStore.getState().closeTerminal(projectId, tab.id)
   }
@@ -23,7 +26,8 @@ export function TerminalTabButton({ projectId, tab, active }: TerminalTabButtonP
     <span className="group relative flex min-w-0">
       <button
         type="button"
-        title={tab.cwd}
+        // Among many tabs the name is cut.
+        title={`${tab.title}\n${tab.cwd}`}
         aria-pressed={active}
         onClick={show}
         className="flex h-6 max-w-[220px] min-w-0 items-center gap-1.5 rounded-[5px] px-2 transition-colors duration-(--t-fast) hover:text-fg aria-pressed:bg-selected aria-pressed:text-fg [&_svg]:text-faint"

@@ -2,8 +2,8 @@ import { FitAddon } from '@xterm/addon-fit'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { errorText } from '../../../../shared/texts.ts'
 import { toast } from '../../components/toast.tsx'
-import { errorText } from '../../lib/errorText.ts'
 
 export const TERMINAL_BG = '#18181f'
 

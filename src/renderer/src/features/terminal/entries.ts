@@ -1,7 +1,7 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
+import { errorText } from '../../../../shared/texts.ts'
 import { hasOpenOverlay } from '../../components/overlays.ts'
-import { errorText } from '../../lib/errorText.ts'
 import type { TerminalTab } from '../../store/state.ts'
 import { addFit, createTerminalEmulator, openTerminalEmulator } from './emulator.ts'
 
@@ -53,11 +53,14 @@ export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): Terminal
   entries.set(id, entry)
   term.onData((data) => {
     if (entry.state === 'live') kivo.terminal.write(entry.id, data)
-    else if (entry.state === 'ended') restart(entry)
   })
   const takeKeys = (): void => element.removeAttribute('data-untouched')
-  term.onKey(takeKeys)
   element.addEventListener('pointerdown', takeKeys)
+  // Data can also come from the emulator itself: a program that has ended may have asked to hear of the focus.
+  term.onKey(() => {
+    takeKeys()
+    if (entry.state === 'ended') restart(entry)
+  })
   term.onResize(({ cols, rows }) => kivo.terminal.resize(entry.id, cols, rows))
   afterFont(() => attach(entry))
   return entry
@@ -78,11 +81,16 @@ export function mount(entry: TerminalEntry, host: HTMLElement): void {
     }
     requestAnimationFrame(() => {
       fitToHost(entry)
-      if (hasOpenOverlay()) return
+      if (hasOpenOverlay() || isSizedByKeys()) return
       entry.element.toggleAttribute('data-untouched', entry.term.buffer.active.type === 'normal')
       entry.term.focus()
     })
   })
+}
+
+/** Whoever makes the panel taller with the arrow keys may not be done. */
+function isSizedByKeys(): boolean {
+  return document.activeElement?.matches('[role=separator]:focus-visible') ?? false
 }
 
 export function fitToHost(entry: TerminalEntry): void {

@@ -1,7 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { useId, type ReactNode } from 'react'
-import { getDeployCommand } from '../../../../../shared/deployCommands.ts'
-import { getRepoDescription } from '../../../../../shared/repoDescriptions.ts'
+import { getDeployCommand, getRepoDescription } from '../../../../../shared/repoSettings.ts'
 import { Button } from '../../../components/Button.tsx'
 import { Chip } from '../../../components/Chip.tsx'
 import { Input } from '../../../components/Input.tsx'

@@ -1,7 +1,9 @@
+// What the settings of a project hold for each of its repositories.
+
 type TextMap = Readonly<Record<string, string>> | undefined
 
 /** A repository's own text in one of the settings' maps, or "". */
-export function repoEntry(map: TextMap, repoPath: string): string {
+function repoEntry(map: TextMap, repoPath: string): string {
   if (!map || !Object.hasOwn(map, repoPath)) return ''
   const entry: unknown = map[repoPath]
   return typeof entry === 'string' ? entry : ''
@@ -17,4 +19,9 @@ export function getVerifyCommands(commands: TextMap, repoPath: string): readonly
     .split(/\r?\n/)
     .map((line) => line.trim())
     .filter((line) => line !== '' && !line.startsWith('#'))
+}
+
+/** What agents are told about a repository, or "". */
+export function getRepoDescription(descriptions: TextMap, repoPath: string): string {
+  return repoEntry(descriptions, repoPath)
 }
