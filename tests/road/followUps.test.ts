@@ -145,6 +145,18 @@ test('what was said to a task before it was stopped still counts when all of it 
   expect(worker?.prompt).toContain('Use tabs')
 })
 
+test('a word about a task whose first attempt has failed does not take the place of the task', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'fail' }] })
+  const { id } = await core.run(repo.path, 'Grow')
+  await tasks.requestChanges(id, 'Rewrite the colours as well')
+  await core.settled(id)
+  await tasks.requestChanges(id, 'Rewrite them once more')
+  await core.settled(id)
+  const planners = core.played(repo.path).filter(({ role }) => role === 'orchestrator')
+  expect(planners.map(({ prompt }) => prompt.includes('plan only <user_followup>'))).toEqual([false, false, true])
+})
+
 test('the worker that was picked by hand starts, as the roster shows it', async () => {
   const repo = makeRepo()
   core.agents.play({})

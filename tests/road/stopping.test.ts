@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
@@ -6,6 +5,7 @@ import { tasks } from '../../src/main/services/tasks.ts'
 import type { Project, Task } from '../../src/shared/types.ts'
 import type { PlayedRun, Rule, Step } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
+import { isAlive } from '../support/processes.ts'
 import { makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -36,18 +36,12 @@ function here(folder: string): readonly PlayedRun[] {
   return core.agents.journal().filter(({ pid }) => pids.includes(pid))
 }
 
-/** A process that has ended may wait for its parent to notice. */
-function alive(pid: number): boolean {
-  const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout.trim()
-  return state !== '' && !state.startsWith('Z')
-}
-
 test('steering a worker ends its process, keeps its work, and goes on in the same session', async () => {
   const { task, project, processes } = await startStuck()
   expect(await tasks.steer(task.id, 'Use tabs')).toMatchObject({ runState: 'running' })
   const settled = await core.settled(task.id)
 
-  expect(processes.some(alive)).toBe(false)
+  expect(processes.some(isAlive)).toBe(false)
   expect(settled.statusText).toBe('Reviewer approved: Looks good')
   const runs = core.played(project.path)
   expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
@@ -83,7 +77,7 @@ test('a stopped agent that ignores the request is killed with what it started', 
   await tasks.cancel(task.id)
   await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
-  expect(processes.some(alive)).toBe(false)
+  expect(processes.some(isAlive)).toBe(false)
   expect(performance.now() - stoppedAt).toBeLessThan(6000)
 })
 
@@ -104,7 +98,7 @@ test('discarding and removing wait until the agent has left the worktree', async
   const { task, project, processes } = await startStuck()
   const repo = openRepo(project.path)
   await tasks.discard(task.id)
-  expect(processes.some(alive)).toBe(false)
+  expect(processes.some(isAlive)).toBe(false)
   expect(tasks.list(project.id)).toMatchObject([
     { column: 'in_progress', runState: 'idle', statusText: 'Changes discarded', worktreePath: null, branch: null },
   ])

@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startCore } from '../support/core.ts'
-import { makeRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 rmSync(join(core.agents.path[0]!, 'codex'))
@@ -21,15 +21,22 @@ test('a tool that is not installed is replaced, and the task reaches its review'
 
 test('an agent whose usage limit ends meanwhile gets one more turn when nobody else is left', async () => {
   const repo = makeRepo()
+  const hourIsOver = join(makeFolder(), 'over')
   const spent = { end: 'quota', message: 'Usage limit reached' } as const
   core.agents.play({
     rules: [
-      { when: { tool: 'claude' }, end: 'quota', resetsIn: 2 },
-      { when: { tool: 'cursor-agent' }, do: [{ sleep: 2500 }], ...spent },
+      { when: { tool: 'claude' }, times: 1, end: 'quota', resetsIn: 3600 },
+      { when: { tool: 'cursor-agent' }, do: [{ run: `until [ -e ${hourIsOver} ]; do sleep 0.02; done` }], ...spent },
       spent,
     ],
   })
-  const task = await core.run(repo.path, 'Wait')
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const running = core.run(repo.path, 'Wait')
+  await vi.waitUntil(() => core.played(repo.path).some(({ tool }) => tool === 'cursor-agent'), 20_000)
+  vi.setSystemTime(Date.now() + 3_601_000)
+  writeFileSync(hourIsOver, '')
+  const task = await running
   expect(core.played(repo.path).map(({ tool }) => tool)).toEqual(['claude', 'agy', 'cursor-agent', 'claude'])
   expect(notes(task.id)).toContain(
     'Composer 2.5 hit its usage limit — Opus 5.5 usage limit has reset, switching back to Opus 5.5',

@@ -36,7 +36,8 @@ export function documentFile(project: Project, path: string, linkedTasks: readon
   return projectPath(folder, relative(folder, file))
 }
 
-function projectRelative(project: Project, file: string): string {
+/** As tasks name their documents. */
+export function projectRelative(project: Project, file: string): string {
   return relative(project.path, file).split(sep).join('/')
 }
 

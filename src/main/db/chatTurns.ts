@@ -1,3 +1,4 @@
+import { cut, errorText, truncateTitle } from '../../shared/texts.ts'
 import type { AgentConfig, ChatMessage, ChatMode, ChatSource, Task, TaskAttachment } from '../../shared/types.ts'
 import { emit } from '../events.ts'
 import { admitAutonomousTurn } from './autonomousTurns.ts'
@@ -13,7 +14,6 @@ import { addChatActivity, chatMessage, chatMessages, getChatMessage, type Stored
 import { newId } from './ids.ts'
 import { sql, transaction } from './open.ts'
 import { insertTask, updateTask } from './tasks.ts'
-import { cut, truncateTitle } from '../../shared/texts.ts'
 
 /** Where a turn comes from. Anything but the user needs a trigger key and counts against the project's budget. */
 export interface ChatTurnMeta {
@@ -157,8 +157,7 @@ function giveAttachments(messageId: string, task: Task, inherit: (task: Task) =>
     return attachments.length > 0
   } catch (error) {
     console.error('Could not copy chat attachments to task', error)
-    const reason = error instanceof Error ? error.message : String(error)
-    const text = cut(`Could not copy attachments to task "${cut(task.title, 80)}": ${reason}`, 4000)
+    const text = cut(`Could not copy attachments to task "${cut(task.title, 80)}": ${errorText(error)}`, 4000)
     noteFailure(messageId, text)
     return false
   }

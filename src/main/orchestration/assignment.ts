@@ -3,7 +3,8 @@ import { getGlobalWorkers } from '../agents/workers.ts'
 import { listRuns } from '../db/runs.ts'
 import { mergeMainIntoWorktree } from '../git/landing.ts'
 import { commitAll, ConflictMarkersError, withWorktreeLock } from '../git/worktrees.ts'
-import { agentKey, finishWaiting, label, lastWorker, logOnLatestRun, setStatus } from './control.ts'
+import { agentKey, label } from './agentNames.ts'
+import { finishWaiting, lastWorker, logOnLatestRun, setStatus } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { orchestratorPrompt } from './prompts/orchestrator.ts'
 import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from './prompts/worker.ts'
@@ -129,7 +130,8 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
     orchestratorPrompt(task, {
       workers,
       followUp: { text: options.feedback, ...files.followUp },
-      earlierWork: followsUp && hasEarlierWork ? { applied: earlierWork === 'on main' } : undefined,
+      earlierWork:
+        followsUp && hasEarlierWork && !options.wholeTask ? { applied: earlierWork === 'on main' } : undefined,
       repoDesc,
       mode,
     })

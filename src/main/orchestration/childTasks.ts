@@ -1,9 +1,9 @@
-import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
+import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Project, Task } from '../../shared/types.ts'
 import { createTasks } from '../db/tasks.ts'
-import { taskTargets } from '../git/repos.ts'
+import { isRepositoryRoot } from '../git/run.ts'
 import { assertActive, logOnLatestRun } from './control.ts'
-import { loadProjectContext } from './projectContext.ts'
+import { visibleRepos } from './projectContext.ts'
 import type { DispatchPlan, PipelineControl, TaskRequest, TaskRequestResult } from './types.ts'
 
 const MAX_WORKER_CREATED_TASKS = 20
@@ -28,10 +28,9 @@ export async function createChildTasks(
   requests: readonly TaskRequest[],
   { repos, defaultRepo, bindRepo, ensureActive }: ChildTaskOptions,
 ): Promise<readonly Task[]> {
-  const { hiddenRepos = [] } = project.settings
-  const targets = await taskTargets(project.path, { hidden: hiddenRepos, depth: repoScanDepth(project.settings) })
+  const isSingleRepo = await isRepositoryRoot(project.path)
   const targetOf = ({ repo }: TaskRequest): string | null => {
-    if (targets.kind === 'single') return targets.repo
+    if (isSingleRepo) return '.'
     return repo && (repo === WORKSPACE_TARGET || repos.includes(repo)) ? repo : defaultRepo
   }
   ensureActive()
@@ -99,23 +98,24 @@ export async function createWorkerTasks(
   const ignored = [...fresh.keys()].slice(room)
 
   if (accepted.length > 0) {
-    const scanDepth = repoScanDepth(project.settings)
-    const { repos = [] } = await loadProjectContext(project.path, { withRepos: true, scanDepth })
     const created = await createChildTasks(task, project, accepted, {
-      repos: repos.filter((repo) => !project.settings.hiddenRepos?.includes(repo)),
+      repos: await visibleRepos(project),
       defaultRepo: task.repo,
       bindRepo: true,
       ensureActive: () => assertActive(control),
     })
     for (const { title } of accepted) createdTitles.add(title)
-    const count = created.length === 1 ? '1 task' : `${created.length} tasks`
-    logOnLatestRun(task.id, `Worker created ${count}:\n${createdTaskList(created)}`)
+    logOnLatestRun(task.id, `Worker created ${countTasks(created.length)}:\n${createdTaskList(created)}`)
   }
   if (ignored.length > 0) {
     const titles = ignored.map((title) => `- ${title}`).join('\n')
     const limit = `a run can create at most ${MAX_WORKER_CREATED_TASKS} tasks`
     logOnLatestRun(task.id, `Task request ignored: ${limit}. Not created:\n${titles}`)
   }
+}
+
+export function countTasks(count: number): string {
+  return count === 1 ? '1 task' : `${count} tasks`
 }
 
 export function createdTaskList(tasks: readonly Task[]): string {

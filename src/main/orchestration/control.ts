@@ -1,8 +1,8 @@
-import type { AgentConfig, AgentRole, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
+import { cut, errorText } from '../../shared/texts.ts'
+import type { AgentConfig, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
 import { addRunEvent, listRuns } from '../db/runs.ts'
 import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
-import { cut } from '../../shared/texts.ts'
 import { setTasksRunning } from '../power/keepAwake.ts'
 import { inBackground } from '../processTurns.ts'
 import { withTaskLock } from '../services/locks.ts'
@@ -140,8 +140,7 @@ function settleFailure(taskId: string, control: PipelineControl, error: unknown)
     const task = findTask(taskId)
     if (!task) return
     if (!control.cancelled && !(error instanceof CancelledError)) {
-      const message = error instanceof Error ? error.message : String(error)
-      updateTask(taskId, { runState: 'failed', statusText: cut(message, MAX_FAILURE_CHARS) })
+      updateTask(taskId, { runState: 'failed', statusText: cut(errorText(error), MAX_FAILURE_CHARS) })
     } else if (task.runState === 'running') {
       // Otherwise a move or a discard has settled the task already.
       updateTask(taskId, { runState: 'idle', statusText: 'Stopped' })
@@ -268,26 +267,4 @@ export function logOnLatestRun(taskId: string, text: string): void {
 
 export function assertActive(control: PipelineControl): void {
   if (control.cancelled) throw new CancelledError()
-}
-
-// Names
-
-/** Two choices with the same key are the same agent. */
-export function agentKey({ provider, model }: AgentConfig): string {
-  return `${provider}:${model}`
-}
-
-export function label(agent: AgentConfig): string {
-  return agent.label || agent.model
-}
-
-const ROLE_TITLES: Readonly<Record<AgentRole, string>> = {
-  orchestrator: 'Orchestrator',
-  worker: 'Worker',
-  reviewer: 'Reviewer',
-  imageGenerator: 'Image',
-}
-
-export function roleTitle(role: AgentRole): string {
-  return ROLE_TITLES[role]
 }

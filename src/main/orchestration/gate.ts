@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { getVerifyCommands } from '../../shared/deployCommands.ts'
+import { getVerifyCommands } from '../../shared/repoSettings.ts'
 import { headCommit } from '../git/run.ts'
 import { assertActive, logOnLatestRun, setStatus } from './control.ts'
 import type { Assignment, Progress, TaskRun } from './taskRun.ts'

@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
+import { errorText } from '../../shared/texts.ts'
 import type { AgentConfig, Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import { canonicalPath, inside, projectPath } from '../git/paths.ts'
@@ -41,7 +42,7 @@ export async function generateImages(generation: ImageGeneration): Promise<strin
       await runGenerator(generation, wanted)
     } catch (error) {
       if (control.cancelled || error instanceof CancelledError) throw error
-      logOnLatestRun(task.id, `Image generation failed: ${error instanceof Error ? error.message : String(error)}`)
+      logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
     }
   }
 

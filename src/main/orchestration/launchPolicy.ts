@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { errorText } from '../../shared/texts.ts'
 import type { AgentProvider, TaskAttachment, Tier } from '../../shared/types.ts'
 import type { LaunchProfile } from '../agents/contract.ts'
 import { canonicalPath } from '../git/paths.ts'
 import type { McpRunResolution, ResolvedMcpServer } from '../mcp/inject.ts'
-import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { sha256 } from './pages.ts'
 
 // Capabilities
@@ -210,7 +211,7 @@ export async function prepareEffectiveContext<Snapshot>(
     try {
       written = await request.buildSnapshot()
     } catch (error) {
-      snapshotError = error instanceof Error ? error.message : String(error)
+      snapshotError = errorText(error)
     }
   }
 

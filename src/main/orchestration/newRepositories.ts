@@ -1,12 +1,14 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { repoScanDepth } from '../../shared/settings.ts'
+import { errorText } from '../../shared/texts.ts'
 import type { Project } from '../../shared/types.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { projectPath } from '../git/paths.ts'
 import { scanRepos } from '../git/repos.ts'
 import { commitArgs, git, GitError, isRepositoryRoot, NO_HOOKS, readGit, UNSIGNED } from '../git/run.ts'
 import { withRepositoryLock } from '../services/locks.ts'
+import { NEW_REPO_PATH } from './replies.ts'
 
 /** A folder that can't become a repository. The message goes to the user, who has to choose again. */
 export class RepositoryPreparationError extends Error {
@@ -27,11 +29,11 @@ export async function prepareRepository(projectFolder: string, path: string): Pr
     try {
       return projectPath(projectFolder, path)
     } catch (error) {
-      throw new RepositoryPreparationError(messageOf(error))
+      throw new RepositoryPreparationError(errorText(error))
     }
   }
   const target = locate()
-  if (target === resolve(projectFolder) || !/^[A-Za-z0-9][\w.-]*(?:\/[A-Za-z0-9][\w.-]*)*$/.test(path)) {
+  if (target === resolve(projectFolder) || !NEW_REPO_PATH.test(path)) {
     throw new RepositoryPreparationError(
       `Prepare repository failed in ${target}: choose a new folder inside the project.`,
     )
@@ -44,7 +46,7 @@ export async function prepareRepository(projectFolder: string, path: string): Pr
       if (!(await hasCommits(target))) await commitFirst(target)
       return target
     } catch (error) {
-      const message = `Prepare repository failed in ${target}: ${messageOf(error)}`
+      const message = `Prepare repository failed in ${target}: ${errorText(error)}`
       throw error instanceof RepositoryPreparationError ? new RepositoryPreparationError(message) : new Error(message)
     }
   })
@@ -121,8 +123,4 @@ export async function isFreshRepo(repository: string): Promise<boolean> {
   } catch {
     return false
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { asRecord, type JsonRecord } from '../../shared/json.ts'
 
 // The tool servers import this module: nothing here may reach the store, the bus or the settings.
 
@@ -144,7 +145,7 @@ function cursorText(resource: string, version: string, position: number): string
   return Buffer.from(JSON.stringify({ resource, version, position })).toString('base64url')
 }
 
-function decodeCursor(cursor: unknown): Readonly<Record<string, unknown>> {
+function decodeCursor(cursor: unknown): JsonRecord {
   const invalid = new Error('Invalid continuation cursor')
   if (typeof cursor !== 'string' || cursor === '' || cursor.length > MAX_CURSOR) throw invalid
   let value: unknown
@@ -153,5 +154,5 @@ function decodeCursor(cursor: unknown): Readonly<Record<string, unknown>> {
   } catch {
     throw invalid
   }
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+  return asRecord(value)
 }

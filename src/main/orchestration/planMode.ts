@@ -1,22 +1,22 @@
 import { extractNeedsInput } from '../../shared/needsInput.ts'
-import { repoScanDepth } from '../../shared/settings.ts'
+import { cut } from '../../shared/texts.ts'
 import type { Project, Task, TaskAttachment } from '../../shared/types.ts'
 import { checkGuardPath } from '../agentGuard/paths.ts'
 import { createCheckpoints } from '../chat/checkpoint.ts'
 import { planMarkdown, readDocument, savePlan } from '../chat/documents.ts'
 import { listTasks } from '../db/tasks.ts'
-import { cut } from '../../shared/texts.ts'
 import { projectToolsEnabled } from '../projectTools/context.ts'
-import { createChildTasks, createdTaskList } from './childTasks.ts'
+import { countTasks, createChildTasks, createdTaskList } from './childTasks.ts'
 import { assertActive, finishNeedsInput, logOnLatestRun, setStatus } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
-import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
+import { folderInstructions, loadProjectContext, visibleRepos } from './projectContext.ts'
 import { planPrompt } from './prompts/planner.ts'
 import { extractTaskRequests } from './replies.ts'
+import { wordsOf } from './request.ts'
 import { addFiles } from './steering.ts'
 import { inheritChildAttachments, prepareChildAttachments } from './taskFiles.ts'
 import type { TaskStart } from './taskRun.ts'
-import type { AgentAttemptOptions, PipelineControl } from './types.ts'
+import type { PipelineControl } from './types.ts'
 
 const MAX_REQUEST_IN_QUESTION = 2000
 
@@ -24,10 +24,7 @@ const MAX_REQUEST_IN_QUESTION = 2000
 export async function runPlanPipeline(start: TaskStart, task: Task): Promise<void> {
   const { control, project, options, files } = start
   const { settings, path: folder } = project
-  const context = await loadProjectContext(folder, { withRepos: true, scanDepth: repoScanDepth(settings) })
-  const repos = (context.repos ?? []).filter((repo) => !settings.hiddenRepos?.includes(repo))
-  const systemAppendFor: AgentAttemptOptions['systemAppendFor'] = ({ provider }, { tools }) =>
-    tools ? toolsInstructions(context.isGitRepo, false) : projectInstructions(provider, context, folder)
+  const [context, repos] = await Promise.all([loadProjectContext(folder), visibleRepos(project)])
 
   let existingPlan = await readPlan(project, task)
   const revising = existingPlan !== undefined
@@ -38,7 +35,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
   // What the user says while the planner writes makes another pass, so that the saved plan answers it.
   for (;;) {
     const steering = control.steering.splice(0)
-    feedback = [feedback, ...steering.map(({ text }) => text)].filter((text) => text !== '').join('\n\n')
+    feedback = [feedback, wordsOf(steering)].filter((text) => text !== '').join('\n\n')
     addFiles(steering, [files.all, files.followUp])
     attachments.push(...steering.flatMap((message) => message.attachments))
     const currentPlan = existingPlan
@@ -61,7 +58,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
             .map(({ title }) => title),
           mode,
         }),
-      systemAppendFor,
+      systemAppendFor: folderInstructions(context, folder),
       images: files.all.images,
       documents: files.all.documents,
       readOnly: true,
@@ -133,7 +130,7 @@ async function settlePlan(
     for (const child of children) inheritChildAttachments(child.id, inherited, extraPaths)
   }
 
-  const created = children.length === 0 ? '' : ` · Created ${children.length} task${children.length === 1 ? '' : 's'}`
+  const created = children.length === 0 ? '' : ` · Created ${countTasks(children.length)}`
   const statusText = `Plan saved to ${documentPath}${created}`
   setStatus(task.id, statusText, { documentPath, column: 'done', runState: 'idle' })
   logOnLatestRun(task.id, statusText)

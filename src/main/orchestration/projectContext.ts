@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AgentProvider, ProjectContext } from '../../shared/types.ts'
+import { repoScanDepth } from '../../shared/settings.ts'
+import type { AgentProvider, Project, ProjectContext } from '../../shared/types.ts'
 import { scanRepos } from '../git/repos.ts'
 import { isRepositoryRoot } from '../git/run.ts'
 import { PROJECT_CONTEXT_CONTRACT, WORKSPACE_RULE } from './projectRules.ts'
+import type { AgentAttemptOptions } from './types.ts'
 
 export const WORKSPACE_GIT_WARNING =
   'Warning: an agent created .git in the workspace root. Remove it manually if this folder should remain a workspace. kIVO has kept it and all files intact.'
@@ -23,6 +25,12 @@ export async function loadProjectContext(
     withRepos ? scanRepos(folder, scanDepth) : undefined,
   ])
   return { claudeMd, agentsMd, isGitRepo, ...(repos ? { repos } : {}) }
+}
+
+/** The project's repositories, also those inside others, but for the hidden ones. */
+export async function visibleRepos({ path, settings }: Project): Promise<readonly string[]> {
+  const found = await scanRepos(path, repoScanDepth(settings))
+  return found.filter((repo) => !settings.hiddenRepos?.includes(repo))
 }
 
 /**
@@ -60,6 +68,12 @@ export function projectInstructions(
 /** The system instructions of a run that reads the project through its tools. */
 export function toolsInstructions(projectIsGitRepo: boolean, includeContract = true): string {
   return paragraphs([projectIsGitRepo ? '' : WORKSPACE_RULE, includeContract ? PROJECT_CONTEXT_CONTRACT : ''])
+}
+
+/** The system instructions of an agent that looks at the project folder as a whole. */
+export function folderInstructions(context: ProjectContext, folder: string): AgentAttemptOptions['systemAppendFor'] {
+  return ({ provider }, { tools }) =>
+    tools ? toolsInstructions(context.isGitRepo, false) : projectInstructions(provider, context, folder)
 }
 
 /** Gives a check that tells whether `.git` has appeared in the folder since. */

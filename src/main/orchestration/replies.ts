@@ -2,9 +2,9 @@ import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import { TIERS, WORKSPACE_TARGET } from '../../shared/settings.ts'
+import { cut } from '../../shared/texts.ts'
 import type { Tier } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
-import { cut } from '../../shared/texts.ts'
 import { projectPath } from '../git/paths.ts'
 import type {
   DispatchAssignment,
@@ -41,7 +41,8 @@ const IMAGE_FILE_RE = /\.(?:png|jpe?g|webp)$/i
 const LINE_BREAKING_RE = /[\p{Cc}\u2028\u2029]/u
 // eslint-disable-next-line no-control-regex
 const PATH_CONTROL_RE = /[\u0000-\u001f\u007f]/
-const NEW_REPO_PATH = /^[A-Za-z0-9][\w.-]*(?:\/[A-Za-z0-9][\w.-]*)*$/
+/** Folders that a new repository may be made in. */
+export const NEW_REPO_PATH = /^[A-Za-z0-9][\w.-]*(?:\/[A-Za-z0-9][\w.-]*)*$/
 const TASK_BLOCK_RE = new RegExp(`<${CREATE_TASKS_TAG}>([\\s\\S]*?)</${CREATE_TASKS_TAG}>`, 'g')
 
 // Paths and lists

@@ -40,7 +40,7 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
   const said = [...(open?.said ?? []), message]
   const wholeTask = open?.wholeTask ?? !hasResult(task)
   saveRequest(task.id, { done, open: { wholeTask, said } } satisfies SavedRequest)
-  return { ...options, ...optionsOf(said), latest: message.text }
+  return { ...options, ...optionsOf(said), latest: message.text, wholeTask }
 }
 
 /** What the user says while agents are at work on the task. */
@@ -68,7 +68,7 @@ export function dropRequest(taskId: string): void {
 /** Everything that the change on the task's branch is to answer to. */
 export function allThatWasSaid(taskId: string): string {
   const { done, open } = load(taskId)
-  return textsOf([...done, ...(open?.said ?? [])]).join('\n\n')
+  return wordsOf([...done, ...(open?.said ?? [])])
 }
 
 function hasResult({ worktreePath, appliedCommit, repo }: Task): boolean {
@@ -84,18 +84,20 @@ function messageOf(options: TaskStartOptions): SteeringMessage | undefined {
 }
 
 function optionsOf(messages: readonly SteeringMessage[]): TaskStartOptions {
-  const texts = textsOf(messages)
   const attachments = messages.flatMap((message) => message.attachments)
   return present({
-    feedback: texts.length > 0 ? texts.join('\n\n') : undefined,
+    feedback: wordsOf(messages) || undefined,
     feedbackImages: messages.flatMap(({ images }) => images),
     feedbackDocuments: messages.flatMap(({ documents }) => documents),
     feedbackAttachments: attachments.length > 0 ? attachments : undefined,
   })
 }
 
-function textsOf(messages: readonly SteeringMessage[]): readonly string[] {
-  return messages.map(({ text }) => text).filter((text) => text !== '')
+export function wordsOf(messages: readonly SteeringMessage[]): string {
+  return messages
+    .map(({ text }) => text)
+    .filter((text) => text !== '')
+    .join('\n\n')
 }
 
 /** The start that answers to what was said too late for the last run. */

@@ -1,5 +1,6 @@
 import { cut } from '../../shared/texts.ts'
-import { agentKey, finishWaiting, label, logOnLatestRun, setStatus } from './control.ts'
+import { agentKey, label } from './agentNames.ts'
+import { finishWaiting, logOnLatestRun, setStatus } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { type ChangedFile, escalationFixPrompt, type EscalationPacket, fixPrompt } from './prompts/fixes.ts'
 import { reviewerFixPrompt, reviewerPrompt } from './prompts/reviewer.ts'

@@ -209,6 +209,11 @@ function commitsOf({ baseCommit, headCommit }: ReviewRange): readonly string[] {
   return [baseCommit, headCommit]
 }
 
+/** As git writes a range. */
+export function span({ baseCommit, headCommit }: ReviewRange): string {
+  return `${baseCommit}..${headCommit}`
+}
+
 // Reviewers
 
 /** Whether a reviewer of this provider can be shown the whole change. */

@@ -1,11 +1,10 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentProvider, AgentRole } from '../../shared/types.ts'
-import type { ReviewRange } from '../git/review.ts'
 import { reviewGitToFile } from '../git/review.ts'
 import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
 import { ReviewDeliveryUnsupportedError } from './errors.ts'
-import { NATIVE_REVIEW_VERIFIED, patchArgs } from './reviewContext.ts'
+import { NATIVE_REVIEW_VERIFIED, patchArgs, span } from './reviewContext.ts'
 import type { InlinePatch, ReviewContext, ReviewRangeName } from './types.ts'
 
 /** A private file with everything a reviewer must read. */
@@ -114,8 +113,4 @@ function packetHeader(context: ReviewContext, range: ReviewRangeName): string {
     `## Complete Textual Patch (${range})`,
     '',
   ].join('\n')
-}
-
-function span({ baseCommit, headCommit }: ReviewRange): string {
-  return `${baseCommit}..${headCommit}`
 }

@@ -1,5 +1,6 @@
 import { TIERS } from '../../shared/settings.ts'
 import type { AgentConfig, AgentProvider, Tier } from '../../shared/types.ts'
+import { agentKey } from './agentNames.ts'
 
 export interface WorkerPick {
   readonly worker: AgentConfig
@@ -76,7 +77,7 @@ function escalatedTier(tier: Tier): Tier | null {
 
 /** Who takes over from a worker that does not get there; null when the roster has nobody more capable. */
 export function pickEscalatedWorker(workers: readonly AgentConfig[], current: AgentConfig): EscalationPick | null {
-  if (!workers.some((worker) => sameModel(worker, current))) return null
+  if (!workers.some((worker) => agentKey(worker) === agentKey(current))) return null
   const from = tierOf(current)
   const wanted = escalatedTier(from)
   if (!wanted) return null
@@ -166,10 +167,6 @@ function tierOf(agent: AgentConfig): Tier {
 
 function isNative(agent: AgentConfig): boolean {
   return NATIVE_FAMILIES.includes(agent.provider)
-}
-
-function sameModel(a: AgentConfig, b: AgentConfig): boolean {
-  return a.provider === b.provider && a.model === b.model
 }
 
 function normalize(text: string): string {

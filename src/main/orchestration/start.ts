@@ -16,7 +16,7 @@ import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts
 
 /**
  * Takes a task from its start to a settled state. The stages stand in modules of their own: titles, binding (with
- * repositories), assignment, images, and then turns, gate and review in a circle. Every agent that they need goes through
+ * dispatch), assignment, images, and then turns, gate and review in a circle. Every agent that they need goes through
  * fallbackWalk and attempt; control starts, steers and stops the whole.
  *
  * Whoever starts a task reads its run state right afterwards, so nothing is awaited before it is "running".
@@ -96,8 +96,9 @@ async function restartChildren(control: PipelineControl, parent: Task, children:
 
 /** What the user said while the task was being split. Words that no child can hear any more stay with the parent. */
 function handSteeringOn(control: PipelineControl, children: readonly Task[]): void {
-  for (const { text, images, documents, attachments } of control.steering.splice(0)) {
+  for (const message of control.steering.splice(0)) {
+    const { text, images, documents, attachments } = message
     const heard = children.filter((child) => steerTask(child.id, text, images, documents, attachments))
-    if (heard.length === 0) control.steering.push({ text, images, documents, attachments })
+    if (heard.length === 0) control.steering.push(message)
   }
 }

@@ -3,11 +3,9 @@ import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
 import type { Task, TaskAttachment } from '../../shared/types.ts'
-import { copyAttachments } from '../attachments.ts'
+import { checkTaskAttachments, copyAttachments } from '../attachments.ts'
 import { updateTask } from '../db/tasks.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
-
-const MAX_TASK_ATTACHMENTS = 20
 
 export interface TaskFiles {
   readonly images: readonly string[]
@@ -51,7 +49,7 @@ export function prepareChildAttachments(
   const records = new Map([...parent.attachments, ...known].map((attachment) => [attachment.path, attachment]))
   const paths = new Set([...parent.attachments.map(({ path }) => path), ...extraPaths])
   const attachments = [...paths].flatMap((path) => records.get(path) ?? attachmentFromPath(path) ?? [])
-  if (attachments.length > MAX_TASK_ATTACHMENTS) throw new Error('A task can have at most 20 attachments.')
+  checkTaskAttachments(attachments.length)
   return attachments
 }
 

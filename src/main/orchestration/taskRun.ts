@@ -52,10 +52,10 @@ export function saysSomething({ options, files: { followUp } }: Request): boolea
   return Boolean(options.feedback) || followUp.images.length + followUp.documents.length > 0
 }
 
-/** They are all that is to be done: a follow-up, or the answer to a question. */
+/** The words are new, or all that is left to do. Old ones alone are part of a task that is done from its beginning. */
 export function isFollowUp(start: Request): boolean {
-  const { resolveConflicts, wholeTask } = start.options
-  return !resolveConflicts && !wholeTask && saysSomething(start)
+  const { resolveConflicts, wholeTask, latest } = start.options
+  return !resolveConflicts && saysSomething(start) && (latest !== undefined || !wholeTask)
 }
 
 // Files

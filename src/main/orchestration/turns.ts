@@ -2,8 +2,9 @@ import { extractNeedsInput } from '../../shared/needsInput.ts'
 import { GitError } from '../git/run.ts'
 import { returnToBranch } from '../git/taskBranch.ts'
 import { assertWorktree, commitAll, ConflictMarkersError } from '../git/worktrees.ts'
-import { createWorkerTasks } from './childTasks.ts'
-import { agentKey, assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from './control.ts'
+import { agentKey } from './agentNames.ts'
+import { countTasks, createWorkerTasks } from './childTasks.ts'
+import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from './prompts/fixes.ts'
@@ -171,5 +172,5 @@ async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean)
 
 function nothingChanged(createdTasks: number): string {
   if (createdTasks === 0) return 'Worker finished without changing any files.'
-  return `Worker finished without changing any files · Created ${createdTasks} task${createdTasks === 1 ? '' : 's'}`
+  return `Worker finished without changing any files · Created ${countTasks(createdTasks)}`
 }

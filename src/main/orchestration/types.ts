@@ -193,7 +193,7 @@ export interface TaskStartOptions {
   readonly feedbackAttachments?: readonly TaskAttachment[]
   /** The end of `feedback` that no agent has heard yet. Absent: all of it is as good as new. */
   readonly latest?: string
-  /** `feedback` only adds to a task that is still to be done. */
+  /** What the task itself describes is still to be done; `feedback` only adds to it. */
   readonly wholeTask?: boolean
   /** Start with this worker of the global roster, without an orchestrator. */
   readonly workerIndex?: number

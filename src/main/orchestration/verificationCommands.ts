@@ -1,4 +1,5 @@
-import { has, readPackage, record } from './verification/markers.ts'
+import { asRecord } from '../../shared/json.ts'
+import { has, readPackage } from './verification/markers.ts'
 import {
   cargoChecks,
   dartChecks,
@@ -135,7 +136,7 @@ export function onlyNarrows(args: readonly string[]): boolean {
 }
 
 function packageScripts(worktree: string): ReadonlyMap<string, string> {
-  const scripts = Object.entries(record(readPackage(worktree)?.['scripts']) ?? {})
+  const scripts = Object.entries(asRecord(readPackage(worktree)?.['scripts']))
   return new Map(scripts.flatMap(([name, body]) => (typeof body === 'string' ? [[name, normalize(body)]] : [])))
 }
 

@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { canonicalPath, inside } from '../git/paths.ts'
+import { realPath } from '../realPath.ts'
 
 const BLOCK_RE = /<changed_files>\s*([\s\S]*?)\s*<\/changed_files>/g
 const METADATA_FOLDERS = ['.git', '.kivo']
@@ -82,14 +83,6 @@ function belowRepository(file: string, base: string): boolean {
     if (existsSync(join(folder, '.git'))) return true
   }
   return false
-}
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return undefined
-  }
 }
 
 function isReadable(path: string): boolean {

@@ -1,7 +1,6 @@
-import { relative, sep } from 'node:path'
 import type { DocumentEntry, Task } from '../../shared/types.ts'
 import { revealFile } from '../../platform/shell.ts'
-import { documentFile, listDocuments, readDocument, removeDocument } from '../chat/documents.ts'
+import { documentFile, listDocuments, projectRelative, readDocument, removeDocument } from '../chat/documents.ts'
 import { getProject } from '../db/projects.ts'
 import { listTasks, updateTask } from '../db/tasks.ts'
 import { isRunning } from '../orchestration/control.ts'
@@ -17,9 +16,7 @@ export const documents = {
   remove: async (projectId: string, path: string): Promise<void> => {
     const project = getProject(projectId)
     const tasks = listTasks(projectId)
-    const file = relative(project.path, documentFile(project, path, tasks))
-      .split(sep)
-      .join('/')
+    const file = projectRelative(project, documentFile(project, path, tasks))
     const isLinked = ({ documentPath }: Task): boolean => documentPath === file
     if (tasks.filter(isLinked).some((task) => isRunning(task.id))) {
       throw new ServiceError('busy', 'Stop the planner before deleting its document.')

@@ -8,6 +8,9 @@ export interface OperationScope {
   readonly checkpoint?: (result: unknown) => void
 }
 
+/** A further check of the caller, right before an operation changes something. */
+export type Validate = () => void | Promise<void>
+
 const scopes = new AsyncLocalStorage<OperationScope>()
 let stopping = false
 

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { getDeployCommand } from '../../shared/deployCommands.ts'
+import { getDeployCommand } from '../../shared/repoSettings.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type {
   FileDiffRequest,
@@ -18,7 +18,7 @@ import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { git } from '../git/run.ts'
 import { ServiceError } from './errors.ts'
 import { withLock } from './locks.ts'
-import { authorizeOperation } from './operationContext.ts'
+import { authorizeOperation, type Validate } from './operationContext.ts'
 
 export interface ResolvedRepo {
   readonly abs: string
@@ -33,8 +33,6 @@ export type RepoApprovalAction =
   | { readonly kind: 'repo_commit'; readonly repo: string; readonly message: string; readonly files: readonly string[] }
   | { readonly kind: 'repo_push'; readonly repo: string }
   | { readonly kind: 'repo_deploy'; readonly repo: string }
-
-type Validate = () => void | Promise<void>
 
 export const repos = {
   list: async (projectId: string): Promise<readonly RepoStatus[]> => {

@@ -1,4 +1,6 @@
-import { usePipeline } from '../orchestration/control.ts'
+import { listRunEvents, listRuns } from '../db/runs.ts'
+import { listTasks } from '../db/tasks.ts'
+import { cancelTask, usePipeline } from '../orchestration/control.ts'
 import { runPipeline } from '../orchestration/start.ts'
 import { serialized } from './tasks/access.ts'
 import * as board from './tasks/board.ts'
@@ -8,7 +10,7 @@ usePipeline(runPipeline)
 
 /** The one door to a project's tasks, for the window and for phones. Code that holds a task's lock calls the plain operations. */
 export const tasks = {
-  list: board.list,
+  list: listTasks,
   create: board.create,
   update: serialized(board.update),
   addAttachments: serialized(board.addAttachments),
@@ -16,12 +18,12 @@ export const tasks = {
   attachmentData: board.attachmentData,
   move: serialized(board.move),
   start: serialized(board.start),
-  cancel: serialized(board.cancel),
+  cancel: serialized(cancelTask),
   requestChanges: serialized(board.requestChanges),
   steer: serialized(board.steer),
   remove: serialized(board.remove),
-  runs: board.runs,
-  events: board.events,
+  runs: listRuns,
+  events: listRunEvents,
   diffSummary: changes.diffSummary,
   diff: changes.diff,
   conflicts: changes.conflicts,

@@ -1,5 +1,5 @@
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
-import { getRepoDescription } from '../../../shared/repoDescriptions.ts'
+import { getRepoDescription } from '../../../shared/repoSettings.ts'
 import type { AgentConfig, ProjectSettingsData } from '../../../shared/types.ts'
 import type { RepoOverview } from '../../git/repos.ts'
 import { parseFileAnchors, parseImageRequests, parseReferenceFiles, parseVerificationCommands } from '../replies.ts'

@@ -1,4 +1,4 @@
-import { getRepoDescription } from '../../../shared/repoDescriptions.ts'
+import { getRepoDescription } from '../../../shared/repoSettings.ts'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { ProjectSettingsData } from '../../../shared/types.ts'
 import { CREATE_TASKS_TAG } from '../replies.ts'

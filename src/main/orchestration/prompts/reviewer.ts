@@ -1,6 +1,7 @@
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { ReviewRange } from '../../git/review.ts'
+import { span } from '../reviewContext.ts'
 import type { PromptMode, RepoContext, RepoDescription, VerifyResult, WorkPlan } from '../types.ts'
 import {
   attachmentsBlock,
@@ -185,8 +186,4 @@ function reportBlock(report: string): string {
 
 function onOwnLines(block: string): string {
   return block === '' ? '' : `\n${block}\n`
-}
-
-function span({ baseCommit, headCommit }: ReviewRange): string {
-  return `${baseCommit}..${headCommit}`
 }

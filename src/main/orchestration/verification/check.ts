@@ -1,9 +1,10 @@
 import { StringDecoder } from 'node:string_decoder'
 import { OutputTail } from '../../outputTail.ts'
+import { cut } from '../../../shared/texts.ts'
 import type { ShellCommand } from '../../chat/shell.ts'
 import type { Env } from '../../env.ts'
 import { type ProcessEnd, type RunningProcess, startProcess } from '../../processes.ts'
-import { cutEnd, summarizeFailure } from '../../testTools/failureExcerpt.ts'
+import { summarizeFailure } from '../../testTools/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
 
 const OUTPUT_LIMIT = 1_048_576
@@ -71,5 +72,5 @@ function judge(end: ProcessEnd, output: string, timedOut: boolean): Omit<CheckOu
 function failureLine(excerpt: string, exitCode: number | null, signal: NodeJS.Signals | null): string {
   const lines = excerpt.split('\n')
   const telling = lines.find((line) => /error|fail|panic|exception|ts\d{4}/i.test(line)) ?? lines.at(-1)
-  return cutEnd(telling || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
+  return cut(telling || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
 }

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord, type JsonRecord } from '../../../shared/json.ts'
 
 // How the default checks look at a project: marker files, and never more than two levels of folders.
 
@@ -13,16 +14,13 @@ export function read(worktree: string, path: string): string {
 }
 
 /** The package's description. Null when it can't be read or is no object. */
-export function readPackage(worktree: string): Readonly<Record<string, unknown>> | null {
+export function readPackage(worktree: string): JsonRecord | null {
   try {
-    return record(JSON.parse(read(worktree, 'package.json')))
+    const description: unknown = JSON.parse(read(worktree, 'package.json'))
+    return isRecord(description) ? description : null
   } catch {
     return null
   }
-}
-
-export function record(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : null
 }
 
 /** The worktree itself (""), its folders and theirs. Links, hidden folders and those with a skipped name are not entered. */

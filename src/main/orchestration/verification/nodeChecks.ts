@@ -1,4 +1,5 @@
-import { has, readPackage, record } from './markers.ts'
+import { asRecord } from '../../../shared/json.ts'
+import { has, readPackage } from './markers.ts'
 
 interface PackageManager {
   readonly locks: readonly string[]
@@ -22,12 +23,12 @@ export function nodeChecks(worktree: string): readonly string[] {
   const description = readPackage(worktree)
   if (!description) return []
   const manager = MANAGERS.find(({ locks }) => locks.some((lock) => has(worktree, lock))) ?? NPM
-  const scripts = record(description['scripts'])
+  const scripts = asRecord(description['scripts'])
   const script = (name: string): string => {
-    const body = scripts?.[name]
+    const body = scripts[name]
     return typeof body === 'string' ? body.trim() : ''
   }
-  const usesTypeScript = ['dependencies', 'devDependencies'].some((list) => record(description[list])?.['typescript'])
+  const usesTypeScript = ['dependencies', 'devDependencies'].some((list) => asRecord(description[list])['typescript'])
 
   const checks: string[] = []
   if (script('typecheck') !== '') checks.push(`${manager.run} typecheck`)

@@ -9,10 +9,7 @@ import { requireInProject } from '../../orchestration/binding.ts'
 import { isRunning } from '../../orchestration/control.ts'
 import { ServiceError } from '../errors.ts'
 import { withRepositoryLock, withTaskLock } from '../locks.ts'
-import { authorizeOperation } from '../operationContext.ts'
-
-/** A further check of the caller, right before the operation. */
-export type Validate = () => void | Promise<void>
+import { authorizeOperation, type Validate } from '../operationContext.ts'
 
 export interface SerializedOptions {
   /** The operation changes the main checkout. */

@@ -1,8 +1,6 @@
 import { isImageAttachment } from '../../../shared/attachmentTypes.ts'
 import type {
   AttachmentUpload,
-  Run,
-  RunEvent,
   Task,
   TaskAttachment,
   TaskColumn,
@@ -10,12 +8,17 @@ import type {
   TaskPatch,
   TaskStartResult,
 } from '../../../shared/types.ts'
-import { readAsDataUrl, removeAttachmentFile, removeTaskAttachments, saveAttachments } from '../../attachments.ts'
+import {
+  checkTaskAttachments,
+  readAsDataUrl,
+  removeAttachmentFile,
+  removeTaskAttachments,
+  saveAttachments,
+} from '../../attachments.ts'
 import { finishTaskFollowUps } from '../../chat/taskFollowUps.ts'
 import { newId } from '../../db/ids.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
-import { listRunEvents, listRuns } from '../../db/runs.ts'
 import { createTask, findTask, getTask, listTasks, removeTask, reorderColumn, updateTask } from '../../db/tasks.ts'
 import { cancelTask, isRunning, startAfterStop, startTask, steerTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, feedbackFor } from '../../orchestration/request.ts'
@@ -25,20 +28,6 @@ import { ServiceError } from '../errors.ts'
 import { authorizeOperation, checkpointOperation } from '../operationContext.ts'
 import { assertIdle, assertTaskInProject } from './access.ts'
 import { dropWorktree } from './changes.ts'
-
-export const MAX_ATTACHMENTS = 20
-
-export function list(projectId: string): readonly Task[] {
-  return listTasks(projectId)
-}
-
-export function runs(taskId: string): readonly Run[] {
-  return listRuns(taskId)
-}
-
-export function events(runId: string): readonly RunEvent[] {
-  return listRunEvents(runId)
-}
 
 // Cards
 
@@ -83,9 +72,7 @@ export function update(taskId: string, { title, description }: TaskPatch): Task 
 }
 
 export async function addAttachments(taskId: string, uploads: readonly AttachmentUpload[]): Promise<Task> {
-  if (getTask(taskId).attachments.length + uploads.length > MAX_ATTACHMENTS) {
-    throw new Error(`A task can have at most ${MAX_ATTACHMENTS} attachments.`)
-  }
+  checkTaskAttachments(getTask(taskId).attachments.length + uploads.length)
   return withFiles(taskId, uploads, 'task', (added) =>
     updateTask(taskId, { attachments: [...getTask(taskId).attachments, ...added] }),
   )
@@ -166,10 +153,6 @@ function checkOrder({ id: taskId, projectId }: Task, column: TaskColumn, ordered
 export function start(taskId: string, options: TaskStartOptions = {}): TaskStartResult {
   assertIdle(taskId)
   return launched(taskId, () => startTask(taskId, options))
-}
-
-export function cancel(taskId: string): void {
-  cancelTask(taskId)
 }
 
 /** A follow-up for a task at rest, or the answer to its question. */

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
+import { cut, errorText } from '../../../shared/texts.ts'
 import type { Task, TaskAttachment, TaskMode, TaskPatch, TaskStartResult } from '../../../shared/types.ts'
-import { copyAttachments } from '../../attachments.ts'
+import { copyAttachments, MAX_TASK_ATTACHMENTS } from '../../attachments.ts'
 import { getProject } from '../../db/projects.ts'
 import { createTask, getTask, updateTask } from '../../db/tasks.ts'
-import { cut } from '../../../shared/texts.ts'
 import { isGuardedTaskRunning, isRunning } from '../../orchestration/control.ts'
 import { ServiceError } from '../errors.ts'
 import { withTaskLock } from '../locks.ts'
-import { authorizeOperation, operationContext } from '../operationContext.ts'
-import { assertIdle, assertTaskInProject, serialized, type Validate } from './access.ts'
+import { authorizeOperation, operationContext, type Validate } from '../operationContext.ts'
+import { assertIdle, assertTaskInProject, serialized } from './access.ts'
 import * as board from './board.ts'
 import * as changes from './changes.ts'
 
@@ -77,11 +77,10 @@ export function createGuardedTask(
     const created = createTask({ projectId, title, description, mode, agentGuard: true }, taskId)
     onCreated?.(created)
     try {
-      const copied = copyAttachments(taskId, attachments.slice(0, board.MAX_ATTACHMENTS))
+      const copied = copyAttachments(taskId, attachments.slice(0, MAX_TASK_ATTACHMENTS))
       if (copied.length > 0) updateTask(taskId, { attachments: copied })
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
-      warn?.(`Could not copy attachments to task "${cut(title, 80)}": ${reason}`)
+      warn?.(`Could not copy attachments to task "${cut(title, 80)}": ${errorText(error)}`)
     }
     requireGuard(await checkGuardedTask(projectId, taskId, validate), 'before execution')
     const started = start ? await runGuardedTask({ projectId, taskId, operation: 'start' }, validate) : undefined

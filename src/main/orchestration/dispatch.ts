@@ -1,17 +1,19 @@
 import { isRecord } from '../../shared/json.ts'
+import { cut } from '../../shared/texts.ts'
 import type { AgentConfig, Project, Task } from '../../shared/types.ts'
 import { resolveWorkers } from '../agents/workers.ts'
 import { splitTask } from '../db/tasks.ts'
-import { cut } from '../../shared/texts.ts'
 import { describeRepos } from '../git/repos.ts'
 import { projectToolsEnabled } from '../projectTools/context.ts'
-import { assertActive, label, lastWorker, logOnLatestRun, setStatus, startChildTask, writeTask } from './control.ts'
+import { label } from './agentNames.ts'
+import { assertActive, lastWorker, logOnLatestRun, setStatus, startChildTask, writeTask } from './control.ts'
 import { runAgent } from './fallbackWalk.ts'
 import { createRepository, RepositoryPreparationError } from './newRepositories.ts'
-import { loadProjectContext, projectInstructions, toolsInstructions } from './projectContext.ts'
+import { folderInstructions, loadProjectContext } from './projectContext.ts'
 import { dispatchPrompt, repoTaskDescription } from './prompts/dispatcher.ts'
 import { assignedPlan, parseDispatch } from './replies.ts'
 import { dispatchSchema } from './replySchemas.ts'
+import { wordsOf } from './request.ts'
 import { pickWorker } from './routing.ts'
 import { inheritChildAttachments, prepareChildAttachments } from './taskFiles.ts'
 import type { RunFiles } from './taskRun.ts'
@@ -124,8 +126,7 @@ async function askDispatcher(
         repoDescriptions: settings.repoDescriptions,
         mode,
       }),
-    systemAppendFor: ({ provider }, { tools }) =>
-      tools ? toolsInstructions(context.isGitRepo, false) : projectInstructions(provider, context, folder),
+    systemAppendFor: folderInstructions(context, folder),
     images: files.all.images,
     documents: files.all.documents,
     webSearch: true,
@@ -227,10 +228,7 @@ async function splitIntoChildren(
   )
   logOnLatestRun(task.id, note)
 
-  const feedback = steering
-    .map(({ text }) => text)
-    .filter((text) => text !== '')
-    .join('\n\n')
+  const feedback = wordsOf(steering)
   for (const child of children) {
     const { images, documents } = inheritChildAttachments(child.id, attachments, extraPaths)
     await startChildTask(control, task, child.id, {
