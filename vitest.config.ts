@@ -4,6 +4,7 @@ import { closingLine } from './tests/support/closingLine.ts'
 export default defineConfig({
   test: {
     reporters: ['dot', closingLine],
+    globalSetup: 'tests/support/temporaryFolder.ts',
     projects: [
       { test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'] } },
       {

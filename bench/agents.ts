@@ -1,12 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { parseClaudeLine, parserState } from '../src/main/agents/parsers.ts'
 import { runTool } from '../src/main/agents/run.ts'
 import { getDb, initDb } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
 import { addRunEvent, createRun } from '../src/main/db/runs.ts'
 import { createTask } from '../src/main/db/tasks.ts'
+import { makeFolder } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const TOTAL_BYTES = 50e6
@@ -26,7 +24,7 @@ const printer = (resultBytes: number): string => `
 
 /** The core while an agent floods it with output. */
 export async function rows(): Promise<readonly BenchRow[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'bench-agents-'))
+  const folder = makeFolder()
   try {
     initDb(folder)
     const projectId = createProject('Bench', folder).id
@@ -54,7 +52,6 @@ export async function rows(): Promise<readonly BenchRow[]> {
     return found
   } finally {
     getDb().close()
-    rmSync(folder, { recursive: true, force: true })
   }
 }
 

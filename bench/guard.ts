@@ -1,8 +1,9 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { prepareGuard } from '../src/main/agentGuard/prepare.ts'
-import { buildHook, hookCommand, makeHome, runHookCommand } from '../src/main/agentGuard/testSupport.ts'
-import { makeEmptyRepo } from '../tests/support/repos.ts'
+import { hookCommand, runHookCommand } from '../tests/support/guardHook.ts'
+import { buildProgram } from '../tests/support/program.ts'
+import { makeEmptyRepo, makeHome } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const CALLS = 20
@@ -20,7 +21,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
     provider: 'claude',
     cliVersion: '1.0.0',
     profile: 'worker',
-    script: buildHook(join(home, 'program')),
+    script: buildProgram('src/main/agentGuard/hook.ts', join(home, 'program')),
   } as const
   const guard = prepareGuard({ ...runtime, context: { ...context, uncoveredPaths: [] } })
   const crowded = prepareGuard({ ...runtime, context: { ...context, uncoveredPaths } })
@@ -40,7 +41,6 @@ export async function rows(): Promise<readonly BenchRow[]> {
   } finally {
     guard.cleanup()
     crowded.cleanup()
-    rmSync(home, { recursive: true, force: true })
   }
 }
 

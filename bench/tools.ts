@@ -1,8 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { buildSync } from 'esbuild'
 import { getDb, initDb, transaction } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
 import { addRunEvent, createRun, updateRun } from '../src/main/db/runs.ts'
@@ -10,6 +8,7 @@ import { createTask } from '../src/main/db/tasks.ts'
 import { buildProjectToolsContext } from '../src/main/projectTools/context.ts'
 import { runHistorySummary } from '../src/main/projectTools/history.ts'
 import { callTool } from '../src/main/projectTools/tools.ts'
+import { buildProgram } from '../tests/support/program.ts'
 import { makeFolder } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
@@ -26,7 +25,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
   })
   writeFileSync(join(folder, 'large.txt'), 'A line of an ordinary text file\n'.repeat(32_768))
   const context = await buildProjectToolsContext(project, { cwd: folder, currentRepo: null, task })
-  const script = buildServer()
+  const script = buildProgram('src/main/projectTools/serverMain.ts')
   const server = (): void => {
     spawnSync(process.execPath, [script], { input: '{"id":1,"method":"tools/list"}\n' })
   }
@@ -66,13 +65,6 @@ function addLongRun(taskId: string): void {
     addRunEvent(id, taskId, { type: 'tool_result', output: 'x'.repeat(2000), isError: false })
   }
   updateRun(id, { status: 'succeeded' })
-}
-
-function buildServer(): string {
-  const outfile = join(makeFolder(), 'server.js')
-  const source = fileURLToPath(new URL('../src/main/projectTools/serverMain.ts', import.meta.url))
-  buildSync({ entryPoints: [source], bundle: true, platform: 'node', target: 'node20', format: 'cjs', outfile })
-  return outfile
 }
 
 async function median(work: () => void | Promise<void>): Promise<number> {

@@ -19,9 +19,13 @@ function startAgain() {
   console.log(`kIVO needs Node ${OLDEST} or newer, this is ${process.versions.node}. npm fetches one for kIVO alone.`)
   const question = ['--yes', `node@${OFFERED}`, '--print', 'process.execPath']
   const { stdout } = spawnSync('npx', question, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+  const newer = (stdout || '').trim()
+  if (newer === '') {
+    console.error(`That has failed. Install Node ${OFFERED} from https://nodejs.org and try again.`)
+    process.exit(1)
+  }
   // Ctrl+C is for the newer one, which we wait for.
   process.on('SIGINT', () => undefined)
-  const { status, error } = spawnSync((stdout || 'none').trim(), process.argv.slice(1), { stdio: 'inherit' })
-  if (error) console.error(`That has failed. Install Node ${OFFERED} from https://nodejs.org and try again.`)
+  const { status } = spawnSync(newer, process.argv.slice(1), { stdio: 'inherit' })
   process.exit(status === null ? 1 : status)
 }

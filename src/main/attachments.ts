@@ -8,11 +8,12 @@ import {
   MAX_ATTACHMENT_BYTES,
   normalizeAttachmentMimeType,
 } from '../shared/attachmentTypes.ts'
-import type { AttachmentUpload, TaskAttachment } from '../shared/types.ts'
 import { cut } from '../shared/texts.ts'
+import type { AttachmentUpload, TaskAttachment } from '../shared/types.ts'
 import { inside } from './git/paths.ts'
 
 const MAX_UPLOADS = 10
+export const MAX_TASK_ATTACHMENTS = 20
 
 /** One folder per owner: a task's id, or "chat-" and a project's id. */
 const OWNER = /^[A-Za-z0-9_-]+$/
@@ -43,6 +44,10 @@ export function validateAttachments(uploads: readonly AttachmentUpload[]): void 
     if (!upload.data?.byteLength) throw new Error(`${label}: the file is empty.`)
     if (upload.data.byteLength > MAX_ATTACHMENT_BYTES) throw new Error(`${label}: the file is larger than 10 MB.`)
   }
+}
+
+export function checkTaskAttachments(count: number): void {
+  if (count > MAX_TASK_ATTACHMENTS) throw new Error(`A task can have at most ${MAX_TASK_ATTACHMENTS} attachments.`)
 }
 
 /** The core goes on meanwhile. No record names the files yet: the caller stores one or removes them. */

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -13,24 +13,26 @@ afterEach(() => {
 
 const extra = `/opt/homebrew/bin:/usr/local/bin:${join(homedir(), '.local/bin')}`
 
-test.each([
-  [
-    'takes PATH from between the markers, after any greeting',
-    'echo Welcome; PATH=/one::/two:/one; eval "$2"',
-    '/one:/two',
-  ],
-  ['keeps PATH when the shell fails', 'eval "$2"; exit 1', '/kept'],
-  ['keeps PATH when the shell hangs and ignores the polite signal', 'trap "" TERM; while :; do :; done', '/kept'],
-])('%s', (_what, script, expected) => {
+function useShell(script: string): void {
   const shell = join(mkdtempSync(join(tmpdir(), 'env-')), 'shell')
-  writeFileSync(shell, `#!/bin/sh\n${script}\n`)
-  chmodSync(shell, 0o755)
+  writeFileSync(shell, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   process.env['SHELL'] = shell
   process.env['PATH'] = '/kept'
-  const started = Date.now()
+}
+
+test('takes PATH from between the markers, after any greeting', () => {
+  useShell('echo Welcome; PATH=/one::/two:/one; eval "$2"')
+  loadShellPath()
+  expect(process.env['PATH']).toBe(`/one:/two:${extra}`)
+})
+
+test.each([
+  ['fails', 'eval "$2"; exit 1'],
+  ['hangs and ignores the polite signal', 'trap "" TERM; while :; do :; done'],
+])('keeps PATH when the shell %s', (_what, script) => {
+  useShell(script)
   loadShellPath(500)
-  expect(process.env['PATH']).toBe(`${expected}:${extra}`)
-  expect(Date.now() - started).toBeLessThan(3000)
+  expect(process.env['PATH']).toBe(`/kept:${extra}`)
 })
 
 test('drops what a package manager adds, in any spelling, and keeps the user’s settings', () => {

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
+import { errorText } from '../shared/texts.ts'
 import { operationsStopping, stopNewOperations } from './services/operationContext.ts'
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
@@ -30,8 +31,7 @@ start().catch(async (error: unknown) => {
   if (operationsStopping()) return
   console.error('kIVO could not start', error)
   process.exitCode = 1
-  const reason = error instanceof Error ? error.message : String(error)
-  await dialogs.errorBox(`kIVO could not start. ${reason}`).catch(() => undefined)
+  await dialogs.errorBox(`kIVO could not start. ${errorText(error)}`).catch(() => undefined)
   quit()
 })
 

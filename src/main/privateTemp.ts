@@ -29,6 +29,26 @@ export function writePrivateFile(path: string, content: string | Uint8Array): vo
   writeFileSync(path, content, { mode: 0o600, flag: 'wx' })
 }
 
+export interface PrivateFile {
+  readonly file: string
+  /** For every way out. May be called more than once. */
+  readonly cleanup: () => void
+}
+
+/** A new file in a private folder of its own. */
+export function makePrivateFile(purpose: string, name: string, content: string): PrivateFile {
+  const folder = makePrivateTemp(purpose)
+  const cleanup = (): void => removePrivateTemp(folder)
+  const file = join(folder, name)
+  try {
+    writePrivateFile(file, content)
+  } catch (error) {
+    cleanup()
+    throw error
+  }
+  return { file, cleanup }
+}
+
 /** Removes a private folder; links in it are removed, not followed. */
 export function removePrivateTemp(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 50 })

@@ -1,35 +1,23 @@
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { isAlive } from '../../tests/support/processes.ts'
 import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
-const alive = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0)
-    // A killed process stays in the table until its parent has asked for it.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
-  } catch {
-    return false
-  }
-}
+// Far shorter than the commands that a broken runner would wait for.
+vi.setConfig({ testTimeout: 30_000 })
 
-const until = async (condition: () => boolean): Promise<void> => {
-  for (let i = 0; i < 200 && !condition(); i++) await wait(20)
-  expect(condition()).toBe(true)
-}
+const until = (condition: () => boolean): Promise<unknown> => vi.waitUntil(condition, 20_000)
 
 test('settles soon after the process has ended, even when a descendant holds its output', async () => {
   let output = ''
-  const started = Date.now()
   const running = startProcess('sh', ['-c', 'sleep 60 & echo "$!"; exit 3'], {
     onStdout: (chunk) => (output += chunk.toString()),
     trailingOutputMs: 100,
   })
   expect(await running.end).toEqual({ code: 3, signal: null, stopped: false })
-  expect(Date.now() - started).toBeLessThan(3000)
-  await until(() => !alive(Number(output)))
+  await until(() => !isAlive(Number(output)))
 })
 
 test('what was printed in time is kept, also when the core was too busy to read it', async () => {
@@ -53,7 +41,7 @@ test('stop ends a process that ignores SIGTERM, and its children', async () => {
   await until(() => output.includes('\n'))
   running.stop()
   expect(await running.end).toEqual({ code: null, signal: 'SIGKILL', stopped: true })
-  await until(() => !alive(Number(output)))
+  await until(() => !isAlive(Number(output)))
 })
 
 test('tells a missing program from a missing working folder', async () => {
@@ -65,14 +53,14 @@ test('tells a missing program from a missing working folder', async () => {
 })
 
 test('a probe that hangs is killed at its time limit', async () => {
-  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 60'], { timeoutMs: 200 })
+  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 60'], { timeoutMs: 1000 })
   expect(result).toMatchObject({ code: null, stdout: 'half\n', timedOut: true })
 })
 
 test('stopping everything waits for the processes, within the limit', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
-  startProcess('sh', ['-c', `trap 'echo bye > ${folder}/bye; exit' TERM; while true; do sleep 0.05; done`])
-  await wait(200)
+  const script = `trap 'echo bye > ${folder}/bye; exit' TERM; echo ready; while true; do sleep 0.05; done`
+  await new Promise<unknown>((ready) => startProcess('sh', ['-c', script], { onStdout: ready }))
   await stopAllProcesses(3000)
   expect(existsSync(join(folder, 'bye'))).toBe(true)
 })

@@ -69,22 +69,23 @@ export function startProcess(command: string, args: readonly string[], options: 
   let stopped = false
   let settled = false
   let killTimer: NodeJS.Timeout | undefined
-  let graceIsOver = false
-  let settleAfterGrace: (() => void) | undefined
+  /** Since the process is being stopped: resolves when what is left of its group has been killed. */
+  let grace: Promise<void> | undefined
 
   const signal = (name: NodeJS.Signals): void => {
     if (pid !== undefined && !settled) signalGroup(pid, name)
   }
   const stop = (): void => {
-    if (killTimer !== undefined || settled || pid === undefined) return
+    if (grace || settled || pid === undefined) return
     // A process that has ended by itself was not stopped, but what still holds its output is ended.
     stopped = !over
     signal('SIGTERM')
-    killTimer = setTimeout(() => {
-      graceIsOver = true
-      signal('SIGKILL')
-      settleAfterGrace?.()
-    }, graceMs)
+    grace = new Promise((resolve) => {
+      killTimer = setTimeout(() => {
+        signal('SIGKILL')
+        resolve()
+      }, graceMs)
+    })
   }
   const holdOutput = (held: boolean): void => {
     for (const stream of [child.stdout, child.stderr]) {
@@ -93,37 +94,33 @@ export function startProcess(command: string, args: readonly string[], options: 
     }
   }
 
-  const end = new Promise<ProcessEnd>((resolve) => {
-    const settle = (result: Omit<ProcessEnd, 'stopped'>): void => {
-      if (settled) return
-      if (options.endGroup && killTimer !== undefined && !graceIsOver) {
-        settleAfterGrace = () => settle(result)
-        return
-      }
-      if (options.endGroup || killTimer !== undefined) signal('SIGKILL')
-      settled = true
-      clearTimeout(killTimer)
-      child.stdout?.destroy()
-      child.stderr?.destroy()
-      if (pid !== undefined) forgetProcess(pid)
-      live.delete(running)
-      resolve({ ...result, stopped })
-    }
+  const outcome = new Promise<Omit<ProcessEnd, 'stopped'>>((resolve) => {
     child.on('error', (failure) => {
-      if (pid === undefined) settle({ code: null, signal: null, failure })
+      if (pid === undefined) resolve({ code: null, signal: null, failure })
     })
     child.once('exit', (code, signalName) => {
       over = true
       holdOutput(false)
       const trailing = setTimeout(() => {
         signal('SIGKILL')
-        afterUnread(child, () => settle({ code, signal: signalName }))
+        afterUnread(child, () => resolve({ code, signal: signalName }))
       }, trailingOutputMs)
       child.once('close', () => {
         clearTimeout(trailing)
-        settle({ code, signal: signalName })
+        resolve({ code, signal: signalName })
       })
     })
+  })
+  const end = outcome.then(async (result): Promise<ProcessEnd> => {
+    if (options.endGroup) await grace
+    if (options.endGroup || grace) signal('SIGKILL')
+    settled = true
+    clearTimeout(killTimer)
+    child.stdout?.destroy()
+    child.stderr?.destroy()
+    if (pid !== undefined) forgetProcess(pid)
+    live.delete(running)
+    return { ...result, stopped }
   })
 
   const running: RunningProcess = { pid, end, stop, signal, holdOutput }

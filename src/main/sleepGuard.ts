@@ -2,7 +2,10 @@ import { spawn, type ChildProcess } from 'node:child_process'
 
 let caffeinate: ChildProcess | undefined
 
-/** While any task runs, a Mac must not fall asleep for lack of input. Elsewhere this does nothing. */
+/**
+ * While any task runs, a Mac must not fall asleep for lack of input, whatever the user's own switches say (`power/keepAwake`).
+ * Elsewhere this does nothing.
+ */
 export function setKeepAwake(on: boolean): void {
   if (process.platform !== 'darwin') return
   if (!on) {

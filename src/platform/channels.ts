@@ -1,3 +1,4 @@
+import { errorText } from '../shared/texts.ts'
 import type { CoreMessage, PageMessage } from '../shared/wire.ts'
 
 /** The window that a request came from. */
@@ -71,6 +72,6 @@ export async function serve(
     if (!handler) throw new Error(`Nothing answers "${channel}" yet`)
     reply(['answer', id, await handler(sender, ...args)])
   } catch (error) {
-    reply(['failure', id, error instanceof Error ? error.message : String(error)])
+    reply(['failure', id, errorText(error)])
   }
 }

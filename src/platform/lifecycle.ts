@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
 
+/** How the system, or a terminal that closes, asks a program to end. */
+const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+
 let cleanUp: () => Promise<void> = () => Promise.resolve()
 let quitting = false
 let restarting = false
@@ -7,7 +10,7 @@ let restarting = false
 /** Names what has to be done before the application may end, and makes the system's requests to end go through it. */
 export function onQuit(before: () => Promise<void>): void {
   cleanUp = before
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+  for (const signal of END_SIGNALS) process.on(signal, quit)
 }
 
 /** Ends the application once everything is cleaned up. Further requests are absorbed meanwhile. */
@@ -31,7 +34,7 @@ export function relaunch(): void {
 function startSuccessor(): void {
   const [, ...command] = process.argv
   const successor = spawn(process.execPath, [...process.execArgv, ...command], { stdio: 'inherit' })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  for (const signal of END_SIGNALS) {
     process.removeAllListeners(signal)
     process.on(signal, () => successor.kill(signal))
   }

@@ -25,7 +25,7 @@ export function revealFile(path: string): void {
   })
 }
 
-export function isWebAddress(text: string): boolean {
+function isWebAddress(text: string): boolean {
   try {
     return ['http:', 'https:'].includes(new URL(text).protocol)
   } catch {

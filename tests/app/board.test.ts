@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Project, Task, TaskColumn } from '../../src/shared/types.ts'
 import { standInAgents, type PlayedRun } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const home = makeFolder()
@@ -80,14 +81,6 @@ async function startWorking({ id, title }: Task): Promise<number> {
 
 function workersOf(taskId: string): readonly PlayedRun[] {
   return agents.runs().filter(({ role, cwd }) => role === 'worker' && cwd.includes(taskId))
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
 }
 
 test('a press that wobbles opens a card, a drag carries it to the top of Done, and there it stays', async () => {

@@ -1,16 +1,14 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
-import { makeHome } from '../../src/main/agentGuard/testSupport.ts'
+import { expect, test, vi } from 'vitest'
 import { getDb, initDb } from '../../src/main/db/open.ts'
 import { createProject } from '../../src/main/db/projects.ts'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
-import { makeEmptyRepo, openRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeHome, openRepo } from '../support/repos.ts'
 
 const home = makeHome()
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
 
 test('a guarded task is done in its worktree, whatever else its agent tries', async () => {
   const repo = makeEmptyRepo(join(home, 'repo'))

@@ -1,20 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { RunState, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
-import { makeRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
-const home = mkdtempSync(join(tmpdir(), 'restart-'))
+const home = makeFolder()
 const agents = standInAgents(home)
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
 
 let app: App
 async function start(): Promise<void> {
-  // The browser's note of its last port would lead to a window that is gone.
-  rmSync(join(home, 'data/browser/DevToolsActivePort'), { force: true })
   app = await startApp({ home, path: agents.path, env: agents.env })
 }
 afterEach(() => app.quit())

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { standInAgents, type StandIns } from '../support/agents/standIns.ts'
 import { collectOutput, launch, startApp, type App, type AppOptions } from '../support/app.ts'
+import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 async function start(options?: AppOptions): Promise<App> {
@@ -17,15 +18,6 @@ async function start(options?: AppOptions): Promise<App> {
 function outcome(child: ReturnType<typeof launch>): Promise<{ readonly code: number | null; readonly output: string }> {
   const output = collectOutput(child)
   return new Promise((resolve) => child.once('close', (code) => resolve({ code, output: output() })))
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
 }
 
 /** A task whose agent works until it is killed. Gives the task and the agent's process. */

@@ -39,9 +39,19 @@ process.env['GIT_CONFIG_NOSYSTEM'] = '1'
 
 /** A folder with these files, by its real path. It goes when the tests end. */
 export function makeFolder(files: Files = {}): string {
-  const folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'test-')))
-  folders.push(folder)
+  const folder = makeFolderIn(tmpdir())
   writeFiles(folder, files)
+  return folder
+}
+
+/** An empty one outside the temporary folders, for in those agents may write whatever they like. */
+export function makeHome(): string {
+  return makeFolderIn('/var/tmp')
+}
+
+function makeFolderIn(parent: string): string {
+  const folder = realpathSync.native(mkdtempSync(join(parent, 'test-')))
+  folders.push(folder)
   return folder
 }
 

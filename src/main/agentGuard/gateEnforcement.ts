@@ -1,5 +1,5 @@
 import { systemTempRoots, tempSandboxScope } from './tempRoots.ts'
-import { denyOutbound, DEVICE_FILTERS, loopbackFilters, subpath, type SandboxOptions } from './sandboxProfiles.ts'
+import { denyOutbound, DEVICE_FILTERS, loopbackFilters, realSubpath, type SandboxOptions } from './sandboxProfiles.ts'
 
 // An earlier permission for one operation outlasts a later denial of its group ("file-write*"),
 // so the members are denied by their own names too.
@@ -71,7 +71,7 @@ export function gateEnforcementRules(
   lockOperations = GATE_FILE_LOCK_OPERATIONS,
 ): readonly string[] {
   const temp = tempSandboxScope(systemTempRoots())
-  const own = [...(options.scratchDir === undefined ? [] : [subpath(options.scratchDir)]), subpath(projectRoot)]
+  const own = [...(options.scratchDir === undefined ? [] : [realSubpath(options.scratchDir)]), realSubpath(projectRoot)]
   const writable = [...DEVICE_FILTERS, ...temp.roots, ...temp.sharedEntries, ...own]
   const writes = [...GATE_FILE_WRITE_OPERATIONS, ...lockOperations].join(' ')
   const nothing = { inbound: [], outbound: [], deniedOutbound: [] }

@@ -1,9 +1,10 @@
-import { chmodSync, copyFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { makeEmptyRepo } from '../../../tests/support/repos.ts'
+import { hookCommand, runHookCommand } from '../../../tests/support/guardHook.ts'
+import { buildProgram } from '../../../tests/support/program.ts'
+import { makeEmptyRepo, makeHome } from '../../../tests/support/repos.ts'
 import { prepareGuard, type PreparedGuard } from './prepare.ts'
-import { buildHook, hookCommand, makeHome, runHookCommand } from './testSupport.ts'
 
 vi.setConfig({ testTimeout: 30_000 })
 
@@ -23,7 +24,7 @@ beforeAll(() => {
     provider: 'claude',
     cliVersion: '2.1.0',
     profile: 'worker',
-    script: buildHook(join(home, 'program')),
+    script: buildProgram('src/main/agentGuard/hook.ts', join(home, 'program')),
     context: {
       roots: [repo],
       repos: [repo],
@@ -34,10 +35,7 @@ beforeAll(() => {
     },
   })
 })
-afterAll(() => {
-  guard.cleanup()
-  rmSync(home, { recursive: true, force: true })
-})
+afterAll(() => guard.cleanup())
 
 function denial(reason: string): string {
   return `{"hookSpecificOutput":{"hookEventName":"PreToolUse","permissionDecision":"deny","permissionDecisionReason":"${reason}. Use kivo_agent.request_approval."}}\n`

@@ -1,11 +1,10 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { makeEmptyRepo } from '../../../tests/support/repos.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { makeEmptyRepo, makeHome } from '../../../tests/support/repos.ts'
 import type { GuardContext } from './context.ts'
 import { checkGuardPath } from './paths.ts'
 import type { AccessKind } from './targets.ts'
-import { makeHome } from './testSupport.ts'
 
 let home: string
 let context: GuardContext
@@ -32,7 +31,6 @@ beforeAll(() => {
     tempRoots: [at('temp')],
   }
 })
-afterAll(() => rmSync(home, { recursive: true, force: true }))
 
 function judge(kind: AccessKind, path: string, more: Partial<GuardContext> = {}, deadline?: number): string {
   const verdict = checkGuardPath(path, { ...context, ...more }, join(home, 'p'), kind, deadline)

@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { makeHome } from '../../../tests/support/repos.ts'
 import { canonicalPath } from '../git/paths.ts'
 import { gateEnforcementRules } from './gateEnforcement.ts'
 import { projectSandboxProfile } from './sandboxProfiles.ts'
@@ -87,10 +88,9 @@ function parse(profile: string): readonly (readonly Expression[])[] {
 }
 
 const temp = canonicalPath(tmpdir())
-const project = canonicalPath(mkdtempSync('/var/tmp/sandbox-test-'))
+const project = makeHome()
 const scratch = join(temp, 'kivo-private-1/kivo-gate')
 const socket = join(temp, 'kivo-private-1/broker')
-afterAll(() => rmSync(project, { recursive: true }))
 
 const write = (path: string): Attempt => ({ operation: 'file-write-create', path })
 const connect = (remote: string): Attempt => ({ operation: 'network-outbound', remote })

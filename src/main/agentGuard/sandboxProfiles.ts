@@ -6,7 +6,7 @@
  */
 import { existsSync } from 'node:fs'
 import { canonicalPath } from '../git/paths.ts'
-import { sbplString, systemTempRoots, tempSandboxRules } from './tempRoots.ts'
+import { sbplString, subpath, systemTempRoots, tempSandboxRules } from './tempRoots.ts'
 
 export interface SandboxOptions {
   /** A private folder that the command may write, and where it may open sockets. */
@@ -38,13 +38,14 @@ export function projectSandboxProfile(projectRoot: string, scratch?: string | Sa
     `(allow file-write* ${DEVICE_FILTERS.join(' ')})`,
     ...tempSandboxRules(systemTempRoots()),
     ...(options.loopback ? loopbackRules(options) : []),
-    ...(options.scratchDir === undefined ? [] : [`(allow file-write* ${subpath(options.scratchDir)})`]),
-    `(allow file-write* ${subpath(projectRoot)})`,
+    ...(options.scratchDir === undefined ? [] : [`(allow file-write* ${realSubpath(options.scratchDir)})`]),
+    `(allow file-write* ${realSubpath(projectRoot)})`,
   ].join('\n')
 }
 
-export function subpath(path: string): string {
-  return `(subpath ${sbplString(canonicalPath(path))})`
+/** The filter for a folder wherever links to it lead, since the system compares real paths. */
+export function realSubpath(path: string): string {
+  return subpath(canonicalPath(path))
 }
 
 export interface LoopbackFilters {
@@ -55,7 +56,7 @@ export interface LoopbackFilters {
 }
 
 export function loopbackFilters({ scratchDir, brokerSocket }: SandboxOptions): LoopbackFilters {
-  const scratch = scratchDir === undefined ? [] : [subpath(scratchDir)]
+  const scratch = scratchDir === undefined ? [] : [realSubpath(scratchDir)]
   const broker = brokerSocket === undefined ? [] : [`(path-literal ${sbplString(canonicalPath(brokerSocket))})`]
   const debugPort = process.env['KIVO_DEBUG_PORT'] ?? ''
   const isPort = /^\d+$/.test(debugPort) && Number(debugPort) >= 1 && Number(debugPort) <= 65_535

@@ -43,6 +43,7 @@ export function tempSandboxScope(tempRoots: readonly string[]): TempSandboxScope
     privateEntries: privateParents.map(
       (parent) => `(regex ${sbplString(`^${regexLiteral(parent)}/${PRIVATE_PREFIX}`)})`,
     ),
+    // By name and not where it leads: an agent could put a link to any folder there.
     sharedEntries: privateParents.flatMap((parent) => KIVO_SHARED_TEMP_DIRS.map((name) => subpath(join(parent, name)))),
   }
 }
@@ -57,7 +58,7 @@ export function tempSandboxRules(tempRoots: readonly string[]): readonly string[
   ]
 }
 
-function subpath(path: string): string {
+export function subpath(path: string): string {
   return `(subpath ${sbplString(path)})`
 }
 

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
 import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
 import { pathGuard, TIME_LIMIT } from './paths.ts'
@@ -6,8 +7,6 @@ import type { AccessKind } from './targets.ts'
 import { deny, denyFailure, type GuardVerdict } from './verdict.ts'
 
 const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background', 'dangerouslyDisableSandbox']
-
-type Fields = Readonly<Record<string, unknown>>
 
 /** Judges a tool call, as an agent tool announces it. Never throws. */
 export function checkGuardTool(event: unknown, context: GuardContext): GuardVerdict {
@@ -55,11 +54,7 @@ function judgeFile(path: string, context: GuardContext, cwd: string, kind: Acces
   return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)(path, cwd, kind)
 }
 
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-function judgeBash(input: Fields, context: GuardContext, cwd: string): GuardVerdict {
+function judgeBash(input: JsonRecord, context: GuardContext, cwd: string): GuardVerdict {
   const { command, dangerouslyDisableSandbox } = input
   if (typeof command !== 'string' || dangerouslyDisableSandbox === true) {
     return deny('Invalid or unsandboxed Bash request')

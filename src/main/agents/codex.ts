@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { codexMcpConfig } from '../mcp/agentConfig.ts'
-import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { makePrivateFile } from '../privateTemp.ts'
 import { codexDefaultHome } from '../subscriptions/credentials.ts'
 import { accountEnv } from '../subscriptions/store.ts'
 import { createCodexHomeOverlay } from './codexOverlay.ts'
@@ -111,10 +110,8 @@ function override(key: string, value: string | number | boolean): readonly strin
 
 function schemaArgs(schema: object | undefined, files: PrivateFiles): readonly string[] {
   if (!schema) return []
-  const folder = makePrivateTemp('schema')
-  files.add(() => removePrivateTemp(folder))
-  const file = join(folder, 'schema.json')
-  writePrivateFile(file, JSON.stringify(schema))
+  const { file, cleanup } = makePrivateFile('schema', 'schema.json', JSON.stringify(schema))
+  files.add(cleanup)
   return ['--output-schema', file]
 }
 

@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it, vi } from 'vitest'
+import { isAlive } from '../../../tests/support/processes.ts'
 import { lineSplitter, type LineProcess, spawnLines } from './process.ts'
 
 // Far shorter than the commands that a broken runner would wait for.
@@ -31,12 +31,6 @@ function start(command: string, args: readonly string[], options: { cwd?: string
 }
 
 const sh = (script: string, options?: { stdin?: string }): Heard => start('/bin/sh', ['-c', script], options)
-
-function isAlive(pid: number): boolean {
-  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
-  // A killed process stays in the table until its parent has asked for it.
-  return stdout.trim() !== '' && !stdout.startsWith('Z')
-}
 
 it('keeps characters and lines whole wherever the stream is cut', () => {
   const text = 'größe 😀\n\n   \nzweite Zeile\r\nletzte ohne Ende'

@@ -1,4 +1,5 @@
 import { asRecord } from '../../shared/json.ts'
+import { cut } from '../../shared/texts.ts'
 
 /** How much of a tool's output is kept. */
 export const MAX_OUTPUT = 4000
@@ -6,9 +7,8 @@ export const MAX_INPUT = 400
 
 export function clip(text: string, limit = MAX_OUTPUT): string {
   if (text.length <= limit) return text
-  const splitsCharacter = /[\ud800-\udbff]/.test(text.charAt(limit - 1))
   // A slice would hold the whole text in memory for as long as the event lives.
-  const kept = Buffer.from(text.slice(0, splitsCharacter ? limit - 1 : limit), 'utf16le').toString('utf16le')
+  const kept = Buffer.from(cut(text, limit), 'utf16le').toString('utf16le')
   return `${kept}\n… (${text.length - kept.length} more chars)`
 }
 

@@ -2,9 +2,9 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { buildSync } from 'esbuild'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { makeProgram } from '../../../tests/support/program.ts'
 import { type Files, makeFolder } from '../../../tests/support/repos.ts'
 import { setting, writeSetting } from '../appSettings.ts'
 import { getDb, initDb } from '../db/open.ts'
@@ -184,25 +184,15 @@ function contents(folder: string): Files {
   return Object.fromEntries(files) as Files
 }
 
-it('survives being killed at every single move', () => {
-  const script = join(makeFolder(), 'apply.js')
-  buildSync({
-    stdin: {
-      contents: `
-        import { renameSync } from 'node:fs'
-        import { applyPendingRestore } from './restore.ts'
-        let left = Number(process.argv[3])
-        applyPendingRestore(process.argv[2], (from, to) => {
-          if (left-- === 0) process.kill(process.pid, 'SIGKILL')
-          renameSync(from, to)
-        })`,
-      resolveDir: import.meta.dirname,
-    },
-    bundle: true,
-    platform: 'node',
-    format: 'cjs',
-    outfile: script,
-  })
+it('survives being killed at every single move', async () => {
+  const { path, env } = await makeProgram(`
+    import { renameSync } from 'node:fs'
+    import { applyPendingRestore } from './src/main/backup/restore.ts'
+    let left = Number(process.argv[3])
+    applyPendingRestore(process.argv[2], (from, to) => {
+      if (left-- === 0) process.kill(process.pid, 'SIGKILL')
+      renameSync(from, to)
+    })`)
   const refuse = (): never => {
     throw new Error('No space')
   }
@@ -210,7 +200,7 @@ it('survives being killed at every single move', () => {
   let moves = 0
   for (; ; moves += 1) {
     const folder = requested()
-    if (spawnSync(process.execPath, [script, folder, String(moves)]).signal === null) break
+    if (spawnSync(process.execPath, [path, folder, String(moves)], { env }).signal === null) break
     const other = makeFolder()
     cpSync(folder, other, { recursive: true })
 

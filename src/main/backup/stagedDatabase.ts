@@ -89,7 +89,7 @@ function removeDevices(db: Db): number {
 }
 
 /** A path below the old user-data folder as it is below the new one, whatever system it was written on. */
-export function movedPath(path: unknown, from: string, to: string): unknown {
+function movedPath(path: unknown, from: string, to: string): unknown {
   if (typeof path !== 'string' || !path.startsWith(from)) return path
   const rest = path.slice(from.length)
   return rest === '' || /^[/\\]/.test(rest) ? join(to, ...rest.split(/[/\\]+/)) : path

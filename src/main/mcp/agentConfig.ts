@@ -1,5 +1,4 @@
-import { join } from 'node:path'
-import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { makePrivateFile } from '../privateTemp.ts'
 import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
@@ -17,19 +16,10 @@ export interface ClaudeMcpConfig {
 export function claudeMcpConfig(servers: readonly ResolvedMcpServer[]): ClaudeMcpConfig {
   if (servers.length === 0) return { env: {}, cleanup: () => undefined }
   const env: HeaderVariables = {}
-  const folder = makePrivateTemp('mcp')
-  const cleanup = (): void => removePrivateTemp(folder)
-  try {
-    const mcpServers = Object.fromEntries(
-      servers.map((server, position) => [server.name, claudeEntry(server, headerVariables(server, position, env))]),
-    )
-    const file = join(folder, 'mcp.json')
-    writePrivateFile(file, JSON.stringify({ mcpServers }))
-    return { file, env, cleanup }
-  } catch (error) {
-    cleanup()
-    throw error
-  }
+  const mcpServers = Object.fromEntries(
+    servers.map((server, position) => [server.name, claudeEntry(server, headerVariables(server, position, env))]),
+  )
+  return { ...makePrivateFile('mcp', 'mcp.json', JSON.stringify({ mcpServers })), env }
 }
 
 function claudeEntry(server: ResolvedMcpServer, variables: readonly HeaderVariable[]): object {

@@ -118,12 +118,13 @@ export function serverView(server: StoredMcpServer, now = Date.now()): McpServer
 /** Adds or changes a server. Its credential stays only while address, transport and authentication stay. */
 export function saveServer(input: McpServerConfig, secret?: unknown): McpServerView {
   const server = validateServer({ ...input, id: input.id || randomUUID() })
-  const others = listServers().filter((entry) => entry.id !== server.id)
+  const stored = listServers()
+  const previous = stored.find((entry) => entry.id === server.id)
+  const others = stored.filter((entry) => entry !== previous)
   if (others.some((entry) => entry.name.toLowerCase() === server.name.toLowerCase())) {
     throw new Error('An MCP server with this name already exists.')
   }
   const token = secret === undefined || secret === null ? '' : requireToken(secret)
-  const previous = listServers().find((entry) => entry.id === server.id)
   const authOf = ({ url, transport, auth: how }: StoredMcpServer) => ({ url, transport, how })
   const changed = previous !== undefined && !isDeepStrictEqual(authOf(previous), authOf(server))
   transaction(() => {

@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { KeepAwakeState } from '../../shared/types.ts'
+import { isAlive } from '../../../tests/support/processes.ts'
 import { subscribe } from '../events.ts'
 import {
   getKeepAwake,
@@ -19,19 +20,7 @@ let published: KeepAwakeState[]
 let unsubscribe: () => void
 
 /** The holders that run now, by process number. */
-const holders = (): number[] =>
-  readFileSync(journal, 'utf8')
-    .split('\n')
-    .filter(Boolean)
-    .map(Number)
-    .filter((pid) => {
-      try {
-        process.kill(pid, 0)
-        return true
-      } catch {
-        return false
-      }
-    })
+const holders = (): number[] => readFileSync(journal, 'utf8').split('\n').filter(Boolean).map(Number).filter(isAlive)
 
 const holding = async (count: number): Promise<void> => {
   for (let i = 0; i < 200 && holders().length !== count; i++) await wait(10)

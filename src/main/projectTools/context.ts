@@ -1,14 +1,13 @@
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { present } from '../../shared/json.ts'
-import { getRepoDescription } from '../../shared/repoDescriptions.ts'
+import { getRepoDescription } from '../../shared/repoSettings.ts'
 import type { AgentRole, Project, Task } from '../../shared/types.ts'
 import { isProgram } from '../agentGuard/script.ts'
 import { findTask } from '../db/tasks.ts'
 import { describeRepos, type RepoOverview, taskTargets } from '../git/repos.ts'
 import { isRepositoryRoot } from '../git/run.ts'
 import type { ReviewContext } from '../orchestration/types.ts'
-import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../privateTemp.ts'
+import { makePrivateFile, type PrivateFile } from '../privateTemp.ts'
 import { type RunHistory, runHistorySummary, type TaskHistoryEntry } from './history.ts'
 
 /**
@@ -148,21 +147,8 @@ function readHistory(taskId: string): RunHistory {
   }
 }
 
-export interface ProjectToolsFile {
-  readonly file: string
-  readonly cleanup: () => void
-}
-
-export function writeProjectToolsContext(context: ProjectToolsContext): ProjectToolsFile {
-  const folder = makePrivateTemp('ptools')
-  const file = join(folder, 'context.json')
-  try {
-    writePrivateFile(file, JSON.stringify(context))
-  } catch (error) {
-    removePrivateTemp(folder)
-    throw error
-  }
-  return { file, cleanup: () => removePrivateTemp(folder) }
+export function writeProjectToolsContext(context: ProjectToolsContext): PrivateFile {
+  return makePrivateFile('ptools', 'context.json', JSON.stringify(context))
 }
 
 /** The server's program. The build puts it beside the core; there is none when the core runs from its sources. */

@@ -1,9 +1,10 @@
 import { join, resolve } from 'node:path'
 import { page } from '../orchestration/pages.ts'
 import { WORKSPACE_RULE } from '../orchestration/projectRules.ts'
+import { realPath } from '../realPath.ts'
 import type { ProjectToolsContext } from './context.ts'
 import { readIfExists } from './files.ts'
-import { currentRepo, realPath, refusal, type Roots, roots } from './paths.ts'
+import { currentRepo, refusal, type Roots, roots } from './paths.ts'
 import type { ToolResult } from './results.ts'
 
 const INSTRUCTION_FILES = ['AGENTS.md', 'CLAUDE.md']

@@ -61,7 +61,7 @@ function wrongCount(name: string, max: number): ToolResult {
 }
 
 /** Where each line begins. A line break at the very end opens no further line; an empty text has one line. */
-export function lineStarts(body: string): readonly number[] {
+function lineStarts(body: string): readonly number[] {
   const starts = [0]
   for (let end = body.indexOf('\n'); end !== -1 && end < body.length - 1; end = body.indexOf('\n', end + 1)) {
     starts.push(end + 1)
@@ -70,7 +70,7 @@ export function lineStarts(body: string): readonly number[] {
 }
 
 /** The number of the line that holds a position, counted from 1. */
-export function lineAt(starts: readonly number[], position: number): number {
+function lineAt(starts: readonly number[], position: number): number {
   let low = 0
   let high = starts.length
   while (low < high) {

@@ -1,7 +1,8 @@
-import { realpathSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { inside } from '../git/paths.ts'
+import { realPath } from '../realPath.ts'
 import type { ProjectToolsContext } from './context.ts'
 
 // Agents are served files of the project and of their working folder, and nothing that the user or a task keeps apart.
@@ -19,15 +20,6 @@ export function roots({ projectPath, cwd, hiddenRepos }: ProjectToolsContext): R
     project: real(projectPath),
     working: real(cwd),
     hidden: hiddenRepos.map((repo) => real(join(projectPath, repo))),
-  }
-}
-
-/** Every link followed, in the spelling on disk; undefined where nothing is. */
-export function realPath(path: string): string | undefined {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return undefined
   }
 }
 

@@ -2,11 +2,12 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { asRecord, type JsonRecord } from '../../shared/json.ts'
 import { page } from '../orchestration/pages.ts'
+import { realPath } from '../realPath.ts'
 import type { ProjectToolsContext, ProjectToolsRepo } from './context.ts'
 import { isBinary, MAX_FILE_BYTES, readIfExists } from './files.ts'
 import { pageOfLines } from './lineWindow.ts'
 import { clipDescription } from './overview.ts'
-import { label, realPath, refusal, roots } from './paths.ts'
+import { label, refusal, roots } from './paths.ts'
 import { fail, type ToolResult } from './results.ts'
 
 const PACKAGE_FIELDS = ['name', 'description', 'scripts']

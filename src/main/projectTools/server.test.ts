@@ -3,9 +3,8 @@ import { once } from 'node:events'
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { fileURLToPath } from 'node:url'
-import { buildSync } from 'esbuild'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { buildProgram } from '../../../tests/support/program.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../tests/support/repos.ts'
 import { claudeMcpConfig, codexMcpConfig } from '../mcp/agentConfig.ts'
 import { builtinProjectTools } from '../mcp/builtIn.ts'
@@ -86,9 +85,7 @@ function start(given: ProjectToolsContext): Client {
 
 beforeAll(() => {
   process.env['TMPDIR'] = makeFolder()
-  script = join(makeFolder(), 'server.js')
-  const source = fileURLToPath(new URL('serverMain.ts', import.meta.url))
-  buildSync({ entryPoints: [source], bundle: true, platform: 'node', target: 'node20', format: 'cjs', outfile: script })
+  script = buildProgram('src/main/projectTools/serverMain.ts')
 
   folder = makeFolder({ 'AGENTS.md': 'Project rules', 'notes.txt': 'a\nb\nc\n', '..notes': 'odd name' })
   api = makeEmptyRepo(join(folder, 'api'))

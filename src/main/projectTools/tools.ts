@@ -1,4 +1,5 @@
 import { asRecord } from '../../shared/json.ts'
+import { errorText } from '../../shared/texts.ts'
 import { page } from '../orchestration/pages.ts'
 import type { ProjectToolsContext } from './context.ts'
 import { projectInstructionsTool } from './instructions.ts'
@@ -130,7 +131,7 @@ export async function callTool(name: string, args: unknown, context?: ProjectToo
   try {
     return await answer(name, args, context)
   } catch (error) {
-    return fail(`${name} failed: ${error instanceof Error ? error.message : String(error)}`)
+    return fail(`${name} failed: ${errorText(error)}`)
   }
 }
 

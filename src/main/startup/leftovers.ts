@@ -11,7 +11,10 @@ export async function clearLeftovers(): Promise<void> {
   emptyPrivateTemp()
 }
 
-/** A number may belong to another program by now: the group's leader must have started when the note was made. */
+/**
+ * A number may belong to another program by now: the group's leader must have started when the note was made. The
+ * number of a group whose leader has ended is not given away while it has members.
+ */
 async function endLeftoverProcesses(): Promise<void> {
   const notes = readProcessNotes().filter(({ startedAt }) => startedAt > Date.now() - uptime() * 1000)
   if (notes.length === 0) return

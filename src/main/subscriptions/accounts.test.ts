@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { writeSetting } from '../appSettings.ts'
 import { initDb } from '../db/open.ts'
 import { addAccount, listAccounts, loginAccount, onSubscriptionsChanged, removeAccount } from './service.ts'
@@ -15,6 +15,8 @@ import {
   setActiveAccount,
   storedAccounts,
 } from './store.ts'
+
+vi.setConfig({ testTimeout: 30_000 })
 
 let folder: string
 
@@ -56,10 +58,10 @@ test('an account is added, logged in, used and removed', async () => {
   expect(readFileSync(join(account.configDir!, 'config.toml'), 'utf8')).toBe('model = "x"')
   expect(statSync(account.configDir!).mode & 0o777).toBe(0o700)
 
-  await expect.poll(() => loginAccount(account.id).buffer).toContain('Press a key')
+  await vi.waitUntil(() => loginAccount(account.id).buffer.includes('Press a key'), 10_000)
   const { writeTerminal } = await import('../terminal/terminals.ts')
   writeTerminal(login.terminalId, '\r')
-  await expect.poll(() => changes, { timeout: 5000 }).toBe(2)
+  await vi.waitUntil(() => changes === 2, 10_000)
   renameAccount(account.id, ' ')
   const [, added] = (await listAccounts()).codex
   expect(added).toMatchObject({ label: 'a@b.c', email: 'a@b.c', plan: 'pro', status: 'ok' })

@@ -29,15 +29,18 @@ export function pacedOutput(pty: IPty, tell: (text: string) => void): () => void
   }
   const keepPace = async (): Promise<void> => {
     drawing = true
-    while (size > 0) {
-      const drawn = size
-      const started = performance.now()
-      handOn()
-      await windowCaughtUp()
-      const fitting = (drawn * DRAW_MS) / (performance.now() - started)
-      if (drawn >= limit) limit = Math.min(Math.max(fitting, SMALLEST_LIMIT), LARGEST_LIMIT)
+    try {
+      while (size > 0) {
+        const drawn = size
+        const started = performance.now()
+        handOn()
+        await windowCaughtUp()
+        const fitting = (drawn * DRAW_MS) / (performance.now() - started)
+        if (drawn >= limit) limit = Math.min(Math.max(fitting, SMALLEST_LIMIT), LARGEST_LIMIT)
+      }
+    } finally {
+      drawing = false
     }
-    drawing = false
   }
   pty.onData((data) => {
     gathered.push(data)

@@ -4,6 +4,7 @@ import { userShell } from '../chat/shell.ts'
 import { terminalEnv } from '../env.ts'
 import { emit } from '../events.ts'
 import { findProgram } from '../findProgram.ts'
+import { signalGroup } from '../processes.ts'
 import { pacedOutput } from './pacedOutput.ts'
 import { Scrollback } from './scrollback.ts'
 import { typedInput } from './typedInput.ts'
@@ -111,22 +112,14 @@ export async function terminalsEnded(): Promise<void> {
   await Promise.all(ending)
 }
 
+/** The shell leads a session, so its process number is also that of its group. */
 function endPty(pty: IPty): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(() => signal(pty, 'SIGKILL'), KILL_GRACE_MS)
+    const timer = setTimeout(() => signalGroup(pty.pid, 'SIGKILL'), KILL_GRACE_MS)
     pty.onExit(() => {
       clearTimeout(timer)
       resolve()
     })
-    signal(pty, 'SIGHUP')
+    signalGroup(pty.pid, 'SIGHUP')
   })
-}
-
-/** The shell leads a session, so its process number is also that of its group. */
-function signal(pty: IPty, name: NodeJS.Signals): void {
-  try {
-    process.kill(-pty.pid, name)
-  } catch {
-    // It has ended meanwhile.
-  }
 }

@@ -1,3 +1,5 @@
+import { cut } from '../../shared/texts.ts'
+
 const OMISSION = '\n…[truncated]…\n'
 const LAST_LINES = 40
 
@@ -18,16 +20,11 @@ export function summarizeFailure(output: string, limit = 3000): string {
 /** Keeps the beginning and the end of a text that is too long. */
 export function clipExcerpt(text: string, limit: number): string {
   if (text.length <= limit) return text
-  if (limit <= OMISSION.length + 2) return cutEnd(text, Math.max(0, limit))
+  if (limit <= OMISSION.length + 2) return cut(text, Math.max(0, limit))
   const room = limit - OMISSION.length
   const head = Math.floor(room / 2)
   const tail = text.slice(text.length - (room - head)).replace(/^[\uDC00-\uDFFF]/, '')
-  return `${cutEnd(text, head)}${OMISSION}${tail}`
-}
-
-/** The beginning of a text, without half a character at its end. */
-export function cutEnd(text: string, limit: number): string {
-  return text.length <= limit ? text : text.slice(0, limit).replace(/[\uD800-\uDBFF]$/, '')
+  return `${cut(text, head)}${OMISSION}${tail}`
 }
 
 /** Removes terminal escapes: titles and links, colours and cursor movements, and the two-character ones. */

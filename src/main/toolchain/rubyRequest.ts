@@ -1,14 +1,7 @@
 import { dirname, join } from 'node:path'
+import { readIfExists } from '../projectTools/files.ts'
 import { realPath } from '../realPath.ts'
-import {
-  firstLine,
-  isGemsetName,
-  parseVersionFile,
-  readRegularFile,
-  VERSION_FILES,
-  type VersionFile,
-  versionFilePath,
-} from './versionFiles.ts'
+import { firstLine, isGemsetName, parseVersionFile, VERSION_FILES, type VersionFile } from './versionFiles.ts'
 
 /** The Ruby that a project asks for. */
 export interface RubyRequest {
@@ -32,8 +25,8 @@ export function discoverRequestedRuby(start: string, home: string): Discovery {
     if (folder === home || (realHome !== undefined && realPath(folder) === realHome)) return { watched }
     watched.push(folder)
     for (const file of VERSION_FILES) {
-      const path = versionFilePath(folder, file)
-      const text = readRegularFile(path)
+      const path = join(folder, file)
+      const text = readIfExists(path)
       if (text === null) continue
       const parsed = parseVersionFile(file, text, folder)
       watched.push(path, ...parsed.watched)
@@ -55,7 +48,7 @@ function findGemset(start: string, last: string): { readonly gemset?: string; re
   const watched: string[] = []
   for (let folder = start; ; folder = dirname(folder)) {
     const path = join(folder, '.ruby-gemset')
-    const text = readRegularFile(path)
+    const text = readIfExists(path)
     if (text !== null) {
       watched.push(path)
       const gemset = firstLine(text)

@@ -1,6 +1,7 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { realpathSync } from 'node:fs'
+import { isAbsolute, resolve } from 'node:path'
 import { inside } from '../git/paths.ts'
+import { readIfExists } from '../projectTools/files.ts'
 
 /** What a version file asks for. "unsupported" ends the search: the project wants something that can't be given. */
 export type RubyWish =
@@ -20,15 +21,6 @@ export function isRubyVersion(text: string): boolean {
 
 export function isGemsetName(text: string): boolean {
   return /^[\w.-]+$/.test(text) && text !== '.' && text !== '..'
-}
-
-/** The whole text of a regular file, or null. */
-export function readRegularFile(path: string): string | null {
-  try {
-    return statSync(path).isFile() ? readFileSync(path, 'utf8') : null
-  } catch {
-    return null
-  }
 }
 
 /** The first line that says anything. */
@@ -111,7 +103,7 @@ function referencedVersion(file: string, folder: string): GemfileWish {
   } catch {
     return { wish: NONE, watched }
   }
-  const text = readRegularFile(target)
+  const text = readIfExists(target)
   if (text === null) return { wish: NONE, watched }
   const wish = parseRubyVersion(text)
   return { wish: wish.kind === 'version' ? { kind: 'version', version: wish.version } : wish, watched }
@@ -134,10 +126,6 @@ export function parseVersionFile(file: VersionFile, text: string, folder: string
     case 'Gemfile':
       return parseGemfile(text, folder)
   }
-}
-
-export function versionFilePath(folder: string, file: VersionFile): string {
-  return join(folder, file)
 }
 
 function wishFor(text: string): RubyWish {

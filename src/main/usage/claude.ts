@@ -10,8 +10,8 @@ import {
   LOGIN_EXPIRED,
   NOT_LOGGED_IN,
   refreshWindow,
-  secondsOf,
   timeOf,
+  timeOfSeconds,
   type Transport,
 } from './records.ts'
 
@@ -64,6 +64,7 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
     return shown('error', nextAllowedAt)
   }
   try {
+    // Before the request, whose time limit would run meanwhile.
     const toolName = await claudeUserAgent()
     const response = await transport(ENDPOINT, {
       redirect: 'error',
@@ -186,7 +187,7 @@ function limitUpdates(info: JsonRecord): readonly LimitUpdate[] {
   const update = (window: LimitUpdate['window'], own: JsonRecord): LimitUpdate => ({
     window,
     usedPercent: percentOf(own['utilization']),
-    resetsAt: secondsOf(own['resetsAt'] ?? info['resetsAt']),
+    resetsAt: timeOfSeconds(own['resetsAt'] ?? info['resetsAt']),
     rejected: (own['status'] ?? info['status']) === 'rejected',
   })
   const unified = asRecord(info['unifiedWindows'])

@@ -36,7 +36,8 @@ export function timeOf(value: unknown): number | null {
   return Number.isNaN(time) ? null : time
 }
 
-export function secondsOf(value: unknown): number | null {
+/** Seconds since the epoch as milliseconds. */
+export function timeOfSeconds(value: unknown): number | null {
   const seconds = numberOf(value)
   return seconds === undefined ? null : seconds * 1000
 }

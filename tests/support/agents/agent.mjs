@@ -207,8 +207,8 @@ async function main() {
   const probeExit = answerProbe(tool, args, scenario.probes?.[tool])
   if (probeExit !== undefined) return probeExit
 
-  const run = { ...(await readRun(tool, args)), session: undefined }
-  run.session = run.resume ?? randomUUID()
+  const given = await readRun(tool, args)
+  const run = { ...given, session: given.resume ?? randomUUID() }
   journal({
     event: 'start',
     role: run.role,

@@ -1,0 +1,9 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+
+/** Gives all tests of a run one temporary folder, which goes with whatever they and their programs have left in it. */
+export default function makeTemporaryFolder(): void {
+  // Not in the system's own one, whose long path on macOS would leave too little room for those of sockets.
+  const folder = mkdtempSync('/tmp/tests-')
+  process.env['TMPDIR'] = folder
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+}
