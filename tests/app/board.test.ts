@@ -128,6 +128,22 @@ test('moving a running card asks first, and only "Stop and move" ends its agents
   await app.page.keyboard.press('Escape')
 })
 
+test('a card moved by keys leaves them to the question, and has them again after the answer', async () => {
+  agents.play(WORKING)
+  await startWorking(await add(await openProject(), 'By key'))
+  const focused = (place: Locator): Promise<void> =>
+    vi.waitFor(async () => expect(await place.evaluate((element) => element === document.activeElement)).toBe(true))
+  await card('By key').press('Space')
+  await app.page.getByText(/^(Picked up|Over) “By key”/).waitFor({ state: 'attached' })
+  await app.page.keyboard.press('ArrowLeft')
+  await column('Backlog').getByRole('article').waitFor()
+  await app.page.keyboard.press('Space')
+  await focused(dialog().getByRole('button', { name: 'Keep running' }))
+  await app.page.keyboard.press('Enter')
+  await dialog().waitFor({ state: 'detached' })
+  await focused(column('In Progress').getByRole('article', { name: 'By key' }))
+})
+
 test('a column that changed before the answer shows its own order and says why', async () => {
   agents.play(WORKING)
   const project = await openProject()

@@ -132,7 +132,7 @@ function TaskComposer({
           bare
           rows={1}
           // A hint that is too long for the field fades out before the buttons.
-          className="field-sizing-content max-h-[min(160px,16vh)] placeholder-shown:mask-r-from-[calc(100%-24px)] placeholder:whitespace-nowrap"
+          className="field-sizing-content max-h-[min(160px,16vh)] overflow-x-hidden placeholder-shown:mask-r-from-[calc(100%-24px)] placeholder:whitespace-nowrap"
         />
       </Composer>
     </div>

@@ -1,5 +1,5 @@
 import { CircleQuestionMark, ShieldQuestionMark } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { PERMISSION_ALLOW_ANSWER } from '../../../shared/needsInput.ts'
 import type { Task } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
@@ -41,8 +41,14 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
   const permission = asked.kind === 'permission'
   const plan = task.mode === 'plan'
   const Icon = permission ? ShieldQuestionMark : CircleQuestionMark
+  const panel = useRef<HTMLElement>(null)
+  // In a low window the field below takes the focus, and the question out of sight.
+  useEffect(() => {
+    panel.current?.scrollTo(0, 0)
+  }, [task.id])
   return (
     <section
+      ref={panel}
       aria-label={permission ? 'Agent permission request' : 'Agent question'}
       className={cn(
         'flex min-h-0 flex-col gap-2.5 overflow-y-auto pt-3.5 pb-4',
@@ -64,7 +70,8 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
             : 'Reply below with your decision or details so the agent can continue.'}
         </p>
       </header>
-      <div className="min-h-5 overflow-y-auto">
+      {/* Some lines of a long question stay in sight in a low window. */}
+      <div className="min-h-[calc-size(max-content,min(size,100px))] overflow-y-auto">
         <Markdown className={cn('text-fg!', permission && 'text-lg/[22px] font-[520]')}>
           {asked.question ||
             (permission

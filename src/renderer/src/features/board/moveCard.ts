@@ -7,7 +7,9 @@ export async function moveCard(id: string, column: TaskColumn, orderedIds: reado
   const { tasks, moveTask, set } = useStore.getState()
   const task = tasks[id]
   if (!task) return
-  const ask = (reason: PendingMove['reason']): void => set({ pendingMove: { task, column, orderedIds, reason } })
+  // The card goes back to its column first, and has the focus again when the question gives it back.
+  const ask = (reason: PendingMove['reason']): void =>
+    void setTimeout(() => set({ pendingMove: { task, column, orderedIds, reason } }))
 
   // Nothing is awaited without need: a card that flies to its new place must find itself there at once.
   if (task.column !== column) {

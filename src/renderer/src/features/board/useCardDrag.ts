@@ -48,7 +48,8 @@ export function useCardDrag(columns: Columns): CardDrag {
     context: {
       sensors,
       collisionDetection: held ? targetIn(held) : closestCorners,
-      accessibility: { announcements: ANNOUNCEMENTS },
+      // The board hands the focus on itself, and not out of a question that the drop has raised.
+      accessibility: { announcements: ANNOUNCEMENTS, restoreFocus: false },
       onDragStart: ({ active }) => {
         const card = String(active.id)
         const origin = columnOf(columns, card)

@@ -1,4 +1,5 @@
 import { motion } from 'motion/react'
+import { useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { Project } from '../../../../shared/types.ts'
 import { ProjectBadge } from '../../components/ProjectBadge.tsx'
@@ -16,8 +17,14 @@ export function SidebarProject({ project, active }: SidebarProjectProps) {
   const setActiveProject = useStore((state) => state.setActiveProject)
   // Most changes of a task leave the numbers as they are.
   const counts = useStore(useShallow((state) => countStates(state.tasks, project.id)))
+  const row = useRef<HTMLButtonElement>(null)
+  // A new project begins at the end of the list, and a key can lead to one out of sight.
+  useEffect(() => {
+    if (active) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [active])
   return (
     <button
+      ref={row}
       type="button"
       aria-current={active || undefined}
       onClick={() => setActiveProject(project.id)}
