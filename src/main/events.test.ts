@@ -34,6 +34,15 @@ test('a listener that fails or scribbles on its event disturbs nobody', () => {
   log.mockRestore()
 })
 
+test('a listener that leaves while it is told does not cost the next one its event', () => {
+  const seen: BusEvent[] = []
+  const leave = subscribe(() => leave())
+  const end = subscribe((event) => seen.push(event))
+  removed('t')
+  end()
+  expect(seen).toHaveLength(1)
+})
+
 test('one unsubscribe ends one registration, also of a function that is registered twice', () => {
   let calls = 0
   const listener = (): void => {

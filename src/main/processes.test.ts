@@ -44,6 +44,18 @@ test('stop ends a process that ignores SIGTERM, and its children', async () => {
   await until(() => !isAlive(Number(output)))
 })
 
+test('stop also ends what a process that obeys has left running with output of its own', async () => {
+  let output = ''
+  const stubborn = `sh -c 'trap "" TERM; echo $$; exec >/dev/null; while true; do sleep 1; done'`
+  const running = startProcess('sh', ['-c', `${stubborn} 2>/dev/null & wait`], {
+    onStdout: (chunk) => (output += chunk.toString()),
+  })
+  await until(() => output.includes('\n'))
+  running.stop()
+  expect(await running.end).toMatchObject({ signal: 'SIGTERM', stopped: true })
+  await until(() => !isAlive(Number(output)))
+})
+
 test('tells a missing program from a missing working folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
   const missing = await startProcess('no-such-program', [], { cwd: folder }).end

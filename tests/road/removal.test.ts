@@ -4,7 +4,7 @@ import { createTask } from '../../src/main/db/tasks.ts'
 import { isRunning } from '../../src/main/orchestration/control.ts'
 import { projects } from '../../src/main/services/projects.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
-import { ensureTerminal, terminalsEnded } from '../../src/main/terminal/terminals.ts'
+import { ensureTerminal, hasTerminal, terminalsEnded } from '../../src/main/terminal/terminals.ts'
 import { worktreeTerminalId } from '../../src/shared/terminalIds.ts'
 import { startCore } from '../support/core.ts'
 import { makeRepo } from '../support/repos.ts'
@@ -43,6 +43,7 @@ test('a project that is removed in mid-work takes its agent, its terminals and a
   projects.remove(projectId)
   // An error that nobody catches would fail the test.
   await vi.waitUntil(() => !isRunning(id), 20_000)
+  expect(hasTerminal(worktreeTerminalId(id))).toBe(false)
   await terminalsEnded()
   expect(() => process.kill(agent.pid, 0)).toThrow('ESRCH')
   expect(filledTables().filter((name) => !name.startsWith('sqlite_'))).toEqual(['openrouter_requests'])

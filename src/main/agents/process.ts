@@ -42,7 +42,7 @@ export function spawnLines(
   })
   const exit = running.end.then(async ({ code, failure, stopped }) => {
     killed = stopped
-    output.add(split(Buffer.from([LINE_FEED])), onLine)
+    output.add(split(Buffer.from('\n')), onLine)
     tellError(errorText.end())
     if (failure) tellError('code' in failure ? `Failed to start ${command}: ${failure.message}` : MISSING_FOLDER)
     await output.empty()
@@ -54,26 +54,24 @@ export function spawnLines(
 /** Without the folder's name: a "quota" or "model" in it would read as a failure of the agent. */
 const MISSING_FOLDER = 'The working folder does not exist.'
 
-const LINE_FEED = 0x0a
-
 /**
- * Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be of any length.
+ * Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be of any length, so
+ * each piece is decoded as it comes: a long line all at once would hold up everything else.
  * The last one may lack its line feed: give one at the end.
  */
 export function lineSplitter(): (chunk: Buffer) => Iterable<string> {
-  let unfinished: Buffer[] = []
+  const decoder = new StringDecoder('utf8')
+  let unfinished: string[] = []
   return function* (chunk) {
+    const text = decoder.write(chunk)
     let from = 0
-    for (let at = chunk.indexOf(LINE_FEED); at !== -1; at = chunk.indexOf(LINE_FEED, from)) {
-      const last = chunk.subarray(from, at)
-      const whole = unfinished.length === 0 ? last : Buffer.concat([...unfinished, last])
+    for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', from)) {
+      const line = [...unfinished, text.slice(from, at)].join('').trim()
       unfinished = []
       from = at + 1
-      // Decoded only when whole: a chunk may end inside a character.
-      const line = whole.toString('utf8').trim()
       if (line !== '') yield line
     }
-    if (from < chunk.length) unfinished.push(chunk.subarray(from))
+    if (from < text.length) unfinished.push(text.slice(from))
   }
 }
 

@@ -62,7 +62,7 @@ test('brings a file of the first version up to date, once', () => {
     CREATE UNIQUE INDEX chat_project_sequence ON chat_messages(project_id, sequence);
     INSERT INTO projects VALUES ('a', 'A', '/a', '{}', 1), ('b', 'B', '/b', '{}', 2);
     INSERT INTO tasks (id, project_id, title, "column", created_at, updated_at) VALUES
-      ('older', 'a', 't', 'done', 1, 10), ('newer', 'a', 't', 'done', 2, 20), ('other', 'b', 't', 'done', 3, 15);
+      ('older', 'a', 't', 'done', 3, 10), ('newer', 'a', 't', 'done', 2, 20), ('other', 'b', 't', 'done', 3, 15);
     INSERT INTO chat_messages VALUES
       ('m1', 'a', 1, 'user', '  ', 'completed', 'claude', 'm', 100, 100, '[]', '[]', NULL, 0),
       ('m2', 'a', 2, 'user', 'Fix  the' || char(10) || 'login', 'completed', 'claude', 'm', 200, 300, '[]', '[]', NULL, 0),

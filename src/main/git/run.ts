@@ -43,7 +43,10 @@ export const READ_ONLY_ENV = { GIT_OPTIONAL_LOCKS: '0' }
 /** Patches in the one form that our readers know, whatever the user has set. */
 export const PLAIN_PATCH = ['--no-ext-diff', '--no-color', '--submodule=short', '--src-prefix=a/', '--dst-prefix=b/']
 
-/** "--no-verify" alone leaves some commit hooks running. */
+/**
+ * "--no-verify" alone leaves some commit hooks running, and staging runs one too. With a relative hooks path they lie in
+ * the worktree, where an agent may have written them.
+ */
 export const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 
 /** For commits that nobody attends: a signing key may want its passphrase. */
@@ -73,12 +76,14 @@ const REPOSITORY_VARIABLES = [
 export function gitEnvironment(folder: string): Record<string, string | undefined> {
   const env = { ...process.env }
   for (const name of REPOSITORY_VARIABLES) delete env[name]
+  const parent = dirname(canonicalPath(folder))
   return {
     ...env,
     // Messages that are compared stay English; the encoding stays the user's.
     LANGUAGE: 'en',
     GIT_TERMINAL_PROMPT: '0',
-    GIT_CEILING_DIRECTORIES: dirname(canonicalPath(folder)),
+    // A list that colons separate can't hold such a folder.
+    ...(parent.includes(':') ? { GIT_DIR: join(folder, '.git') } : { GIT_CEILING_DIRECTORIES: parent }),
   }
 }
 

@@ -47,6 +47,13 @@ test('the user’s changes come back as they were, beside what has been staged m
   expect(state(repo)).toEqual(expected)
 })
 
+test('what can’t be stashed leaves an older stash of the same name alone', async () => {
+  const repo = makeRepo({ a: '1' })
+  repo.write({ a: '2' })
+  expect(await stashChanges(repo.path, 'mine')).toBeDefined()
+  expect(await stashChanges(repo.path, 'mine')).toBeUndefined()
+})
+
 test('a stash that fails after it has cleared the checkout is taken back', async () => {
   const repo = busyRepo()
   const before = state(repo)

@@ -1,9 +1,19 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { git } from './run.ts'
 import {
   commitAll,
@@ -123,9 +133,14 @@ describe('committing', () => {
     const { tree } = await taskIn(repo)
     repo.git('config', 'commit.gpgSign', 'true')
     repo.git('config', 'core.hooksPath', 'hooks')
-    tree.write({ 'hooks/prepare-commit-msg': '#!/bin/sh\nexit 1\n', 'é.txt': '1' })
-    chmodSync(join(tree.path, 'hooks/prepare-commit-msg'), 0o755)
+    const ran = join(makeFolder(), 'ran')
+    for (const hook of ['hooks/prepare-commit-msg', 'hooks/post-index-change']) {
+      tree.write({ [hook]: `#!/bin/sh\ntouch ${ran}\nexit 1\n`, 'é.txt': '1' })
+      chmodSync(join(tree.path, hook), 0o755)
+    }
+    await withTempIndex(tree.path, () => Promise.resolve())
     expect(await commitAll(tree.path, 'kivo: work')).toBe(true)
+    expect(existsSync(ran)).toBe(false)
     expect(await commitAll(tree.path, 'kivo: nothing')).toBe(false)
     tree.write({ 'undone.txt': 'staged\n' })
     tree.git('add', '-A')
@@ -168,6 +183,22 @@ test('a temporary index holds everything and leaves the real one alone', async (
   expect(tree.git('status', '--porcelain')).toBe(before)
 })
 
+test('a temporary index hides no edit that git knows only by its time', async () => {
+  const repo = makeRepo({ a: '1' })
+  const { tree } = await taskIn(repo)
+  repo.git('config', 'core.trustctime', 'false')
+  const writeAtOnce = (text: string): void => {
+    tree.write({ a: text })
+    utimesSync(join(tree.path, 'a'), 1e9, 1e9)
+  }
+  writeAtOnce('1')
+  tree.git('update-index', '--refresh')
+  writeAtOnce('2')
+  utimesSync(tree.git('rev-parse', '--git-path', 'index'), 1e9, 1e9)
+  const names = await withTempIndex(tree.path, (env) => git(tree.path, ['diff', '--cached', '--name-only'], { env }))
+  expect(names).toBe('a\n')
+})
+
 describe('removal', () => {
   test('during a commit never touches the main checkout', async () => {
     const files = Object.fromEntries(Array.from({ length: 3000 }, (_, n) => [`d${n % 50}/${n}.txt`, `${n}\n`]))
@@ -187,8 +218,10 @@ describe('removal', () => {
     expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
   })
 
-  test('git refuses in a worktree that has lost its .git instead of answering for the main checkout', async () => {
-    const { tree } = await taskIn(makeRepo())
+  test.each(['repo', 'a:b'])('git answers for no main checkout %s when a worktree has lost its .git', async (name) => {
+    const repo = makeEmptyRepo(join(makeFolder(), name))
+    repo.commit('First')
+    const { tree } = await taskIn(repo)
     tree.write({ '.git': null })
     await expect(git(tree.path, ['add', '-A'])).rejects.toThrow('not a git repository')
   })
@@ -196,15 +229,15 @@ describe('removal', () => {
   test('succeeds while a process still writes there, and the task starts again', async () => {
     const repo = makeRepo()
     const { tree, branch } = await taskIn(repo)
-    const writer = spawn('sh', ['-c', 'i=0; echo; while [ $i -lt 20000 ]; do i=$((i+1)); : > f$i || exit; done'], {
-      cwd: tree.path,
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
+    const write = 'i=0; echo; while [ $i -lt 20000 ]; do i=$((i+1)); mkdir -p "$PWD/out"; : > f$i || exit; done'
+    const writer = spawn('sh', ['-c', write], { cwd: tree.path, stdio: ['ignore', 'pipe', 'ignore'] })
+    const writerEnded = once(writer, 'exit')
     await once(writer.stdout, 'data')
     await removeWorktree(repo.path, tree.path, branch, true)
-    expect(existsSync(tree.path)).toBe(false)
-    expect((await taskIn(repo)).tree.read('README.md')).toBe('A repository\n')
     writer.kill()
+    await writerEnded
+    expect((await taskIn(repo)).tree.read('README.md')).toBe('A repository\n')
+    expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual(['task1'])
   })
 })
 

@@ -102,6 +102,12 @@ function lockKey(worktree: string): string {
 /** By the user, or by "git worktree add" until all files are there. */
 type GitLock = 'none' | 'user' | 'half-made'
 
+interface Registration {
+  /** Holds what git knows of the worktree. */
+  readonly folder: string
+  readonly lock: GitLock
+}
+
 /**
  * Whether the folder is a linked worktree of the repository, on the given branch or else on any.
  * Runs before everything that is done for a task, so it reads git's files and starts no process.
@@ -125,7 +131,7 @@ export async function validateWorktree(
   if (found !== expected) {
     return invalid('foreign-repo', `Worktree is registered to ${found}, expected ${expected}.`)
   }
-  if (!registeredLock(repo, path) || realpathSync.native(path) === realpathSync.native(repo)) {
+  if (!registration(repo, path) || realpathSync.native(path) === realpathSync.native(repo)) {
     return invalid('not-a-worktree', 'Path is not a registered linked worktree of this repository.')
   }
   const current = await checkedOutBranch(path)
@@ -152,8 +158,8 @@ export async function assertWorktree(repo: string, path: string, branch?: string
   )
 }
 
-/** How git has locked the linked worktree at a path, also when the folder is gone. Nothing when it knows of none there. */
-function registeredLock(repo: string, path: string): GitLock | undefined {
+/** What git knows of the linked worktree at a path, also when the folder is gone. */
+function registration(repo: string, path: string): Registration | undefined {
   const notes = join(commonGitDir(repo), 'worktrees')
   if (!existsSync(notes)) return undefined
   const place = canonicalPath(path)
@@ -162,7 +168,7 @@ function registeredLock(repo: string, path: string): GitLock | undefined {
     const entry = readNote(folder, 'gitdir')
     if (!entry || !samePlace(dirname(resolve(folder, entry)), place)) continue
     const lock = readNote(folder, 'locked')
-    return lock === undefined ? 'none' : lock === 'initializing' ? 'half-made' : 'user'
+    return { folder, lock: lock === undefined ? 'none' : lock === 'initializing' ? 'half-made' : 'user' }
   }
   return undefined
 }
@@ -207,12 +213,13 @@ export async function createWorktree(
   ensureExcluded(repo)
   const path = binding.path || projectPath(repo, `.kivo/worktrees/${taskId}`)
   const branch = binding.branch || `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`
-  const lock = registeredLock(repo, path)
-  if (existsSync(path) && lock !== 'half-made') {
+  const known = registration(repo, path)
+  if (existsSync(path) && known?.lock !== 'half-made' && (known || binding.path || existsSync(join(path, '.git')))) {
     await assertWorktree(repo, path, branch)
     return { path, branch }
   }
-  if (lock) await dropWorktree(repo, path, lock === 'half-made')
+  // What is there otherwise was written by something that outlived the removal of an earlier worktree.
+  await dropWorktree(repo, path)
   const branchExists = await readGit(repo, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]).then(
     () => true,
     () => false,
@@ -282,7 +289,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
       if (marked.length > 0) throw new ConflictMarkersError(marked)
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
-    const [, committer] = await Promise.all([git(worktree, ['add', '-A']), commitArgs(worktree)])
+    const [, committer] = await Promise.all([git(worktree, [...NO_HOOKS, 'add', '-A']), commitArgs(worktree)])
     try {
       await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
       return true
@@ -314,7 +321,7 @@ export function withTempIndex<T>(
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
 ): Promise<T> {
   return withIndexCopy(worktree, async (env) => {
-    await git(worktree, ['add', '-A'], { env }).catch(async (error: unknown) => {
+    await git(worktree, [...NO_HOOKS, 'add', '-A'], { env }).catch(async (error: unknown) => {
       await refuseEmbeddedRepositories(worktree)
       throw error
     })
@@ -341,36 +348,41 @@ export async function removeWorktree(
   if (worktree && existsSync(worktree)) {
     await withWorktreeLock(worktree, async () => {
       await assertWorktree(repo, worktree, branch)
-      if (registeredLock(repo, worktree) === 'user') {
-        throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
-      }
       await dropWorktree(repo, worktree)
     })
-  } else if (worktree && registeredLock(repo, worktree)) {
-    await dropWorktree(repo, worktree)
-  }
+  } else if (worktree) await dropWorktree(repo, worktree)
   // The branch may be gone already.
   if (deleteBranch && branch) await git(repo, ['branch', '-D', '--', branch]).catch(() => undefined)
 }
 
 /**
  * Moves the folder away in one step before git forgets it. Git would delete file by file: whatever still writes there
- * makes that fail halfway, and leaves a folder that is neither a worktree nor gone.
+ * makes that fail halfway, and leaves a folder that is neither a worktree nor gone. A program that writes by full names
+ * makes the folder anew at once, and "git worktree remove" refuses that one, so git's own note is deleted here.
  * Only this one entry: "git worktree prune" would also forget the user's worktrees on disks that are not mounted.
  */
-async function dropWorktree(repo: string, worktree: string, halfMade = false): Promise<void> {
-  const parent = dirname(worktree)
-  if (existsSync(worktree)) {
-    await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
+async function dropWorktree(repo: string, worktree: string): Promise<void> {
+  const known = registration(repo, worktree)
+  if (known?.lock === 'user') {
+    throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
   }
-  await git(repo, ['worktree', 'remove', '--force', ...(halfMade ? ['--force'] : []), worktree])
-  if (existsSync(parent)) await clearRemoved(parent)
+  const parent = dirname(worktree)
+  const moveAway = async (): Promise<boolean> => {
+    if (!existsSync(worktree)) return false
+    await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
+    return true
+  }
+  await moveAway()
+  if (known) await rm(known.folder, { recursive: true, force: true, maxRetries: 3 })
+  await clearRemoved(parent)
+  if (await moveAway()) await clearRemoved(parent)
 }
 
 /** Deletes the folders moved away, also those that an earlier removal could not finish. Links are not followed. */
 async function clearRemoved(parent: string): Promise<void> {
   const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
-  for (const folder of (await readdir(parent)).filter((name) => name.startsWith(REMOVED))) {
+  const folders = await readdir(parent).catch(() => [])
+  for (const folder of folders.filter((name) => name.startsWith(REMOVED))) {
     try {
       const names = await readdir(join(parent, folder))
       // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.

@@ -7,6 +7,7 @@ import {
   readdirSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -83,6 +84,18 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
   })
 
   const latin1 = Buffer.from('caf\xe9\r\nna\xefve  \n', 'latin1')
+
+  it('brings back an edit made in the same moment as the last commit', async () => {
+    const worktree = worktreeOf({ 'version.txt': '1' })
+    worktree.git('config', 'core.trustctime', 'false')
+    const file = join(worktree.path, 'version.txt')
+    utimesSync(file, 1e9, 1e9)
+    worktree.git('update-index', '--refresh')
+    worktree.write({ 'version.txt': '2' })
+    for (const path of [file, join(resolveGitDir(worktree.path), 'index')]) utimesSync(path, 1e9, 1e9)
+    await runVerifyCommands({ cwd: worktree.path, commands: specs('echo formatted > version.txt') })
+    expect(worktree.read('version.txt')).toBe('2')
+  })
 
   it('brings back edits byte by byte, whatever the user has set for patches', async () => {
     const worktree = worktreeOf({ 'staged.txt': 'one\ntwo\nthree\nfour\n', 'both.txt': 'one\n', 'old.txt': 'old\n' })

@@ -59,6 +59,16 @@ test('one holder runs while either switch wants it', async () => {
   ])
 })
 
+test('the end of a released holder changes nothing for the next one', async () => {
+  setKeepAwake(true)
+  await holding(1)
+  setKeepAwake(false)
+  setKeepAwake(true)
+  await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n')).toHaveLength(2)
+  await holding(1)
+  expect(getKeepAwake().enabled).toBe(true)
+})
+
 test('a holder that is killed from outside turns both switches off, told once', async () => {
   setKeepAwakeUntilFinished(true)
   setKeepAwake(true)

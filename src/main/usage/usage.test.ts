@@ -173,14 +173,17 @@ test('simultaneous requests share one question, and a change of accounts asks an
   await Promise.all(both)
   const third = ask()
   expect(fetcher).toHaveBeenCalledTimes(8)
+  invalidateUsageCache()
+  const fourth = ask()
+  expect(fetcher).toHaveBeenCalledTimes(12)
   answer()
-  await third
+  await Promise.all([third, fourth])
   now += 20_000
   await ask({ force: true, minAge: 30_000 })
-  expect(fetcher).toHaveBeenCalledTimes(8)
+  expect(fetcher).toHaveBeenCalledTimes(12)
   now += 20_000
   const forced = ask({ force: true, minAge: 30_000 })
-  expect(fetcher).toHaveBeenCalledTimes(12)
+  expect(fetcher).toHaveBeenCalledTimes(16)
   answer()
   await forced
 })

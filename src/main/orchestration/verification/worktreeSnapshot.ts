@@ -1,16 +1,8 @@
-import {
-  constants,
-  copyFileSync,
-  lstatSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { lstatSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
-import { git, isRepositoryRoot, resolveGitDir, splitNul } from '../../git/run.ts'
+import { copyIndex } from '../../git/indexCopy.ts'
+import { git, isRepositoryRoot, NO_HOOKS, resolveGitDir, splitNul } from '../../git/run.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.
@@ -51,7 +43,7 @@ function keepGitLink(worktree: string): () => void {
 
 /** The worktree was as committed. A commit made meanwhile stays. */
 async function restoreCommit(worktree: string): Promise<void> {
-  await git(worktree, ['reset', '-q', '--', '.'])
+  await git(worktree, [...NO_HOOKS, 'reset', '-q', '--', '.'])
   await restoreFiles(worktree)
 }
 
@@ -69,8 +61,8 @@ async function saveEdits(worktree: string): Promise<Edits> {
   const folder = mkdtempSync(join(gitDir, 'kivo-edits-'))
   const edits = { folder, index: join(folder, 'index'), files: join(folder, 'files') }
   try {
-    for (const copy of [edits.index, edits.files]) copyFileSync(join(gitDir, 'index'), copy)
-    await git(worktree, ['add', '-A'], { env: { GIT_INDEX_FILE: edits.files } })
+    for (const copy of [edits.index, edits.files]) copyIndex(join(gitDir, 'index'), copy)
+    await git(worktree, [...NO_HOOKS, 'add', '-A'], { env: { GIT_INDEX_FILE: edits.files } })
     return edits
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })
@@ -106,6 +98,6 @@ async function restoreFiles(worktree: string, env: Readonly<Record<string, strin
 /** As git does it: whoever can create the lock file writes the next index there. */
 function replaceIndex(worktree: string, index: string): void {
   const current = join(resolveGitDir(worktree), 'index')
-  copyFileSync(index, `${current}.lock`, constants.COPYFILE_EXCL)
+  copyIndex(index, `${current}.lock`)
   renameSync(`${current}.lock`, current)
 }
