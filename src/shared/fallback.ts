@@ -214,6 +214,8 @@ interface Exhaustion {
   /** Null: for as long as the tracker lives. */
   readonly until: number | null
   readonly at: number
+  /** Not used up, but out of reach: not installed, not logged in or unknown. */
+  readonly unavailable: boolean
 }
 
 /** What one task, chat turn or title run has found to be used up. */
@@ -222,16 +224,16 @@ export class ExhaustionTracker {
   readonly #usedResets = new Set<string>()
 
   constructor(permanentKeys: Iterable<string> = [], now = Date.now()) {
-    for (const key of permanentKeys) this.mark(key, null, now)
+    for (const key of permanentKeys) this.mark(key, null, now, true)
   }
 
   /** An exhaustion that still holds is only ever extended. */
-  mark(key: string, until: number | null, now = Date.now()): void {
+  mark(key: string, until: number | null, now = Date.now(), unavailable = false): void {
     const known = this.#entries.get(key)
     if (known && isActive(known, now)) {
       if (known.until === null || (until !== null && until <= known.until)) return
     }
-    this.#entries.set(key, { until, at: now })
+    this.#entries.set(key, { until, at: now, unavailable })
   }
 
   has(key: string, now = Date.now()): boolean {
@@ -241,6 +243,10 @@ export class ExhaustionTracker {
 
   isExhausted(agent: ModelChoice, now = Date.now()): boolean {
     return agentExhaustionKeys(agent).some((key) => this.has(key, now))
+  }
+
+  isUnavailable(agent: ModelChoice): boolean {
+    return agentExhaustionKeys(agent).some((key) => this.#entries.get(key)?.unavailable)
   }
 
   /** One token for each limit of the agent that lay ahead when it was noted and has been reset since. */

@@ -297,6 +297,20 @@ test('what was typed is saved when a key takes the drawer away, and belongs to i
   expect(await drawer().isVisible()).toBe(true)
 })
 
+test('the press that leaves the description counts, and the agents get what was just written', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  agents.play({})
+  await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list()).at(-1)!.id
+    await kivo.tasks.create({ projectId, title: 'Write', description: 'Old words' })
+  })
+  await open({ title: 'Write' })
+  await drawer().getByText('Old words').click()
+  await drawer().getByLabel('Description').fill('New words')
+  await button(/^Run$/).click()
+  await vi.waitFor(() => expect(agents.runs().some(({ prompt }) => prompt.includes('New words'))).toBe(true), 20_000)
+})
+
 test('an answer that comes after the apply dialog was closed shows nothing in the next one', async () => {
   await openProject({ 'README.md': 'Hello\n' })
   const first = await reviewed('Slow', 'echo 1 > one.txt')

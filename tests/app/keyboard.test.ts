@@ -23,6 +23,7 @@ test('a terminal that took the focus by itself leaves the window its keys until 
     if (opened > 0) await page.keyboard.press('Escape')
     await eventually(dialogs).toBe(0)
   }
+  await press('Escape', 0)
   await press('Control+n', 1)
   await press('x', 0)
   await press('Control+n', 0)

@@ -20,6 +20,13 @@ test('a change too long for a prompt goes to a reviewer that can read it', async
   )
 })
 
+test('an agent that nobody can reach is not called out of usage', async () => {
+  const repo = makeRepo()
+  core.agents.play({ rules: [{ when: { tool: 'claude' }, end: 'fail', message: 'Please login first' }] })
+  const task = await core.run(repo.path, 'Knock')
+  expect(core.timeline(task.id)[2]?.notes[0]).toBe('Sonnet 5.5 is unavailable — using Terra 6.1 instead')
+})
+
 // From here on the core remembers what the agents have told of their limits.
 
 test('an agent out of usage is replaced, and the next role does not try it again', async () => {

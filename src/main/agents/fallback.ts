@@ -99,7 +99,7 @@ export function recordFallbackFailure(
 ): number | null {
   const key = failureExhaustionKey(failure, agent)
   const until = failureExpiry(failure, agent, result, quota, now)
-  tracker.mark(key, until, now)
+  tracker.mark(key, until, now, failure.reason.endsWith('unavailable'))
   if (failure.scope === 'model') unavailableModels.add(key)
   for (const entry of quota) tracker.mark(entry.key, entry.resetsAt, now)
   return until

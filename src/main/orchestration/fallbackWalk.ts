@@ -47,7 +47,7 @@ export async function runAgent(
   const options = withSessionAccount(task, requested, request)
   let step: Step = { index, options }
   if (agentKey(first) !== agentKey(requested)) {
-    step = { index, options: forOtherAgent(options, substitution(candidates, requested, first)) }
+    step = { index, options: forOtherAgent(options, substitution(walk, requested, first)) }
   }
 
   for (;;) {
@@ -237,7 +237,7 @@ function forOtherAgent(options: AgentAttemptOptions, note: string): AgentAttempt
 }
 
 /** Why the first attempt is not made by the agent that was asked for. */
-function substitution({ chain, obstacle }: Candidates, requested: AgentConfig, agent: AgentConfig): string {
+function substitution({ chain, obstacle, control }: Walk, requested: AgentConfig, agent: AgentConfig): string {
   switch (obstacle(requested)) {
     case 'guard':
       return isUnguardedProvider(agent.provider)
@@ -248,7 +248,7 @@ function substitution({ chain, obstacle }: Candidates, requested: AgentConfig, a
     case undefined:
       return agentKey(chain[0]!) !== agentKey(requested) && agent.provider !== 'openrouter'
         ? `Subscription available: using ${describe(agent)} instead of ${describe(requested)}`
-        : `${label(requested)} is out of usage — using ${describe(agent)} instead`
+        : `${label(requested)} is ${control.exhausted.isUnavailable(requested) ? 'unavailable' : 'out of usage'} — using ${describe(agent)} instead`
   }
 }
 

@@ -50,6 +50,9 @@ function Palette() {
     >
       <Command
         ref={panel}
+        role="dialog"
+        aria-modal="true"
+        aria-label="Commands"
         label="Commands"
         loop
         filter={match}

@@ -61,7 +61,9 @@ export function useShortcuts(): void {
     const onFirst = (event: KeyboardEvent): void => {
       const toggles = event.key.toLowerCase() === 't' && isCommandAlone(event)
       if (toggles && !event.repeat) useStore.getState().toggleTerminal()
-      if (!toggles && !(isInUntouchedTerminal(event.target) && answer(event))) return
+      // A stray Escape would reach the shell as the first half of another key.
+      const own = isInUntouchedTerminal(event.target) && (answer(event) || event.key === 'Escape')
+      if (!toggles && !own) return
       event.preventDefault()
       event.stopImmediatePropagation()
     }

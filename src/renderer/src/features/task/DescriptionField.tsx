@@ -2,6 +2,7 @@ import { useState, type MouseEvent } from 'react'
 import type { AttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
 import { Markdown } from '../../components/Markdown.tsx'
+import { afterPress } from '../../lib/afterPress.ts'
 import { cn } from '../../lib/cn.ts'
 import type { TaskTexts } from './useTaskTexts.ts'
 
@@ -59,7 +60,8 @@ export function DescriptionField({ texts, projectId, expanded, short, dropHandle
       }}
       onBlur={() => {
         texts.save()
-        setEditing(false)
+        // The field is taller than the text, and the press may be on a button below.
+        afterPress(() => setEditing(false))
       }}
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return
@@ -70,7 +72,8 @@ export function DescriptionField({ texts, projectId, expanded, short, dropHandle
       className={cn(
         // The text stands where it is read, in a frame of its own only while it is written.
         '-mx-[9px] -mt-px field-sizing-content w-[calc(100%+18px)] px-2 py-1',
-        'not-hover:not-focus:border-transparent not-focus:bg-transparent focus:min-h-12',
+        'not-hover:not-focus:border-transparent not-focus:bg-transparent',
+        editing && 'min-h-12',
         expanded ? 'max-h-[238px]' : 'max-h-[124px]',
       )}
     />
