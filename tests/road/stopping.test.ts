@@ -95,7 +95,7 @@ test('a card moved out of In Progress stays as it was put, and starts again when
 })
 
 test('discarding and removing wait until the agent has left the worktree', async () => {
-  const { task, project, processes } = await startStuck()
+  const { task, project, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
   const repo = openRepo(project.path)
   await tasks.discard(task.id)
   expect(processes.some(isAlive)).toBe(false)
@@ -152,5 +152,27 @@ test('conflicts with main are told, resolved by an agent even when it is steered
   expect((await core.settled(task.id)).statusText).toBe('Reviewer approved: Looks good')
   expect(core.played(repo.path).findLast(({ role }) => role === 'worker')?.prompt).toContain('- a.txt')
   expect(await tasks.apply(task.id)).toMatchObject({ ok: true })
+  expect(repo.read('a.txt')).toBe('both\n')
+})
+
+test('a task that was stopped while an agent resolved its conflicts tells the next one of them', async () => {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
+  const { id } = await core.run(repo.path, 'Clash')
+  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ hang: true }] },
+      { when: { role: 'worker', text: 'with conflicts in:\n- a.txt' }, do: write('both\n') },
+    ],
+  })
+  await tasks.resolveConflicts(id, 'agent')
+  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), { timeout: 20_000 })
+  await tasks.cancel(id)
+  await core.settled(id)
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.read('a.txt')).toBe('both\n')
 })

@@ -1,4 +1,4 @@
-import { chmodSync, copyFileSync, mkdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { hookCommand, runHookCommand } from '../../../tests/support/guardHook.ts'
@@ -132,6 +132,14 @@ test('an input that does not end is a denial after four seconds', async () => {
   const start = performance.now()
   expect(await runHookCommand(hookCommand(guard))).toEqual({ code: 0, output: denial('Agent guard timed out') })
   expect(performance.now() - start).toBeGreaterThan(3900)
+})
+
+test('a hook that fails in mid-work denies the call', async () => {
+  const fault = join(home, 'fault.cjs')
+  writeFileSync(fault, "process.stdin.on('data', () => { throw new Error() })")
+  const command = `NODE_OPTIONS=--require=${fault} ${hookCommand(guard)}`
+  const answer = await runHookCommand(command, announce('WebFetch', {}))
+  expect(answer).toEqual({ code: 0, output: denial('Agent guard failed') })
 })
 
 test('a missing hook blocks the call', async () => {

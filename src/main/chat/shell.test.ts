@@ -1,7 +1,7 @@
 import { mkdtempSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { outputTail, OutputTail } from '../outputTail.ts'
 import { cancelAllShells, runProjectShell, runShell, type ShellResult } from './shell.ts'
 
@@ -20,6 +20,13 @@ test.each<[string, Partial<ShellResult>, ((output: string) => string[])?]>([
   const result = await runShell(folder, command, 0)
   expect(result).toMatchObject({ ...expected, timedOut: false })
   if (lines) expect(lines(result.output)).toEqual([folder, 'é'])
+})
+
+test('runs commands where no shell is configured', async () => {
+  vi.stubEnv('SHELL', '')
+  const result = await runShell(folder, 'echo hello', 0)
+  vi.unstubAllEnvs()
+  expect(result).toMatchObject({ ok: true, output: 'hello' })
 })
 
 test('keeps the end of long output and passes on all of it', async () => {

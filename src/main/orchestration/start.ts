@@ -1,15 +1,16 @@
 import type { Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
+import { unmergedFiles } from '../git/conflicts.ts'
 import { assignWork } from './assignment.ts'
 import { bindTask, prepareRun } from './binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
 import { generateImages } from './images.ts'
 import { runPlanPipeline } from './planMode.ts'
-import { steeringPrompt } from './prompts/worker.ts'
+import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
 import { takeSteering } from './steering.ts'
 import { partitionTaskAttachments } from './taskFiles.ts'
-import { type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
+import { type Assignment, type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
 import { ensureTitle, isBlankTitle, isTitlePending } from './titles.ts'
 import { runTurns } from './turns.ts'
 import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts'
@@ -46,11 +47,19 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
   if (bound === 'asked') return
   if ('children' in bound) return handSteeringOn(control, bound.children)
   const run = await prepareRun(start, bound)
-  const assignment = await assignWork(run, bound.plan)
-  if (!assignment) return
+  const assigned = await assignWork(run, bound.plan)
+  if (!assigned) return
+  const assignment = options.resolveConflicts ? assigned : await withOpenConflicts(run, assigned)
   const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
   const steering = takeSteering(run, true)
   await runTurns(run, assignment, steering.length > 0 ? `${images}\n\n${steeringPrompt(steering)}` : images)
+}
+
+/** An agent that was to resolve conflicts may have failed or been stopped: nothing can be committed until they are gone. */
+async function withOpenConflicts({ isWorkspace, cwd }: TaskRun, assignment: Assignment): Promise<Assignment> {
+  const conflicts = isWorkspace ? [] : await unmergedFiles(cwd)
+  if (conflicts.length === 0) return assignment
+  return { ...assignment, prompt: (mode) => `${assignment.prompt(mode)}\n\n${conflictPrompt(conflicts)}` }
 }
 
 function filesOf(task: Task, { feedbackImages, feedbackDocuments }: TaskStartOptions): RunFiles {

@@ -93,7 +93,7 @@ beforeAll(() => {
   worktree = makeWorktree(api, 'kivo/mine')
   worktree.write({ 'src/main.c': 'new', 'AGENTS.md': 'Repository rules' })
   makeWorktree(api, 'kivo/theirs')
-  api.write({ 'src/late.c': 'late', 'Docs/picture.svg': '<svg/>' })
+  api.write({ '.Git/note': '', 'src/late.c': 'late', 'Docs/picture.svg': '<svg/>' })
   makeEmptyRepo(join(folder, 'hidden')).write({ 'src/key.txt': 'key' })
   symlinkSync(makeFolder({ 'far.txt': 'far' }), join(folder, 'out'))
   writeFileSync(join(folder, 'image'), 'GIF\0')
@@ -217,6 +217,7 @@ it('serves the own worktree and the project, and refuses what is kept apart', as
     ['out/far.txt', 'Refused: "out/far.txt" is outside the project folder.'],
     ['/etc/hosts', 'Refused: "/etc/hosts" is outside the project folder.'],
     ['api/.git', 'Refused: "api/.git" is inside .git metadata.'],
+    ['api/.Git/note', 'Refused: "api/.Git/note" is inside .git metadata.'],
     [join(api.path, '.git/config'), `Refused: "${api.path}/.git/config" is inside .git metadata.`],
     ['hidden/src/key.txt', 'Refused: "hidden/src/key.txt" is inside a hidden repository.'],
     [
