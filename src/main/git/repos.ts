@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from './paths.ts'
-import { checkedOutBranch, GitError, headCommit, isRepositoryRoot, readGit } from './run.ts'
+import { checkedOutBranch, commonGitDir, GitError, headCommit, isRepositoryRoot, readGit } from './run.ts'
 
 // Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.
 
@@ -98,16 +98,29 @@ export function describeRepos(projectFolder: string, paths: readonly string[]): 
       const [hasCommits, branch, origin, manifests, description] = await Promise.all([
         headCommit(folder).then(Boolean, () => false),
         checkedOutBranch(folder).catch(() => null),
-        readGit(folder, ['remote', 'get-url', 'origin']).then(
-          (url) => url.trim() || null,
-          () => null,
-        ),
+        originUrl(folder).catch(() => null),
         findManifests(folder),
         describeRepo(folder),
       ])
       return { path, branch, origin, hasCommits, manifests, description }
     }),
   )
+}
+
+const origins = new Map<string, { readonly state: string; readonly url: Promise<string | null> }>()
+
+/** Every agent is told, and a process takes much longer than a look at whether the repository's settings have changed. */
+async function originUrl(folder: string): Promise<string | null> {
+  const { size, mtimeMs } = statSync(join(commonGitDir(folder), 'config'))
+  const state = `${size} ${mtimeMs}`
+  const known = origins.get(folder)
+  if (known?.state === state) return known.url
+  const url = readGit(folder, ['remote', 'get-url', 'origin']).then(
+    (text) => text.trim() || null,
+    () => null,
+  )
+  origins.set(folder, { state, url })
+  return url
 }
 
 async function findManifests(folder: string): Promise<readonly string[]> {

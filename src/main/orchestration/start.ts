@@ -2,6 +2,7 @@ import type { Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
 import { unmergedFiles } from '../git/conflicts.ts'
+import { isMerging } from '../git/run.ts'
 import { assignWork } from './assignment.ts'
 import { bindTask, prepareRun } from './binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
@@ -57,7 +58,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
 
 /** An agent that was to resolve conflicts may have failed or been stopped: nothing can be committed until they are gone. */
 async function withOpenConflicts({ isWorkspace, cwd }: TaskRun, assignment: Assignment): Promise<Assignment> {
-  const conflicts = isWorkspace ? [] : await unmergedFiles(cwd)
+  const conflicts = !isWorkspace && isMerging(cwd) ? await unmergedFiles(cwd) : []
   if (conflicts.length === 0) return assignment
   return { ...assignment, prompt: (mode) => `${assignment.prompt(mode)}\n\n${conflictPrompt(conflicts)}` }
 }
