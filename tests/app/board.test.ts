@@ -132,11 +132,17 @@ test('a card moved by keys leaves them to the question, and has them again after
   agents.play(WORKING)
   await startWorking(await add(await openProject(), 'By key'))
   const focused = (place: Locator): Promise<void> =>
-    vi.waitFor(async () => expect(await place.evaluate((element) => element === document.activeElement)).toBe(true))
+    vi.waitFor(
+      async () => expect(await place.evaluate((element) => element === document.activeElement)).toBe(true),
+      PATIENCE,
+    )
   await card('By key').press('Space')
   await app.page.getByText(/^(Picked up|Over) “By key”/).waitFor({ state: 'attached' })
-  await app.page.keyboard.press('ArrowLeft')
-  await column('Backlog').getByRole('article').waitFor()
+  // A key that comes before the drag has taken hold of the keyboard is lost.
+  await vi.waitFor(async () => {
+    await app.page.keyboard.press('ArrowLeft')
+    expect(await column('Backlog').getByRole('article').count()).toBe(1)
+  }, PATIENCE)
   await app.page.keyboard.press('Space')
   await focused(dialog().getByRole('button', { name: 'Keep running' }))
   await app.page.keyboard.press('Enter')

@@ -70,6 +70,13 @@ test('a task for two repositories becomes two tasks, and what the user says mean
     expect(worker?.prompt).toContain('Use blue everywhere')
   }
 
+  const [stopped] = children
+  updateTask(stopped!.id, { column: 'in_progress', runState: 'idle' })
+  await tasks.start(parent.id)
+  expect(await core.settled(parent.id)).toMatchObject({ column: 'done', runState: 'idle' })
+  expect((await settledChildren(parent)).map(({ column }) => column)).toEqual(['review', 'review'])
+  expect(core.played(folder).filter(({ role }) => role === 'dispatcher')).toHaveLength(1)
+
   core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('web')) }] })
   await tasks.requestChanges(parent.id, 'Make the web one green')
   expect(await core.settled(parent.id)).toMatchObject({ repo: 'web', column: 'review' })
@@ -91,6 +98,10 @@ test('what is said at the moment of the split reaches the new tasks', async () =
   await settledChildren(parent)
   const workers = core.played(folder).filter(({ role }) => role === 'worker')
   expect(workers.map(({ prompt }) => prompt.includes('Rather in green'))).toEqual([true, true])
+
+  await tasks.start(parent.id)
+  await core.settled(parent.id)
+  expect(childrenOf(parent)).toHaveLength(2)
 })
 
 test('a repository that does not exist yet is made, listed and filled', async () => {
@@ -163,6 +174,20 @@ test('loose files are changed in place, and the list of them must be honest', as
     repo: '@workspace',
     statusText: 'Workspace changes are already in place. Reviewer approved: Looks good',
   })
+})
+
+test('a word said before loose files were ever changed does not take the place of the task', async () => {
+  const { folder, projectId } = makeProject()
+  openRepo(folder).write({ 'notes.md': 'x' })
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'fail' }] })
+  const { id } = createTask({ projectId, title: 'Notes', description: 'x' })
+  updateTask(id, { repo: '@workspace' })
+  await tasks.requestChanges(id, 'Rewrite them in green')
+  expect((await core.settled(id)).runState).toBe('failed')
+  await tasks.start(id)
+  await core.settled(id)
+  const planners = core.played(folder).filter(({ role }) => role === 'orchestrator')
+  expect(planners.map(({ prompt }) => prompt.includes('plan only <user_followup>'))).toEqual([false, false])
 })
 
 test('images that a plan asks for are made before the worker starts', async () => {

@@ -5,5 +5,12 @@ export default function makeTemporaryFolder(): void {
   // Not in the system's own one, whose long path on macOS would leave too little room for those of sockets.
   const folder = mkdtempSync('/tmp/tests-')
   process.env['TMPDIR'] = folder
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  process.once('exit', () => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    } catch (error) {
+      // A program that still writes there must not turn a good run into a failure.
+      console.warn('Could not remove the temporary folder of the tests', error)
+    }
+  })
 }

@@ -13,7 +13,7 @@ import { folderInstructions, loadProjectContext } from './projectContext.ts'
 import { dispatchPrompt, repoTaskDescription } from './prompts/dispatcher.ts'
 import { assignedPlan, parseDispatch } from './replies.ts'
 import { dispatchSchema } from './replySchemas.ts'
-import { wordsOf } from './request.ts'
+import { dropRequest, wordsOf } from './request.ts'
 import { pickWorker } from './routing.ts'
 import { inheritChildAttachments, prepareChildAttachments } from './taskFiles.ts'
 import type { RunFiles } from './taskRun.ts'
@@ -226,6 +226,8 @@ async function splitIntoChildren(
     })),
     cut(`Split into ${assignments.length} repository tasks: ${names}`, MAX_SPLIT_STATUS),
   )
+  // The children have it now: a plain restart of the task goes on with them instead of splitting it anew.
+  dropRequest(task.id)
   logOnLatestRun(task.id, note)
 
   const feedback = wordsOf(steering)

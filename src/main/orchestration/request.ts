@@ -1,6 +1,7 @@
 import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Task } from '../../shared/types.ts'
+import { listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { SteeringMessage, TaskStartOptions } from './types.ts'
 
@@ -60,7 +61,7 @@ export function settleRequest(taskId: string, unheard: number): void {
   saveRequest(taskId, request satisfies SavedRequest)
 }
 
-/** The user has taken the task's result as it is, or thrown it away. */
+/** The user has taken the task's result as it is or thrown it away, or other tasks have taken over. */
 export function dropRequest(taskId: string): void {
   saveRequest(taskId, null)
 }
@@ -71,8 +72,9 @@ export function allThatWasSaid(taskId: string): string {
   return wordsOf([...done, ...(open?.said ?? [])])
 }
 
-function hasResult({ worktreePath, appliedCommit, repo }: Task): boolean {
-  return Boolean(worktreePath || appliedCommit) || repo === WORKSPACE_TARGET
+function hasResult({ id, worktreePath, appliedCommit, repo }: Task): boolean {
+  if (repo === WORKSPACE_TARGET) return listRuns(id).some(({ role }) => role === 'worker')
+  return Boolean(worktreePath || appliedCommit)
 }
 
 // Words as a start gets them

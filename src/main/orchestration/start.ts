@@ -9,6 +9,7 @@ import { assertActive, setStatus, startChildTask, steerTask, writeTask } from '.
 import { generateImages } from './images.ts'
 import { runPlanPipeline } from './planMode.ts'
 import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
+import { dropRequest } from './request.ts'
 import { takeSteering } from './steering.ts'
 import { partitionTaskAttachments } from './taskFiles.ts'
 import { type Assignment, type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
@@ -46,7 +47,10 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
 
   const bound = await bindTask(start, task)
   if (bound === 'asked') return
-  if ('children' in bound) return handSteeringOn(control, bound.children)
+  if ('children' in bound) {
+    handSteeringOn(control, bound.children)
+    return dropRequest(taskId)
+  }
   const run = await prepareRun(start, bound)
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return

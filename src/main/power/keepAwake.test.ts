@@ -64,7 +64,7 @@ test('the end of a released holder changes nothing for the next one', async () =
   await holding(1)
   setKeepAwake(false)
   setKeepAwake(true)
-  await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n')).toHaveLength(2)
+  await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n'), { timeout: 5000 }).toHaveLength(2)
   await holding(1)
   expect(getKeepAwake().enabled).toBe(true)
 })

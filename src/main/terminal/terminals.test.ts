@@ -51,7 +51,11 @@ test('a long paste waits for a program that is busy, and holds up nothing else',
   ensureTerminal('busy', folder, { command: 'sh', args: ['-c', script] })
   await printed('busy', '.')
   writeTerminal('busy', 'a line é\n'.repeat(30_000))
-  process.kill(Number(/pid (\d+)/.exec(ensureTerminal('busy', folder))![1]), 'SIGCONT')
+  const pid = /pid (\d+)/.exec(ensureTerminal('busy', folder))![1]!
+  // A program that has not stopped yet would miss the signal to go on.
+  const state = (): string => spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout
+  await expect.poll(state, { timeout: 5000 }).toMatch(/^T/)
+  process.kill(Number(pid), 'SIGCONT')
   await expect.poll(() => exits('busy'), { timeout: 5000 }).toBe(1)
   const { stdout } = spawnSync('cksum', { input: 'a line é\n'.repeat(30_000), encoding: 'utf8' })
   expect(events.some(({ payload }) => 'data' in payload && payload.data.includes(stdout.trim()))).toBe(true)
