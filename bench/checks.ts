@@ -3,8 +3,8 @@ import {
   prepareVerifyDependencies,
   removeVerifyDependencies,
 } from '../src/main/orchestration/verification/dependencies.ts'
-import { runVerifyCommands } from '../src/main/orchestration/verification.ts'
-import { extractFailureDetails } from '../src/main/testTools/extractors.ts'
+import { runVerifyCommands } from '../src/main/orchestration/verification/verification.ts'
+import { extractFailureDetails } from '../src/main/toolServers/tests/extractors.ts'
 import { makeRepo, makeWorktree } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 

@@ -5,9 +5,9 @@ import { getDb, initDb, transaction } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
 import { addRunEvent, createRun, updateRun } from '../src/main/db/runs.ts'
 import { createTask } from '../src/main/db/tasks.ts'
-import { buildProjectToolsContext } from '../src/main/projectTools/context.ts'
-import { runHistorySummary } from '../src/main/projectTools/history.ts'
-import { callTool } from '../src/main/projectTools/tools.ts'
+import { buildProjectToolsContext } from '../src/main/toolServers/project/context.ts'
+import { runHistorySummary } from '../src/main/toolServers/project/history.ts'
+import { callTool } from '../src/main/toolServers/project/tools.ts'
 import { buildProgram } from '../tests/support/program.ts'
 import { makeFolder } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
@@ -25,7 +25,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
   })
   writeFileSync(join(folder, 'large.txt'), 'A line of an ordinary text file\n'.repeat(32_768))
   const context = await buildProjectToolsContext(project, { cwd: folder, currentRepo: null, task })
-  const script = buildProgram('src/main/projectTools/serverMain.ts')
+  const script = buildProgram('src/main/toolServers/project/serverMain.ts')
   const server = (): void => {
     spawnSync(process.execPath, [script], { input: '{"id":1,"method":"tools/list"}\n' })
   }

@@ -12,9 +12,9 @@ import { root } from './paths.mjs'
  */
 const STAND_ALONE = {
   'agentGuard/hook': 'src/main/agentGuard/hook.ts',
-  'projectTools/server': 'src/main/projectTools/serverMain.ts',
+  'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
 }
-const FORBIDDEN = /^src\/main\/(db|events|appSettings)\b|better-sqlite3/
+const FORBIDDEN = /^src\/main\/(db|events)\b|better-sqlite3/
 
 const node = {
   bundle: true,

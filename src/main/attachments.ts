@@ -10,7 +10,7 @@ import {
 } from '../shared/attachmentTypes.ts'
 import { cut } from '../shared/texts.ts'
 import type { AttachmentUpload, TaskAttachment } from '../shared/types.ts'
-import { inside } from './git/paths.ts'
+import { inside } from './base/paths.ts'
 
 const MAX_UPLOADS = 10
 export const MAX_TASK_ATTACHMENTS = 20

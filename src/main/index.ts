@@ -1,12 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
 import { errorText } from '../shared/texts.ts'
-import { operationsStopping, stopNewOperations } from './services/operationContext.ts'
+import { operationsStopping, stopNewOperations } from './base/operationContext.ts'
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
 import { createWindow } from './startup/window.ts'
-import { userDataDir } from './userData.ts'
+import { userDataDir } from './base/userData.ts'
 
 export { instanceSocket }
 

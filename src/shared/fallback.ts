@@ -1,4 +1,4 @@
-import { openRouterIssues, type OpenRouterRequirements } from './openRouterIssues.ts'
+import { openRouterIssues, type OpenRouterRequirements } from './openrouterIssues.ts'
 import { TIERS } from './settings.ts'
 import type { AgentConfig, AgentRole, ModelOption, SubscriptionProvider, Tier } from './types.ts'
 

@@ -32,3 +32,18 @@ export function present<T extends object>(fields: T): { [Key in keyof T]?: Exclu
     [Key in keyof T]?: Exclude<T[Key], undefined>
   }
 }
+
+/** Undefined for a text that is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The JSON object that a text contains, from its first brace to its last. */
+export function extractJson(text: string): unknown {
+  const span = /\{[\s\S]*\}/.exec(text)?.[0]
+  return span === undefined ? null : (parseJson(span) ?? null)
+}

@@ -1,14 +1,14 @@
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
-import { operationContext } from '../../src/main/services/operationContext.ts'
+import { operationContext } from '../../src/main/base/operationContext.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import {
   createGuardedTask,
   executeGuardedTask,
   executeTaskApproval,
   updateGuardedTask,
-} from '../../src/main/services/tasks/entries.ts'
+} from '../../src/main/operations/tasks/entries.ts'
 import { startCore } from '../support/core.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 

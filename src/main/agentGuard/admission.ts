@@ -8,8 +8,8 @@
  *     const guard = prepareGuard({ provider: 'claude', cliVersion, profile: 'worker', context })
  */
 import type { AgentProvider } from '../../shared/types.ts'
-import { agentEnv } from '../env.ts'
-import { probe } from '../processes.ts'
+import { agentEnv } from '../base/env.ts'
+import { probe } from '../base/processes.ts'
 import { isMacSandboxAvailable } from './sandboxProfiles.ts'
 
 /** Other parts compare this text. */

@@ -1,5 +1,5 @@
 import { isAbsolute, resolve } from 'node:path'
-import { canonicalPath } from '../git/paths.ts'
+import { canonicalPath } from '../base/paths.ts'
 
 /** Where a guarded run may change files. Written by the core before the agent starts, read by every hook process. */
 export interface GuardContext {

@@ -1,6 +1,6 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { canonicalPath } from '../git/paths.ts'
+import { canonicalPath } from '../base/paths.ts'
 
 /** The git folders of a checkout: its own and, for a linked worktree, the one with the branches that all worktrees share. */
 export function gitMetadataDirs(repository: string): readonly string[] {

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
-import { privateTempRoot } from '../privateTemp.ts'
+import { privateTempRoot } from '../base/privateTemp.ts'
 import type { GuardContext } from './context.ts'
 import { codexRules, CLAUDE_DENY_RULES } from './denyRules.ts'
 import { prepareGuard, type PreparedGuard } from './prepare.ts'

@@ -5,7 +5,7 @@
  * In a profile the last rule that matches an operation decides.
  */
 import { existsSync } from 'node:fs'
-import { canonicalPath } from '../git/paths.ts'
+import { canonicalPath } from '../base/paths.ts'
 import { sbplString, subpath, systemTempRoots, tempSandboxRules } from './tempRoots.ts'
 
 export interface SandboxOptions {

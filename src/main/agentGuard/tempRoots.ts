@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { canonicalPath } from '../git/paths.ts'
+import { canonicalPath } from '../base/paths.ts'
 
 const PRIVATE_PREFIX = 'kivo-'
 

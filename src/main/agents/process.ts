@@ -1,6 +1,6 @@
 import { StringDecoder } from 'node:string_decoder'
-import { agentEnv, type Env } from '../env.ts'
-import { startProcess } from '../processes.ts'
+import { agentEnv, type Env } from '../base/env.ts'
+import { startProcess } from '../base/processes.ts'
 import { withProjectRuby } from '../toolchain/ruby.ts'
 
 export interface LineOptions {

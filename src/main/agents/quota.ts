@@ -1,6 +1,6 @@
 import { SUBSCRIPTION_ORDER } from '../../shared/fallback.ts'
 import type { SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
-import { getSubscriptionUsage } from '../usage/usage.ts'
+import { getSubscriptionUsage } from '../accounts/usage/usage.ts'
 
 /** A quota pool that is used up: a provider's, or "gemini/claude" for the Claude models of Antigravity. */
 export interface QuotaExhaustion {

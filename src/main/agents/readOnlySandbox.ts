@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { realPath } from '../realPath.ts'
+import { realPath } from '../base/realPath.ts'
 
 export interface Command {
   readonly command: string

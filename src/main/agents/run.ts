@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
-import type { Env } from '../env.ts'
+import type { Env } from '../base/env.ts'
 import type { AgentListener, AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
 import { refineErrorMessage } from './diagnostics.ts'
 import type { LineParser, ParserState } from './parsers.ts'

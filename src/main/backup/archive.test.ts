@@ -5,7 +5,7 @@ import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { makeFolder } from '../../../tests/support/repos.ts'
-import { writeSetting } from '../appSettings.ts'
+import { writeSetting } from '../db/settings.ts'
 import { backupPath, cancelBackup, createBackup, defaultBackupName } from './archive.ts'
 import { configureBackup } from './contents.ts'
 

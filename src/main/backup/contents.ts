@@ -1,8 +1,9 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import { hostname, userInfo } from 'node:os'
 import type { RestorePreview } from '../../shared/types.ts'
 import type { Db } from '../db/open.ts'
+import { sha256 } from '../base/digest.ts'
 
 // What a backup holds, by the names that the user-data folder and the archive share.
 
@@ -70,7 +71,7 @@ export function isFile(path: string): boolean {
 
 /** Tells whether two backups come from one user of one computer, and nothing about either. */
 export function machineHint(): string {
-  return createHash('sha256').update(`${hostname()}${userName()}`).digest('hex').slice(0, 16)
+  return sha256(`${hostname()}${userName()}`).slice(0, 16)
 }
 
 function userName(): string {

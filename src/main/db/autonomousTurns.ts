@@ -1,5 +1,5 @@
 import type { ChatSource } from '../../shared/types.ts'
-import { setting, writeSetting } from '../appSettings.ts'
+import { setting, writeSetting } from './settings.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'
 

@@ -4,7 +4,7 @@ import { newId } from './ids.ts'
 import { sql } from './open.ts'
 import { type Patch, Table } from './table.ts'
 import { cut } from '../../shared/texts.ts'
-import { outputTail } from '../outputTail.ts'
+import { outputTail } from '../base/outputTail.ts'
 
 export interface NewChatApproval {
   readonly projectId: string

@@ -1,4 +1,4 @@
-import { setting, writeSetting } from '../appSettings.ts'
+import { setting, writeSetting } from './settings.ts'
 
 /**
  * The task failures that a chat turn deals with. They travel from a turn to the schedules it makes and on to their

@@ -1,6 +1,6 @@
 import { DEFAULT_SETTINGS, type ProjectAgents } from '../../shared/settings.ts'
 import type { AgentConfig, Project, ProjectSettingsData, RoleDefaults } from '../../shared/types.ts'
-import { getGlobalRoleDefaults } from '../agents/workers.ts'
+import { getGlobalRoleDefaults } from './workers.ts'
 import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'

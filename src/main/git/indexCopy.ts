@@ -1,6 +1,6 @@
 import { constants, copyFileSync, existsSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { makePrivateTemp, removePrivateTemp } from '../privateTemp.ts'
+import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { resolveGitDir } from './run.ts'
 
 /**

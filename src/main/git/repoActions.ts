@@ -1,5 +1,5 @@
 import type { FileDiffRequest, FileSelection, RepoActionResult } from '../../shared/types.ts'
-import { runShell } from '../chat/shell.ts'
+import { runShell } from '../commands/shell.ts'
 import { discardChanges } from './discard.ts'
 import { repoStatus } from './repos.ts'
 import {

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
-import { projectPath } from './paths.ts'
+import { projectPath } from '../base/paths.ts'
 import { checkedOutBranch, commonGitDir, GitError, headCommit, isRepositoryRoot, readGit } from './run.ts'
 
 // Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { open } from 'node:fs/promises'
-import { processTurn } from '../processTurns.ts'
+import { processTurn } from '../base/processTurns.ts'
 import { GitError, gitEnvironment, headCommit, READ_ONLY_ENV } from './run.ts'
 
 // Readers for reviews, whose patches may be larger than memory should hold. A tool server beside an agent uses them too.

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { startProcess } from '../processes.ts'
-import { processTurn } from '../processTurns.ts'
-import { canonicalPath } from './paths.ts'
+import { startProcess } from '../base/processes.ts'
+import { processTurn } from '../base/processTurns.ts'
+import { canonicalPath } from '../base/paths.ts'
 
 /** A git command that failed, with what it printed. */
 export class GitError extends Error {

@@ -3,10 +3,10 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { withLock } from '../services/locks.ts'
+import { withLock } from '../base/locks.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { canonicalPath, projectPath } from './paths.ts'
+import { canonicalPath, projectPath } from '../base/paths.ts'
 import {
   checkedOutBranch,
   commitArgs,

@@ -6,7 +6,7 @@ import { dialogs, quit, relaunch } from '../../platform/shell.ts'
 import { backupPath, createBackup, defaultBackupName } from '../backup/archive.ts'
 import { inspectAndStage } from '../backup/inspect.ts'
 import { requestRestore } from '../backup/restore.ts'
-import { authorizeOperation } from '../services/operationContext.ts'
+import { authorizeOperation } from '../base/operationContext.ts'
 
 const filter = { name: 'kIVO backup', extensions: ['gz', 'tgz'] }
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { McpServerConfig } from '../../shared/mcp.ts'
 import { COLUMNS, type ProjectSettingsData } from '../../shared/settings.ts'
 import type { AttachmentUpload, TaskMode } from '../../shared/types.ts'
-import { ServiceError } from '../services/errors.ts'
+import { ServiceError } from '../base/errors.ts'
 
 /** One for each argument of an operation, also for those that may be absent. */
 export type Inputs<Args extends readonly unknown[]> = { readonly [Index in keyof Args]-?: z.ZodType<Args[Index]> }

@@ -7,15 +7,15 @@ import {
   onWorkersChanged,
   setGlobalRoleDefaults,
   setGlobalWorkers,
-} from '../agents/workers.ts'
+} from '../db/workers.ts'
 import { cancelRestore } from '../backup/restore.ts'
 import { deleteServer, listServerViews, saveServer } from '../mcp/registry.ts'
 import { removeSecret } from '../mcp/secrets.ts'
 import { getKeepAwake, setKeepAwake, setKeepAwakeUntilFinished } from '../power/keepAwake.ts'
 import { documents } from '../services/documents.ts'
-import { authorizeOperation } from '../services/operationContext.ts'
+import { authorizeOperation } from '../base/operationContext.ts'
 import { createFromPath, projects } from '../services/projects.ts'
-import { repos } from '../services/repos.ts'
+import { repos } from '../operations/repos.ts'
 import { system } from '../services/system.ts'
 import { tasks } from '../services/tasks.ts'
 import {
@@ -26,9 +26,9 @@ import {
   removeAccount,
   renameAccount,
   setActiveAccount,
-} from '../subscriptions/service.ts'
+} from '../accounts/service.ts'
 import { ensureTerminal, killTerminal, resizeTerminal, writeTerminal } from '../terminal/terminals.ts'
-import { userDataDir } from '../userData.ts'
+import { userDataDir } from '../base/userData.ts'
 import { applyRestore, pickRestore, saveBackup } from './backups.ts'
 import {
   checkInputs,

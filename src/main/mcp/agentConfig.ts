@@ -1,4 +1,4 @@
-import { makePrivateFile } from '../privateTemp.ts'
+import { makePrivateFile } from '../base/privateTemp.ts'
 import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 

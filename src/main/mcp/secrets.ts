@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { setting, writeSetting } from '../appSettings.ts'
+import { setting, writeSetting } from '../db/settings.ts'
 
 /** Encrypts with the operating system's keychain. */
 export interface McpSecureStorage {

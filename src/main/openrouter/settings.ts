@@ -1,4 +1,4 @@
-import type { OpenRouterRequirements } from '../../shared/openRouterIssues.ts'
+import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import type { AgentConfig, ModelOption, Tier } from '../../shared/types.ts'
 
 // Hosted models can't be used yet: there is no place for a key, and so no model is enabled.

@@ -1,21 +1,4 @@
-import type { AgentProvider } from '../../shared/types.ts'
-
 /** The user stopped the task. Whoever notices throws it; the pipeline's last step reads it as "stopped". */
 export class CancelledError extends Error {
   override readonly name = 'CancelledError'
-}
-
-/** A reviewer that could not be shown the whole change, refused before its launch. */
-export class ReviewDeliveryUnsupportedError extends Error {
-  override readonly name = 'ReviewDeliveryUnsupportedError'
-  readonly provider: AgentProvider
-  /** The run of the refused attempt; the attempt fills it in. */
-  runId: string | undefined
-
-  constructor(provider: AgentProvider) {
-    super(
-      `Complete native review references are not runtime-verified for ${provider}. Enable built-in project tools or verify native read access for ${provider}; worker changes were kept.`,
-    )
-    this.provider = provider
-  }
 }

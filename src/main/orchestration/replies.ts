@@ -1,11 +1,11 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
+import { asRecord, extractJson, type JsonRecord, listOf, parseJson } from '../../shared/json.ts'
 import { TIERS, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { Tier } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
-import { projectPath } from '../git/paths.ts'
+import { projectPath } from '../base/paths.ts'
 import type {
   DispatchAssignment,
   DispatchPlan,
@@ -104,12 +104,6 @@ export function parseVerificationCommands(value: unknown): readonly string[] {
     .map((command) => command.trim())
     .filter((command) => command !== '' && command.length <= MAX_COMMAND)
   return [...new Set(commands)].slice(0, MAX_COMMANDS)
-}
-
-/** The JSON object that a text contains, from its first brace to its last. */
-export function extractJson(text: string): unknown {
-  const span = /\{[\s\S]*\}/.exec(text)?.[0]
-  return span === undefined ? null : (parseJson(span) ?? null)
 }
 
 // Orchestrator
@@ -315,13 +309,4 @@ function trimmed(value: unknown): string {
 
 function sentence(text: string): string {
   return cut(text.trim(), MAX_SENTENCE)
-}
-
-/** Undefined for a text that is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -6,6 +6,8 @@ import type { Task, TaskAttachment } from '../../shared/types.ts'
 import { checkTaskAttachments, copyAttachments } from '../attachments.ts'
 import { updateTask } from '../db/tasks.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
+import type { FileLists } from './taskRun.ts'
+import type { SteeringMessage } from './types.ts'
 
 export interface TaskFiles {
   readonly images: readonly string[]
@@ -31,6 +33,14 @@ export function partitionTaskAttachments(
     documents: existing([...own(false), ...feedbackDocuments]),
     feedbackImages,
     feedbackDocuments,
+  }
+}
+
+/** Adds the files of the messages that exist to each of the lists. */
+export function addFiles(messages: readonly SteeringMessage[], lists: readonly FileLists[]): void {
+  for (const kind of ['images', 'documents'] as const) {
+    const paths = messages.flatMap((message) => message[kind]).filter((path) => existsSync(path))
+    for (const { [kind]: list } of lists) list.push(...new Set(paths.filter((path) => !list.includes(path))))
   }
 }
 

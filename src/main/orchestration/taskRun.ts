@@ -6,10 +6,10 @@ import type {
   PromptMode,
   RepoContext,
   RepoDescription,
-  ReviewContext,
   TaskStartOptions,
   VerifyResult,
 } from './types.ts'
+import type { ReviewContext } from '../review/types.ts'
 
 /** What is known of a start before the task has its place to work in. */
 export interface TaskStart {

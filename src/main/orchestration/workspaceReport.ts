@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
-import { canonicalPath, inside } from '../git/paths.ts'
-import { realPath } from '../realPath.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
+import { realPath } from '../base/realPath.ts'
 
 const BLOCK_RE = /<changed_files>\s*([\s\S]*?)\s*<\/changed_files>/g
 const METADATA_FOLDERS = ['.git', '.kivo']

@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import type { KeepAwakeState } from '../../shared/types.ts'
 import { emit } from '../events.ts'
-import { findProgram } from '../findProgram.ts'
+import { findProgram } from '../base/findProgram.ts'
 
 const UNSUPPORTED = 'Keeping the computer awake is not supported on this system.'
 

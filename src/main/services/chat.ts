@@ -20,7 +20,7 @@ import {
   requirePublicSpec,
   requireText,
 } from './chatInput.ts'
-import { ServiceError } from './errors.ts'
+import { ServiceError } from '../base/errors.ts'
 
 export interface ScheduleContent {
   readonly title: string

@@ -1,5 +1,5 @@
 import type { ChatMode, ScheduleSpec } from '../../shared/types.ts'
-import { ServiceError } from './errors.ts'
+import { ServiceError } from '../base/errors.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 

@@ -1,10 +1,10 @@
 import type { DocumentEntry, Task } from '../../shared/types.ts'
 import { revealFile } from '../../platform/shell.ts'
-import { documentFile, listDocuments, projectRelative, readDocument, removeDocument } from '../chat/documents.ts'
+import { documentFile, listDocuments, projectRelative, readDocument, removeDocument } from '../documents/documents.ts'
 import { getProject } from '../db/projects.ts'
 import { listTasks, updateTask } from '../db/tasks.ts'
 import { isRunning } from '../orchestration/control.ts'
-import { ServiceError } from './errors.ts'
+import { ServiceError } from '../base/errors.ts'
 
 export const documents = {
   list: (projectId: string): Promise<readonly DocumentEntry[]> =>

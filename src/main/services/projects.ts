@@ -11,7 +11,7 @@ import { listProjectFilesCached } from '../files/projectFiles.ts'
 import { rankFiles } from '../files/rankFiles.ts'
 import { scanRepos } from '../git/repos.ts'
 import { cancelTask } from '../orchestration/control.ts'
-import { loadProjectContext } from '../orchestration/projectContext.ts'
+import { loadProjectContext } from '../launch/projectContext.ts'
 import { killTerminal } from '../terminal/terminals.ts'
 
 const MAX_QUERY = 500

@@ -1,6 +1,6 @@
 import type { ModelOption, SubscriptionUsageReport } from '../../shared/types.ts'
-import { listModels } from '../agents/registry.ts'
-import { getSubscriptionUsage } from '../usage/usage.ts'
+import { listModels } from '../launch/registry.ts'
+import { getSubscriptionUsage } from '../accounts/usage/usage.ts'
 
 export const system = {
   models: (): readonly ModelOption[] => listModels(),

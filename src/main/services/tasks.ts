@@ -2,9 +2,9 @@ import { listRunEvents, listRuns } from '../db/runs.ts'
 import { listTasks } from '../db/tasks.ts'
 import { cancelTask, usePipeline } from '../orchestration/control.ts'
 import { runPipeline } from '../orchestration/start.ts'
-import { serialized } from './tasks/access.ts'
-import * as board from './tasks/board.ts'
-import * as changes from './tasks/changes.ts'
+import { serialized } from '../operations/tasks/access.ts'
+import * as board from '../operations/tasks/board.ts'
+import * as changes from '../operations/tasks/changes.ts'
 
 usePipeline(runPipeline)
 

@@ -4,15 +4,16 @@ import { secureStorage } from '../../platform/shell.ts'
 import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
+import { endFollowUpsOfRemovedTasks } from '../chat/taskFollowUps.ts'
 import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
-import { loadShellPath } from '../env.ts'
+import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
-import { operationsStopping } from '../services/operationContext.ts'
-import { settleLandings } from '../services/tasks/changes.ts'
-import { configureSubscriptions } from '../subscriptions/store.ts'
+import { operationsStopping } from '../base/operationContext.ts'
+import { settleLandings } from '../operations/tasks/changes.ts'
+import { configureSubscriptions } from '../accounts/store.ts'
 import { settleTasks } from './quit.ts'
 
 /** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
@@ -28,6 +29,7 @@ export async function openCore(userData: string, closers: (() => unknown)[]): Pr
   configureSubscriptions(join(userData, 'subscriptions'))
   recoverStaleRuns()
   recoverStaleChatTurns()
+  closers.push(endFollowUpsOfRemovedTasks())
   await settleLandings()
   if (!operationsStopping()) registerIpc()
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { listenForStarts, showRunning, takeInstance, type Instance } from '../../platform/shell.ts'
-import { privateTempRoot } from '../privateTemp.ts'
+import { privateTempRoot } from '../base/privateTemp.ts'
 
 /** Longer than the application that we follow takes to quit. */
 const PATIENCE_MS = 20_000

@@ -1,8 +1,8 @@
 import { uptime } from 'node:os'
 import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
-import { emptyPrivateTemp } from '../privateTemp.ts'
-import { probe, signalGroup } from '../processes.ts'
-import { readProcessNotes } from '../processNotes.ts'
+import { emptyPrivateTemp } from '../base/privateTemp.ts'
+import { probe, signalGroup } from '../base/processes.ts'
+import { readProcessNotes } from '../base/processNotes.ts'
 
 /** Ends the agents that a killed core left running, and removes their private files. Only for the holder of the instance lock. */
 export async function clearLeftovers(): Promise<void> {

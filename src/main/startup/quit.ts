@@ -1,15 +1,15 @@
 import { cancelBackup } from '../backup/archive.ts'
 import { cancelAllChats } from '../chat/conversations.ts'
-import { cancelAllShells } from '../chat/shell.ts'
+import { cancelAllShells } from '../commands/shell.ts'
 import { listProjects } from '../db/projects.ts'
 import { listTasks } from '../db/tasks.ts'
 import { cancelAll, stopTask } from '../orchestration/control.ts'
 import { stopKeepAwake } from '../power/keepAwake.ts'
-import { stopAllProcesses } from '../processes.ts'
-import { stopNewOperations } from '../services/operationContext.ts'
-import { stopKeepAwake as stopSleepGuard } from '../sleepGuard.ts'
+import { stopAllProcesses } from '../base/processes.ts'
+import { stopNewOperations } from '../base/operationContext.ts'
+import { stopKeepAwake as stopSleepGuard } from '../power/sleepGuard.ts'
 import { killAllTerminals, terminalsEnded } from '../terminal/terminals.ts'
-import { flushClaudeUsageCache } from '../usage/claudeSnapshots.ts'
+import { flushClaudeUsageCache } from '../accounts/usage/claudeSnapshots.ts'
 
 /** The longest that quit waits for processes to end by themselves; what still runs then is killed. */
 const QUIT_LIMIT_MS = 6000

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openWindow, quit } from '../../platform/shell.ts'
-import { operationsStopping } from '../services/operationContext.ts'
-import { userDataDir } from '../userData.ts'
+import { operationsStopping } from '../base/operationContext.ts'
+import { userDataDir } from '../base/userData.ts'
 
 /** Opens the main window, or brings it forward. It shows its page as soon as the core is ready. */
 export async function createWindow(ready = Promise.resolve()): Promise<void> {

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
-import type { Env } from '../env.ts'
+import type { Env } from '../base/env.ts'
 import { buildRubyEnv } from './rubyEnv.ts'
 import { getManagerDirs, type ResolvedRuby, resolveInstalledRuby } from './rubyInstallations.ts'
 import { discoverRequestedRuby } from './rubyRequest.ts'

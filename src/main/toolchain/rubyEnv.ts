@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path'
-import type { Env } from '../env.ts'
-import { inside } from '../git/paths.ts'
-import { realPath } from '../realPath.ts'
+import type { Env } from '../base/env.ts'
+import { inside } from '../base/paths.ts'
+import { realPath } from '../base/realPath.ts'
 import type { ResolvedRuby } from './rubyInstallations.ts'
 
 /** The environment with the chosen Ruby first on PATH and nothing left that points into another one of rvm's. */

@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Env } from '../env.ts'
-import { inside } from '../git/paths.ts'
+import type { Env } from '../base/env.ts'
+import { inside } from '../base/paths.ts'
 import type { RubyRequest } from './rubyRequest.ts'
 import { isRubyVersion } from './versionFiles.ts'
 

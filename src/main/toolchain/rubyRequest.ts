@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
-import { readIfExists } from '../projectTools/files.ts'
-import { realPath } from '../realPath.ts'
+import { readIfExists } from '../base/files.ts'
+import { realPath } from '../base/realPath.ts'
 import { firstLine, isGemsetName, parseVersionFile, VERSION_FILES, type VersionFile } from './versionFiles.ts'
 
 /** The Ruby that a project asks for. */

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import { inside } from '../git/paths.ts'
-import { readIfExists } from '../projectTools/files.ts'
+import { inside } from '../base/paths.ts'
+import { readIfExists } from '../base/files.ts'
 
 /** What a version file asks for. "unsupported" ends the search: the project wants something that can't be given. */
 export type RubyWish =

@@ -1,7 +1,8 @@
 import type { Tier } from '../../../shared/types.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { FindingsLedgerEntry } from '../routing.ts'
-import type { ReviewFile, ReviewVerdict, VerifyResult } from '../types.ts'
+import type { ReviewVerdict, VerifyResult } from '../types.ts'
+import type { ReviewFile } from '../../review/types.ts'
 import { attachmentsBlock, bullets, numbered, type PromptFiles, UPDATED_FILES } from './blocks.ts'
 import { WORKER_ASK, WORKER_SCOPE } from './rules.ts'
 

@@ -1,7 +1,7 @@
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { ReviewRange } from '../../git/review.ts'
-import { span } from '../reviewContext.ts'
+import { span } from '../../review/reviewContext.ts'
 import type { PromptMode, RepoContext, RepoDescription, VerifyResult, WorkPlan } from '../types.ts'
 import {
   attachmentsBlock,

@@ -1,5 +1,5 @@
 import { NEEDS_INPUT_TAG, PERMISSION_ALLOW_ANSWER } from '../../../shared/needsInput.ts'
-import { PROJECT_CONTEXT_CONTRACT } from '../projectRules.ts'
+import { PROJECT_CONTEXT_CONTRACT } from '../../launch/projectRules.ts'
 import { CREATE_TASKS_TAG } from '../replies.ts'
 
 // Rules that several prompts share, each in one wording.

@@ -1,10 +1,10 @@
 import { StringDecoder } from 'node:string_decoder'
-import { OutputTail } from '../../outputTail.ts'
+import { OutputTail } from '../../base/outputTail.ts'
 import { cut } from '../../../shared/texts.ts'
-import type { ShellCommand } from '../../chat/shell.ts'
-import type { Env } from '../../env.ts'
-import { type ProcessEnd, type RunningProcess, startProcess } from '../../processes.ts'
-import { summarizeFailure } from '../../testTools/failureExcerpt.ts'
+import type { ShellCommand } from '../../commands/shell.ts'
+import type { Env } from '../../base/env.ts'
+import { type ProcessEnd, type RunningProcess, startProcess } from '../../base/processes.ts'
+import { summarizeFailure } from '../../toolServers/tests/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
 
 const OUTPUT_LIMIT = 1_048_576

@@ -10,9 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { canonicalPath, inside } from '../../git/paths.ts'
+import { canonicalPath, inside } from '../../base/paths.ts'
 import { runGit } from '../../git/run.ts'
-import { shellQuote } from '../../shellQuote.ts'
+import { shellQuote } from '../../base/shellQuote.ts'
 
 // A fresh worktree has no installed packages. For the length of the checks it gets a folder "node_modules" of its own
 // whose packages are links to the main checkout's. The folder itself is real: whatever a check installs, updates or

@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from 'node:path'
-import { inside } from '../../git/paths.ts'
-import { shellQuote } from '../../shellQuote.ts'
+import { inside } from '../../base/paths.ts'
+import { shellQuote } from '../../base/shellQuote.ts'
 import { has, read } from './markers.ts'
 
 const MARKERS = ['pyproject.toml', 'setup.py', 'requirements.txt', 'pytest.ini', 'tox.ini', 'setup.cfg']

@@ -1,9 +1,10 @@
 import { useEffect, type ComponentType } from 'react'
-import { AskHost } from '../components/ask.tsx'
-import { ToastHost } from '../components/toast.tsx'
-import { Tooltips } from '../components/Tooltips.tsx'
-import { useShortcuts } from '../features/board/shortcuts.ts'
+import { AskHost } from '../kit/ask.tsx'
+import { ToastHost } from '../kit/toast.tsx'
+import { Tooltips } from '../kit/Tooltips.tsx'
+import { useShortcuts } from './shortcuts.ts'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
+import { UsagePanel } from '../features/usage/UsagePanel.tsx'
 import { useActiveProject, useStore } from '../store/useStore.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
 import { later } from './later.tsx'
@@ -33,7 +34,9 @@ export function App() {
     <div className="flex h-full flex-col">
       <TitleBar />
       <div className="flex min-h-0 flex-1">
-        <Sidebar />
+        <Sidebar>
+          <UsagePanel />
+        </Sidebar>
         <Main />
       </div>
       {DIALOGS.map(([label, Dialog]) => (

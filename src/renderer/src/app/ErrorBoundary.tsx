@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from 'react'
 import { errorText } from '../../../shared/texts.ts'
-import { Button } from '../components/Button.tsx'
-import { Notice } from '../components/Notice.tsx'
+import { Button } from '../kit/Button.tsx'
+import { Notice } from '../kit/Notice.tsx'
 
 export interface ErrorBoundaryProps {
   /** What the user calls the screen inside. */

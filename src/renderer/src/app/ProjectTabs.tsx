@@ -1,7 +1,7 @@
 import { FileText, GitBranch, MessageSquare, SquareKanban } from 'lucide-react'
 import { useEffect } from 'react'
 import type { RepoStatus } from '../../../shared/types.ts'
-import { Tabs, type TabItem } from '../components/Tabs.tsx'
+import { Tabs, type TabItem } from '../kit/Tabs.tsx'
 import { needsAttention } from '../features/repos/needsAttention.ts'
 import type { ProjectTabId } from '../store/state.ts'
 import { useStore } from '../store/useStore.ts'

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
-import { Button } from '../components/Button.tsx'
-import { AppMenu } from '../features/board/AppMenu.tsx'
+import { Button } from '../kit/Button.tsx'
+import { AppMenu } from './AppMenu.tsx'
 import { useActiveProject, useStore } from '../store/useStore.ts'
 
 export function TitleBar() {

@@ -1,5 +1,5 @@
 import { FolderPlus } from 'lucide-react'
-import { Button } from '../components/Button.tsx'
+import { Button } from '../kit/Button.tsx'
 import { addProject } from '../store/addProject.ts'
 
 export function Welcome() {

@@ -1,5 +1,5 @@
 /** The views that the window opens without, in one part: many small files would take longer to load. */
-export { CommandPalette } from '../features/board/CommandPalette.tsx'
+export { CommandPalette } from './CommandPalette.tsx'
 export { NewTaskDialog } from '../features/board/NewTaskDialog.tsx'
 export { PendingMoveDialog } from '../features/board/PendingMoveDialog.tsx'
 export { ChatView } from '../features/chat/ChatView.tsx'

@@ -1,7 +1,7 @@
 import { Paperclip } from 'lucide-react'
 import { useRef } from 'react'
 import { ATTACHMENT_ACCEPT } from '../../../shared/attachmentTypes.ts'
-import { Button, type ButtonProps } from './Button.tsx'
+import { Button, type ButtonProps } from '../kit/Button.tsx'
 
 export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
   readonly onFiles: (files: readonly File[]) => void

@@ -2,7 +2,7 @@ import { useId, useImperativeHandle, useLayoutEffect, useRef, useState, type Key
 import { findMentionAt, type Mention } from '../../../shared/fileSearch.ts'
 import { useFileSearch } from '../lib/useFileSearch.ts'
 import { MentionList } from './MentionList.tsx'
-import { Textarea, type TextareaProps } from './Textarea.tsx'
+import { Textarea, type TextareaProps } from '../kit/Textarea.tsx'
 
 export interface FileMentionTextareaProps extends Omit<TextareaProps, 'value' | 'onChange' | 'defaultValue'> {
   readonly value: string

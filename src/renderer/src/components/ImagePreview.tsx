@@ -1,4 +1,4 @@
-import { Dialog } from './Dialog.tsx'
+import { Dialog } from '../kit/Dialog.tsx'
 
 export interface ImagePreviewProps {
   /** The picture as a URL; null while none is open. */

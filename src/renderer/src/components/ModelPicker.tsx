@@ -1,8 +1,8 @@
-import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openRouterIssues.ts'
+import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import type { AgentConfig, AgentProvider, ModelOption } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
 import { ProviderDot } from './ProviderDot.tsx'
-import { Select } from './Select.tsx'
+import { Select } from '../kit/Select.tsx'
 
 const GROUPS: readonly (readonly [provider: AgentProvider, label: string])[] = [
   ['claude', 'Claude (Claude Code)'],

@@ -1,8 +1,8 @@
 import { Download, FileText, X } from 'lucide-react'
 import { isImageAttachment } from '../../../shared/attachmentTypes.ts'
 import { cn } from '../lib/cn.ts'
-import { Skeleton } from './Skeleton.tsx'
-import { Spinner } from './Spinner.tsx'
+import { Skeleton } from '../kit/Skeleton.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
 
 export interface ThumbStripItem {
   readonly id: string

@@ -1,6 +1,6 @@
 import { TIERS, type Tier } from '../../../shared/settings.ts'
-import { Chip } from './Chip.tsx'
-import type { Tone } from './tone.ts'
+import { Chip } from '../kit/Chip.tsx'
+import type { Tone } from '../kit/tone.ts'
 
 const TONES: Readonly<Record<Tier, Tone>> = { trivial: 'muted', light: 'accent-2', standard: 'accent', hard: 'pink' }
 

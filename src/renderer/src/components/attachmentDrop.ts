@@ -1,6 +1,6 @@
 import type { ClipboardEvent, DragEvent } from 'react'
 import { isImageFile } from './pendingAttachments.ts'
-import { toast } from './toast.tsx'
+import { toast } from '../kit/toast.tsx'
 
 export interface AttachmentDropHandlers {
   readonly onPaste: (event: ClipboardEvent) => void

@@ -5,7 +5,7 @@ import {
   normalizeAttachmentMimeType,
 } from '../../../shared/attachmentTypes.ts'
 import type { AttachmentUpload } from '../../../shared/types.ts'
-import { toast } from './toast.tsx'
+import { toast } from '../kit/toast.tsx'
 
 const MAX_AT_A_TIME = 10
 

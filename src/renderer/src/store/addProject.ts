@@ -1,5 +1,5 @@
 import { errorText } from '../../../shared/texts.ts'
-import { toast } from '../components/toast.tsx'
+import { toast } from '../kit/toast.tsx'
 import { useStore } from './useStore.ts'
 
 let choosing = false

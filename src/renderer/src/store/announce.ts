@@ -1,5 +1,5 @@
 import type { Task } from '../../../shared/types.ts'
-import { toast } from '../components/toast.tsx'
+import { toast } from '../kit/toast.tsx'
 import { needsInputPreview } from '../lib/needsInput.ts'
 
 export interface TaskNotice {

@@ -1,6 +1,6 @@
 import { Check, CircleDashed, X } from 'lucide-react'
 import type { RunStatus } from '../../../../shared/types.ts'
-import { Spinner } from '../Spinner.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
 
 /** How a run stands, as one mark. */
 export function RunStatusIcon({ status }: { readonly status: RunStatus }) {

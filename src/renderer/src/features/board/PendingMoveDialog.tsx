@@ -1,9 +1,9 @@
 import { errorText } from '../../../../shared/texts.ts'
 import { COLUMNS } from '../../../../shared/settings.ts'
-import { Button } from '../../components/Button.tsx'
-import { Dialog } from '../../components/Dialog.tsx'
-import { DialogFoot } from '../../components/DialogFoot.tsx'
-import { toast } from '../../components/toast.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Dialog } from '../../kit/Dialog.tsx'
+import { DialogFoot } from '../../kit/DialogFoot.tsx'
+import { toast } from '../../kit/toast.tsx'
 import type { PendingMove } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
 

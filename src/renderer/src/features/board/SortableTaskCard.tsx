@@ -1,8 +1,8 @@
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import type { Task } from '../../../../shared/types.ts'
-import { getReviewAction } from '../../lib/reviewAction.ts'
-import { useTaskDiffSummary } from '../../lib/useTaskDiffSummary.ts'
+import { getReviewAction } from '../../components/task/reviewAction.ts'
+import { useTaskDiffSummary } from '../../components/task/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'
 import { TaskCardView, type CardAction } from './TaskCard.tsx'
 

@@ -1,6 +1,6 @@
 import { MessageSquare } from 'lucide-react'
 import type { Project } from '../../../../shared/types.ts'
-import { EmptyState } from '../../components/EmptyState.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
 
 export function ChatView({ project }: { readonly project: Project }) {
   return (

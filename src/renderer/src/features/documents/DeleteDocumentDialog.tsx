@@ -1,8 +1,8 @@
 import type { DocumentEntry } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
-import { Dialog } from '../../components/Dialog.tsx'
-import { DialogFoot } from '../../components/DialogFoot.tsx'
-import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Dialog } from '../../kit/Dialog.tsx'
+import { DialogFoot } from '../../kit/DialogFoot.tsx'
+import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 
 export interface DeleteDocumentDialogProps {
   readonly projectId: string

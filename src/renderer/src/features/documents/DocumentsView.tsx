@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { DocumentEntry, Project } from '../../../../shared/types.ts'
-import { EmptyState } from '../../components/EmptyState.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
 import { useStore } from '../../store/useStore.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
 import { DocumentList } from './DocumentList.tsx'

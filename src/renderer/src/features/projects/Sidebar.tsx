@@ -1,15 +1,15 @@
 import { CircleQuestionMark, FolderPlus, Settings } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { Button } from '../../components/Button.tsx'
+import { Button } from '../../kit/Button.tsx'
 import { addProject } from '../../store/addProject.ts'
 import { useStore } from '../../store/useStore.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { SidebarProject } from './SidebarProject.tsx'
 import { askingTasks } from './sidebarTasks.ts'
-import { UsagePanel } from './UsagePanel.tsx'
 
-/** The left column: all projects, whoever waits for an answer, and what is left of the subscriptions. */
-export function Sidebar() {
+/** The left column: all projects, whoever waits for an answer, and below them what the window puts there. */
+export function Sidebar({ children }: { readonly children: ReactNode }) {
   const activeProjectId = useStore((state) => state.activeProjectId)
   const set = useStore((state) => state.set)
   return (
@@ -27,7 +27,7 @@ export function Sidebar() {
       </div>
       <ProjectList />
       <NeedsInput />
-      <UsagePanel />
+      {children}
       {activeProjectId !== null && (
         <Button
           variant="ghost"

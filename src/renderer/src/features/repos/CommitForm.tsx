@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '../../components/Button.tsx'
-import { Textarea } from '../../components/Textarea.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Textarea } from '../../kit/Textarea.tsx'
 
 export interface CommitFormProps {
   /** How many files would go into the commit. */

@@ -1,6 +1,6 @@
 import { Minus, Plus } from 'lucide-react'
 import type { RepoFile } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
+import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { FileRows, ROW_HEIGHT } from './FileRows.tsx'
 

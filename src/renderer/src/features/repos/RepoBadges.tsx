@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp, Check } from 'lucide-react'
 import type { RepoStatus } from '../../../../shared/types.ts'
-import { Chip } from '../../components/Chip.tsx'
+import { Chip } from '../../kit/Chip.tsx'
 
 /** What is not committed, not pushed or not there yet. */
 export function RepoBadges({ repo }: { readonly repo: RepoStatus }) {

@@ -1,6 +1,6 @@
 import { ArrowRight, EyeOff, Rocket, ScrollText } from 'lucide-react'
 import type { RepoStatus } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
+import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { BranchName } from './BranchName.tsx'
 import { RepoBadges } from './RepoBadges.tsx'

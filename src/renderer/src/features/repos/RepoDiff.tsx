@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { FileDiffRequest, RepoFile, RepoStatus } from '../../../../shared/types.ts'
 import { DiffView } from '../../components/diff/DiffView.tsx'
-import { EmptyState } from '../../components/EmptyState.tsx'
-import { Loading } from '../../components/Loading.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
+import { Loading } from '../../kit/Loading.tsx'
 
 /** A changed file and the group it was chosen in: a file can have changes in both. */
 export interface FileChoice {

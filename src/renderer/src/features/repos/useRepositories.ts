@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { errorText } from '../../../../shared/texts.ts'
 import type { Project, RepoStatus } from '../../../../shared/types.ts'
-import { toast } from '../../components/toast.tsx'
+import { toast } from '../../kit/toast.tsx'
 import { syncRepositories } from '../../store/projectRecords.ts'
 import { useStore } from '../../store/useStore.ts'
 import { needsAttention } from './needsAttention.ts'

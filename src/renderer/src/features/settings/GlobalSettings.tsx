@@ -1,4 +1,4 @@
-import { Dialog } from '../../components/Dialog.tsx'
+import { Dialog } from '../../kit/Dialog.tsx'
 import { useStore } from '../../store/useStore.ts'
 
 export function GlobalSettings() {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Markdown } from '../../components/Markdown.tsx'
+import { Markdown } from '../../kit/Markdown.tsx'
 import { cn } from '../../lib/cn.ts'
 
 const MAX_LINES = 8

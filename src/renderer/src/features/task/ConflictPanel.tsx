@@ -1,6 +1,6 @@
 import type { ConflictReport, Task } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
-import { Notice } from '../../components/Notice.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Notice } from '../../kit/Notice.tsx'
 import { useStore } from '../../store/useStore.ts'
 import { useConflictActions } from './useConflictActions.ts'
 

@@ -1,7 +1,7 @@
 import { useState, type MouseEvent } from 'react'
 import type { AttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
-import { Markdown } from '../../components/Markdown.tsx'
+import { Markdown } from '../../kit/Markdown.tsx'
 import { afterPress } from '../../lib/afterPress.ts'
 import { cn } from '../../lib/cn.ts'
 import type { TaskTexts } from './useTaskTexts.ts'

@@ -1,8 +1,8 @@
 import { GitBranch, Maximize2, Minimize2, X } from 'lucide-react'
 import { COLUMNS, WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { Task } from '../../../../shared/types.ts'
-import { Button } from '../../components/Button.tsx'
-import { Chip } from '../../components/Chip.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
 import { useStore } from '../../store/useStore.ts'
 

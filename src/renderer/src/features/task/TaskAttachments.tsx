@@ -6,7 +6,7 @@ import { AttachButton } from '../../components/AttachButton.tsx'
 import { ImagePreview } from '../../components/ImagePreview.tsx'
 import { filesToUploads, filterAttachments } from '../../components/pendingAttachments.ts'
 import { ThumbStrip } from '../../components/ThumbStrip.tsx'
-import { toast } from '../../components/toast.tsx'
+import { toast } from '../../kit/toast.tsx'
 import { downloadDataUrl } from '../../lib/downloadDataUrl.ts'
 import type { AttachmentImages } from './useAttachmentImages.ts'
 

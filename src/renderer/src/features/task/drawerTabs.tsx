@@ -1,7 +1,7 @@
 import { Activity, CircleQuestionMark, FileDiff, ListChecks, ShieldQuestionMark } from 'lucide-react'
 import { useState } from 'react'
 import type { Task } from '../../../../shared/types.ts'
-import type { TabItem } from '../../components/Tabs.tsx'
+import type { TabItem } from '../../kit/Tabs.tsx'
 import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
 import { taskFacts } from './taskFacts.ts'
 

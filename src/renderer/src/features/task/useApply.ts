@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ApplyResult, DiffSummary, Task } from '../../../../shared/types.ts'
-import { useOneAtATime } from '../../lib/useOneAtATime.ts'
+import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 
 type Refusal = Exclude<ApplyResult, { readonly ok: true }>
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { errorText } from '../../../../shared/texts.ts'
 import type { Task } from '../../../../shared/types.ts'
-import { ask } from '../../components/ask.tsx'
-import { toast } from '../../components/toast.tsx'
+import { ask } from '../../kit/ask.tsx'
+import { toast } from '../../kit/toast.tsx'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useStore } from '../../store/useStore.ts'
 

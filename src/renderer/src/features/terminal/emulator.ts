@@ -3,7 +3,7 @@ import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { errorText } from '../../../../shared/texts.ts'
-import { toast } from '../../components/toast.tsx'
+import { toast } from '../../kit/toast.tsx'
 
 export const TERMINAL_BG = '#18181f'
 

@@ -1,7 +1,7 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
 import { errorText } from '../../../../shared/texts.ts'
-import { hasOpenOverlay } from '../../components/overlays.ts'
+import { hasOpenOverlay } from '../../kit/overlays.ts'
 import type { TerminalTab } from '../../store/state.ts'
 import { addFit, createTerminalEmulator, openTerminalEmulator } from './emulator.ts'
 

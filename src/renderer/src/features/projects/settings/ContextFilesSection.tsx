@@ -1,7 +1,7 @@
 import { FileText } from 'lucide-react'
 import { useState } from 'react'
 import type { ProjectContext } from '../../../../../shared/types.ts'
-import { OutputBlock } from '../../../components/OutputBlock.tsx'
+import { OutputBlock } from '../../../kit/OutputBlock.tsx'
 import { cn } from '../../../lib/cn.ts'
 import { Section } from './Section.tsx'
 

@@ -1,7 +1,7 @@
 import type { ApplyStrategy } from '../../../../../shared/settings.ts'
-import { Checkbox } from '../../../components/Checkbox.tsx'
-import { Label } from '../../../components/Label.tsx'
-import { Select } from '../../../components/Select.tsx'
+import { Checkbox } from '../../../kit/Checkbox.tsx'
+import { Label } from '../../../kit/Label.tsx'
+import { Select } from '../../../kit/Select.tsx'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 

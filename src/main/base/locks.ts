@@ -1,0 +1,31 @@
+import { canonicalPath } from './paths.ts'
+
+const tails = new Map<string, Promise<unknown>>()
+
+/**
+ * Runs `fn` once everything queued earlier under the key has ended, however it ended.
+ * Not re-entrant: a holder that asks for its own key again waits for ever.
+ */
+export async function withLock<T>(key: string, fn: () => T | Promise<T>): Promise<T> {
+  const before = tails.get(key) ?? Promise.resolve()
+  // An async function of its own, so that `fn` keeps the context of its caller and not of the previous holder.
+  const turn = (async () => {
+    await before.catch(() => undefined)
+    return await fn()
+  })()
+  tails.set(key, turn)
+  try {
+    return await turn
+  } finally {
+    if (tails.get(key) === turn) tails.delete(key)
+  }
+}
+
+export function withTaskLock<T>(taskId: string, fn: () => T | Promise<T>): Promise<T> {
+  return withLock(`task:${taskId}`, fn)
+}
+
+/** Every way to name one checkout shares one lock. */
+export async function withRepositoryLock<T>(path: string, fn: () => T | Promise<T>): Promise<T> {
+  return withLock(`repo:${canonicalPath(path)}`, fn)
+}

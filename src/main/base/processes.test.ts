@@ -1,0 +1,78 @@
+import { existsSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { isAlive } from '../../../tests/support/processes.ts'
+import { probe, startProcess, stopAllProcesses } from './processes.ts'
+
+// Far shorter than the commands that a broken runner would wait for.
+vi.setConfig({ testTimeout: 30_000 })
+
+const until = (condition: () => boolean): Promise<unknown> => vi.waitUntil(condition, 20_000)
+
+test('settles soon after the process has ended, even when a descendant holds its output', async () => {
+  let output = ''
+  const running = startProcess('sh', ['-c', 'sleep 60 & echo "$!"; exit 3'], {
+    onStdout: (chunk) => (output += chunk.toString()),
+    trailingOutputMs: 100,
+  })
+  expect(await running.end).toEqual({ code: 3, signal: null, stopped: false })
+  await until(() => !isAlive(Number(output)))
+})
+
+test('what was printed in time is kept, also when the core was too busy to read it', async () => {
+  let size = 0
+  const running = startProcess('sh', ['-c', 'sleep 60 & head -c 60000 /dev/zero'], {
+    onStdout: (chunk) => (size += chunk.length),
+    trailingOutputMs: 1,
+  })
+  const busyUntil = Date.now() + 300
+  while (Date.now() < busyUntil);
+  await running.end
+  expect(size).toBe(60_000)
+})
+
+test('stop ends a process that ignores SIGTERM, and its children', async () => {
+  let output = ''
+  const running = startProcess('sh', ['-c', 'trap "" TERM; sleep 60 & echo "$!"; while true; do sleep 1; done'], {
+    onStdout: (chunk) => (output += chunk.toString()),
+    graceMs: 200,
+  })
+  await until(() => output.includes('\n'))
+  running.stop()
+  expect(await running.end).toEqual({ code: null, signal: 'SIGKILL', stopped: true })
+  await until(() => !isAlive(Number(output)))
+})
+
+test('stop also ends what a process that obeys has left running with output of its own', async () => {
+  let output = ''
+  const stubborn = `sh -c 'trap "" TERM; echo $$; exec >/dev/null; while true; do sleep 1; done'`
+  const running = startProcess('sh', ['-c', `${stubborn} 2>/dev/null & wait`], {
+    onStdout: (chunk) => (output += chunk.toString()),
+  })
+  await until(() => output.includes('\n'))
+  running.stop()
+  expect(await running.end).toMatchObject({ signal: 'SIGTERM', stopped: true })
+  await until(() => !isAlive(Number(output)))
+})
+
+test('tells a missing program from a missing working folder', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  const missing = await startProcess('no-such-program', [], { cwd: folder }).end
+  expect(missing.failure?.message).toBe('spawn no-such-program ENOENT')
+  const moved = await startProcess('sh', ['-c', 'true'], { cwd: join(folder, 'gone') }).end
+  expect(moved.failure?.message).toBe(`The working folder ${join(folder, 'gone')} does not exist.`)
+})
+
+test('a probe that hangs is killed at its time limit', async () => {
+  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 60'], { timeoutMs: 1000 })
+  expect(result).toMatchObject({ code: null, stdout: 'half\n', timedOut: true })
+})
+
+test('stopping everything waits for the processes, within the limit', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  const script = `trap 'echo bye > ${folder}/bye; exit' TERM; echo ready; while true; do sleep 0.05; done`
+  await new Promise<unknown>((ready) => startProcess('sh', ['-c', script], { onStdout: ready }))
+  await stopAllProcesses(3000)
+  expect(existsSync(join(folder, 'bye'))).toBe(true)
+})

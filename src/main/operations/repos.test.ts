@@ -1,0 +1,125 @@
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../../../tests/support/repos.ts'
+import { getProject, updateProject } from '../db/projects.ts'
+import { subscribe } from '../events.ts'
+import { operationContext } from '../base/operationContext.ts'
+import { assertRepoFile, executeRepoApproval, repos, resolveRepo } from './repos.ts'
+
+useDatabase()
+
+/** A project folder with these registered repositories. */
+function projectWith(path: string, registered: readonly string[]) {
+  const project = newProject(path)
+  return updateProject(project.id, { settings: { ...project.settings, repos: registered } })
+}
+
+test('the list follows the disk, and is stored only when it has changed', async () => {
+  const folder = makeFolder()
+  makeEmptyRepo(join(folder, 'api'))
+  const { id } = newProject(folder)
+  let changes = 0
+  const end = subscribe((event) => {
+    if (event.type === 'projectChanged') changes++
+  })
+  expect((await repos.list(id)).map(({ path }) => path)).toEqual(['api'])
+  await repos.list(id)
+  expect(changes).toBe(1)
+  makeEmptyRepo(join(folder, 'deep/er/web'))
+  expect((await repos.setScanDepth(id, 3)).settings).toMatchObject({ repos: ['api', 'deep/er/web'] })
+  repos.setHidden(id, 'api', true)
+  repos.setHidden(id, 'api', true)
+  expect((await repos.list(id)).map(({ path }) => path)).toEqual(['deep/er/web'])
+  expect(getProject(id).settings.hiddenRepos).toEqual(['api'])
+  expect(() => repos.setHidden(id, 'other', true)).toThrow('Unknown repository.')
+  await expect(repos.setScanDepth(id, 2.5)).rejects.toThrow('Search depth must be a whole number from 1 to 5.')
+  end()
+})
+
+test('settings changed during a scan are kept', async () => {
+  const folder = makeFolder()
+  makeEmptyRepo(join(folder, 'api'))
+  const { id, settings } = newProject(folder)
+  const scan = repos.rescan(id)
+  updateProject(id, { settings: { ...settings, maxReviewRounds: 7 } })
+  await scan
+  expect(getProject(id).settings).toMatchObject({ repos: ['api'], maxReviewRounds: 7 })
+})
+
+test('a scan that began before the depth was changed does not bring the old list back', async () => {
+  const folder = makeFolder()
+  makeEmptyRepo(join(folder, 'a/deep/api'))
+  const { id } = newProject(folder)
+  await repos.setScanDepth(id, 5)
+  await Promise.all([repos.list(id), repos.setScanDepth(id, 1)])
+  expect(getProject(id).settings).toMatchObject({ repoScanDepth: 1, repos: [] })
+})
+
+test('paths that lead out of the project or the repository are refused', () => {
+  const outside = makeFolder({ 'secret.txt': 'x' })
+  const folder = makeFolder({ 'in/file.txt': 'x' })
+  symlinkSync(outside, join(folder, 'link'))
+  symlinkSync(outside, join(folder, 'in/way'))
+  const { id } = projectWith(folder, ['in', 'link', 'gone'])
+  expect(resolveRepo(id, 'gone').abs).toBe(join(folder, 'gone'))
+  expect(() => resolveRepo(id, 'link')).toThrow('Repository is outside the project folder.')
+  expect(() => resolveRepo(id, '../x')).toThrow('Repository is outside the project folder.')
+  expect(() => resolveRepo(id, 'unknown')).toThrow('Unknown repository.')
+  assertRepoFile(id, 'in', 'new/file.txt')
+  for (const file of ['way/secret.txt', 'way/new.txt', '../x', '/etc/passwd', ':(top)x']) {
+    expect(() => assertRepoFile(id, 'in', file)).toThrow('File is outside the repository.')
+  }
+})
+
+test('changes of one checkout wait for each other, however it is reached', async () => {
+  const repo = makeRepo()
+  const folder = makeFolder()
+  symlinkSync(repo.path, join(folder, 'same'))
+  const [direct, linked] = [projectWith(repo.path, ['.']), newProject(join(folder, 'same'))]
+  updateProject(linked.id, { settings: { ...linked.settings, repos: ['.'] } })
+  updateProject(direct.id, {
+    settings: { ...getProject(direct.id).settings, deployCommands: { '.': 'sleep 0.5; git log --oneline | wc -l' } },
+  })
+  repo.write({ 'new.txt': 'x' })
+  repo.git('add', '-A')
+  const deployed = repos.deploy(direct.id, '.')
+  const committed = repos.commit(linked.id, '.', 'Second')
+  expect((await deployed).message.trim()).toBe('1')
+  expect((await committed).ok).toBe(true)
+})
+
+test('an approved commit takes exactly the approved files', async () => {
+  const repo = makeRepo()
+  const { id } = projectWith(repo.path, ['.'])
+  repo.write({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })
+  const approve = (files: readonly string[]) =>
+    executeRepoApproval(id, { kind: 'repo_commit', repo: '.', message: 'Approved', files }, () => undefined)
+  repo.git('add', 'b.txt')
+  expect(await approve(['a.txt'])).toEqual({
+    ok: false,
+    message: 'Other staged paths are not included in this approval.',
+  })
+  expect((await approve(['a.txt', 'b.txt'])).ok).toBe(true)
+  expect((await approve([])).ok).toBe(false)
+  expect(repo.git('status', '--porcelain')).toBe('?? c.txt')
+  expect(repo.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('Approved\n\na.txt\nb.txt')
+})
+
+test('a caller that loses its right while it waits changes nothing', async () => {
+  const repo = makeRepo()
+  const { id } = projectWith(repo.path, ['.'])
+  repo.write({ 'a.txt': 'a' })
+  let allowed = true
+  const authorize = (): void => {
+    if (!allowed) throw new Error('revoked')
+  }
+  const approval = operationContext.run({ authorize }, () =>
+    executeRepoApproval(id, { kind: 'repo_commit', repo: '.', message: 'x', files: ['a.txt'] }, () => {
+      allowed = false
+    }),
+  )
+  await expect(approval).rejects.toThrow('revoked')
+  expect(repo.git('status', '--porcelain')).toBe('?? a.txt')
+})

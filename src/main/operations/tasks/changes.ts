@@ -1,0 +1,228 @@
+import { existsSync } from 'node:fs'
+import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
+import type {
+  ApplyResult,
+  ConflictMode,
+  ConflictReport,
+  CopyResult,
+  DiffSummary,
+  LandingRefusal,
+  LandingRequest,
+  Task,
+} from '../../../shared/types.ts'
+import { getProject, listProjects } from '../../db/projects.ts'
+import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
+import { forgetLanding, interruptedLanding, settleLanding } from '../../git/interruptedLanding.ts'
+import {
+  applyToMain,
+  checkConflicts,
+  copyToMain as copyBranchToMain,
+  mergeMainIntoWorktree,
+} from '../../git/landing.ts'
+import { STASH_KEPT } from '../../git/stash.ts'
+import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
+import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
+import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
+import { dropRequest } from '../../orchestration/request.ts'
+import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
+import { killTerminal } from '../../terminal/terminals.ts'
+import { checkpointOperation } from '../../base/operationContext.ts'
+import {
+  assertIdle,
+  checkWorktreePath,
+  hasOwnWorktree,
+  taskRepo,
+  validateTaskWorktree,
+  worksInPlace,
+} from './access.ts'
+
+const NO_CHANGES: DiffSummary = { files: [], insertions: 0, deletions: 0, hasChanges: false }
+const NO_CONFLICTS: ConflictReport = { withMain: [], inWorktree: [] }
+
+// Reading
+
+export async function diffSummary(taskId: string): Promise<DiffSummary> {
+  const task = getTask(taskId)
+  if (worksInPlace(task)) return NO_CHANGES
+  if (task.worktreePath) {
+    checkWorktreePath(task)
+    return summarizeDiff(taskRepo(task), task.worktreePath, task.branch)
+  }
+  return task.appliedCommit ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true)) : NO_CHANGES
+}
+
+export async function diff(taskId: string): Promise<string> {
+  const task = getTask(taskId)
+  if (worksInPlace(task)) return ''
+  if (task.worktreePath) {
+    checkWorktreePath(task)
+    return fullDiff(taskRepo(task), task.worktreePath, task.branch)
+  }
+  return task.appliedCommit ? appliedDiff(taskRepo(task), task.appliedCommit) : ''
+}
+
+/** Only a forecast: when it can't be made, there are no conflicts to tell of. */
+export async function conflicts(taskId: string): Promise<ConflictReport> {
+  try {
+    const task = getTask(taskId)
+    if (worksInPlace(task) || !task.worktreePath || !task.branch) return NO_CONFLICTS
+    checkWorktreePath(task)
+    return await checkConflicts(taskRepo(task), task.worktreePath, task.branch)
+  } catch (error) {
+    console.warn('Conflicts could not be foreseen', error)
+    return NO_CONFLICTS
+  }
+}
+
+// Landing
+
+export async function apply(taskId: string, { stash = false }: LandingRequest = {}): Promise<ApplyResult> {
+  if (isRunning(taskId)) return stillWorking()
+  const task = getTask(taskId)
+  if (task.mode === 'plan') return refusal('Plan tasks have no code changes to apply.')
+  if (worksInPlace(task)) {
+    dropRequest(taskId)
+    updateTask(taskId, { column: 'done', runState: 'idle', statusText: 'Changes are already in the workspace.' })
+    return { ok: true, commit: '' }
+  }
+  const { worktreePath: worktree, branch, title, description } = task
+  if (!worktree || !branch) return refusal('This task has no worktree.')
+  await validateTaskWorktree(task)
+  const repo = taskRepo(task)
+  const result = await applyToMain({
+    repo,
+    worktree,
+    branch,
+    title: isBlankTitle(title) ? fallbackTitle(description) : title,
+    taskId,
+    strategy: getProject(task.projectId).settings.applyStrategy,
+    stash,
+  })
+  if (result.ok) {
+    checkpointOperation(result)
+    await finishTask(task, result.commit)
+  } else if (result.reason === 'conflict') {
+    const statusText = `Conflicts with main in ${result.files.length} file(s)`
+    updateTask(taskId, { runState: 'waiting', statusText })
+  }
+  forgetLanding(repo)
+  return result
+}
+
+async function finishTask(task: Task, commit: string): Promise<void> {
+  dropRequest(task.id)
+  killTerminal(worktreeTerminalId(task.id))
+  await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
+  updateTask(task.id, {
+    column: 'done',
+    runState: 'idle',
+    appliedCommit: commit,
+    statusText: `Applied to main as ${commit}`,
+    worktreePath: null,
+    branch: null,
+  })
+}
+
+/** Finishes or takes back what a killed core was landing. Nobody else may work on the repositories yet. */
+export async function settleLandings(): Promise<void> {
+  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
+  for (const task of tasks.filter(hasOwnWorktree)) {
+    try {
+      const repo = taskRepo(task)
+      const note = interruptedLanding(repo)
+      if (note === undefined || note.branch !== task.branch) continue
+      const { commit, stashKept } = await settleLanding(repo, note)
+      if (commit !== undefined) await finishTask(task, commit)
+      if (stashKept) updateTask(task.id, { statusText: STASH_KEPT })
+      forgetLanding(repo)
+    } catch (error) {
+      console.warn('An interrupted landing could not be settled', error)
+    }
+  }
+}
+
+export async function copyToMain(taskId: string, { stash = false }: LandingRequest = {}): Promise<CopyResult> {
+  if (isRunning(taskId)) return stillWorking()
+  const task = getTask(taskId)
+  if (task.mode === 'plan') return refusal('Plan tasks have no code changes to copy.')
+  if (worksInPlace(task)) return { ok: true, conflicts: [], warning: 'Changes are already in the workspace.' }
+  const { worktreePath: worktree, branch, title } = task
+  if (!worktree || !branch) return refusal('This task has no worktree.')
+  await validateTaskWorktree(task)
+  const result = await copyBranchToMain({ repo: taskRepo(task), worktree, branch, title, stash })
+  if (result.ok) {
+    const count = result.conflicts.length
+    const statusText =
+      count > 0
+        ? `Copied to main checkout (uncommitted) with ${count} conflict(s) — resolve and commit in your main repo`
+        : 'Copied to main checkout (uncommitted) — review and commit in your main repo'
+    updateTask(taskId, { runState: 'waiting', statusText })
+  }
+  forgetLanding(taskRepo(task))
+  return result
+}
+
+function refusal(message: string): LandingRefusal {
+  return { ok: false, reason: 'error', message }
+}
+
+function stillWorking(): LandingRefusal {
+  return refusal('Agents are still working on this task. Stop them first.')
+}
+
+/** Brings main into the worktree, where an agent or the user resolves what conflicts. */
+export async function resolveConflicts(
+  taskId: string,
+  mode: ConflictMode,
+): Promise<{ readonly conflicts: readonly string[] }> {
+  assertIdle(taskId)
+  const task = getTask(taskId)
+  if (worksInPlace(task) || !task.worktreePath) return { conflicts: [] }
+  if (mode === 'agent') {
+    startTask(taskId, { resolveConflicts: true })
+    return { conflicts: [] }
+  }
+  await validateTaskWorktree(task)
+  const conflicted = await mergeMain(task, task.worktreePath)
+  const statusText =
+    conflicted.length > 0
+      ? `Resolve ${conflicted.length} conflict(s) in the worktree terminal, run \`git add\` on the resolved files, then Apply again`
+      : 'Main merged cleanly. Ready to apply.'
+  updateTask(taskId, { runState: 'waiting', statusText })
+  return { conflicts: conflicted }
+}
+
+async function mergeMain(task: Task, worktree: string): Promise<readonly string[]> {
+  try {
+    return await mergeMainIntoWorktree(taskRepo(task), worktree)
+  } catch (error) {
+    if (error instanceof ConflictMarkersError) return error.files
+    throw error
+  }
+}
+
+// Throwing away
+
+export async function discard(taskId: string): Promise<void> {
+  await stopTask(taskId)
+  const task = getTask(taskId)
+  await dropWorktree(task)
+  dropRequest(taskId)
+  updateTask(taskId, { worktreePath: null, branch: null, runState: 'idle', statusText: discarded(task) })
+}
+
+function discarded(task: Task): string {
+  if (task.mode === 'plan') return 'Stopped. Plan document was kept.'
+  return worksInPlace(task) ? 'Stopped. Workspace files were kept; edits are made in place.' : 'Changes discarded'
+}
+
+/** Removes the task's worktree and branch. Its agents must have stopped. */
+export async function dropWorktree(task: Task): Promise<void> {
+  killTerminal(worktreeTerminalId(task.id))
+  if (!hasOwnWorktree(task)) return
+  const { worktreePath } = task
+  // Of a folder that is gone nothing can get lost; its branch and git's note of it still have to go.
+  if (worktreePath && !existsSync(worktreePath)) checkWorktreePath(task)
+  else await validateTaskWorktree(task)
+  await removeWorktree(taskRepo(task), worktreePath, task.branch, true)
+}

@@ -1,0 +1,268 @@
+import { exhaustionKey, type FallbackFailure, fallbackChain, nextFallbackIndex } from '../../../shared/fallback.ts'
+import { cut } from '../../../shared/texts.ts'
+import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
+import {
+  checkRuntimeGuardCompatibility,
+  GUARD_UNAVAILABLE_MESSAGE,
+  isUnguardedProvider,
+} from '../../agentGuard/admission.ts'
+import type { AgentResult } from '../../agents/contract.ts'
+import { classifyFallbackFailure, recordFallbackFailure } from '../../agents/fallback.ts'
+import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
+import { resolveWorkers } from '../../db/workers.ts'
+import { getProject } from '../../db/projects.ts'
+import { addRunEvent, sessionAccount } from '../../db/runs.ts'
+import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
+import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
+import { agentKey, label, roleTitle } from '../agentNames.ts'
+import { type Attempt, runOnce } from './attempt.ts'
+import { setStatus } from '../control.ts'
+import { ReviewDeliveryUnsupportedError } from '../../review/errors.ts'
+import { canDeliverReview } from '../../review/reviewContext.ts'
+import type { AgentAttemptOptions, AgentAttemptResult, PipelineControl } from '../types.ts'
+
+const MAX_ERROR_CHARS = 500
+const MAX_STATUS_CHARS = 160
+
+const NO_CAPABLE_REVIEWER_MESSAGE =
+  'No available reviewer can read the full review (patch too large to inline and no project tools / verified native read access); worker changes were kept.'
+
+/**
+ * Runs a role with the requested agent, or with the next one of its fallback chain that can do it. What one role finds
+ * used up, the following roles of the same task don't try again.
+ */
+export async function runAgent(
+  control: PipelineControl,
+  task: Task,
+  role: AgentRole,
+  requested: AgentConfig,
+  request: AgentAttemptOptions,
+): Promise<AgentAttemptResult> {
+  if (control.agentGuard && !task.agentGuard) throw new Error('Task protection changed before execution')
+  const candidates = await findCandidates(task, role, requested, request)
+  const { chain } = candidates
+  const walk: Walk = { ...candidates, control, task, role, unableToRead: new Set(), switches: 0, usageLimitSeen: false }
+  const index = await firstUnblocked(control, chain)
+  const first = chain[index]!
+  const options = withSessionAccount(task, requested, request)
+  let step: Step = { index, options }
+  if (agentKey(first) !== agentKey(requested)) {
+    step = { index, options: forOtherAgent(options, substitution(walk, requested, first)) }
+  }
+
+  for (;;) {
+    const agent = chain[step.index]!
+    let attempt: Attempt
+    try {
+      attempt = await runOnce(control, task, role, agent, step.options)
+    } catch (error) {
+      if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
+      step = await afterUnreadableReview(walk, step, error.runId)
+      continue
+    }
+    const { res, resumed, interrupted } = attempt
+    if (interrupted) return { res, agent, resumed, interrupted }
+    const next = await afterFailure(walk, step, attempt)
+    if (!next) return { ...finish(res, role, agent, requested), resumed }
+    step = next
+  }
+}
+
+interface Walk extends Candidates {
+  readonly control: PipelineControl
+  readonly task: Task
+  readonly role: AgentRole
+  /** Providers that turned out unable to receive the review. */
+  readonly unableToRead: Set<AgentProvider>
+  switches: number
+  usageLimitSeen: boolean
+}
+
+/** One attempt: an agent of the chain, and what it is given. */
+interface Step {
+  readonly index: number
+  readonly options: AgentAttemptOptions
+}
+
+async function afterUnreadableReview(walk: Walk, step: Step, runId: string | undefined): Promise<Step> {
+  const { chain, control, unableToRead } = walk
+  const agent = chain[step.index]!
+  unableToRead.add(agent.provider)
+  const able = (other: AgentConfig): boolean => !unableToRead.has(other.provider)
+  const spent = (other: AgentConfig): boolean => control.exhausted.isExhausted(other)
+  const index = chain.findIndex((other, at) => at > step.index && able(other) && !spent(other))
+  if (index === -1) {
+    if (walk.usageLimitSeen || chain.some(spent)) throw await reviewersOutOfUsageError(chain.filter(able))
+    throw new Error(NO_CAPABLE_REVIEWER_MESSAGE)
+  }
+  const message = `${label(agent)} can't read the full review — skipping to ${describe(chain[index]!)}`
+  tell(walk, runId, message)
+  return { index, options: forOtherAgent(step.options, message) }
+}
+
+/** Who goes on after a failed attempt. Nobody after a success, nor after a failure that another agent would share. */
+async function afterFailure(walk: Walk, step: Step, { res, runId, silent }: Attempt): Promise<Step | undefined> {
+  const { chain, control, unableToRead } = walk
+  const agent = chain[step.index]!
+  const failure = classifyFallbackFailure(res)
+  if (!failure) {
+    if (!res.isError || !silent || !step.options.resumeSessionId) return undefined
+    // Agent tools forget sessions after some weeks, and then fail before they begin.
+    const message = `The earlier ${label(agent)} session is gone — starting a fresh one`
+    tell(walk, runId, message)
+    return { index: step.index, options: forOtherAgent(step.options, message) }
+  }
+
+  const usageLimit = isUsageLimit(failure)
+  walk.usageLimitSeen ||= usageLimit
+  walk.switches += 1
+  const quota = await cachedQuotaExhausted()
+  // One moment for both: a limit that ends between them would count as reset, and the agent be tried again at once.
+  const now = Date.now()
+  recordFallbackFailure(control.exhausted, failure, agent, res, quota, now)
+  const skip = ({ provider }: AgentConfig): boolean => unableToRead.has(provider)
+  const mayGoOn = walk.switches <= 3 * chain.length
+  const pick = mayGoOn ? nextFallbackIndex(chain, control.exhausted, step.index, now, skip) : null
+  if (!pick) {
+    if (walk.largeReview && usageLimit) throw await reviewersOutOfUsageError(chain.filter((other) => !skip(other)))
+    return undefined
+  }
+
+  const { index, wrapped } = pick
+  const next = chain[index]!
+  const failed = `${label(agent)} ${failure.reason}`
+  const reset = `${label(next)} usage limit has reset`
+  tell(walk, runId, `${failed} — ${wrapped ? `${reset}, switching back` : 'switching'} to ${describe(next)}`)
+  const note = wrapped
+    ? `${reset} — switching back from ${label(agent)}`
+    : `Continuing on ${describe(next)} after ${failed}`
+  return { index, options: forOtherAgent(step.options, note) }
+}
+
+function tell({ task, role }: Walk, runId: string | undefined, message: string): void {
+  if (runId) addRunEvent(runId, task.id, { type: 'system', text: message })
+  setStatus(task.id, cut(`${roleTitle(role)} · ${message}`, MAX_STATUS_CHARS))
+}
+
+/** The answer of the agent that ran last; its error, when it failed, becomes the task's. */
+function finish(
+  res: AgentResult,
+  role: AgentRole,
+  agent: AgentConfig,
+  requested: AgentConfig,
+): Pick<AgentAttemptResult, 'res' | 'agent'> {
+  if (!res.isError) return { res, agent }
+  const ran = agentKey(agent) === agentKey(requested) ? label(agent) : `${label(requested)} → ${label(agent)}`
+  throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(reason(res), MAX_ERROR_CHARS)}`)
+}
+
+function reason({ errorMessage }: AgentResult): string {
+  const [, missing] = /Failed to start (\S+): spawn \S+ ENOENT/.exec(errorMessage ?? '') ?? []
+  return missing
+    ? `\`${missing}\` was not found. Install an agent tool, log in to it, and start the task again.`
+    : errorMessage || 'unknown error'
+}
+
+interface Candidates {
+  /** Never empty. */
+  readonly chain: readonly AgentConfig[]
+  /** The change is too long for a prompt. */
+  readonly largeReview: boolean
+  /** What kept an agent out of the chain. */
+  readonly obstacle: (agent: AgentConfig) => 'guard' | 'review' | undefined
+}
+
+/** Everybody who could do it, in the order of preference. */
+async function findCandidates(
+  task: Task,
+  role: AgentRole,
+  requested: AgentConfig,
+  request: AgentAttemptOptions,
+): Promise<Candidates> {
+  const { jsonSchema, images = [], launchProfile, pinnedAgent = false, wantProjectTools, reviewInline } = request
+  const requirements = { structuredOutput: jsonSchema !== undefined, imageInput: images.length > 0 }
+  const everybody = fallbackChain(requested, role, (tier) => openRouterFallbacks(tier, requirements), {
+    workers: resolveWorkers(getProject(task.projectId).settings.agents.workers),
+    canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
+    pinned: pinnedAgent,
+  })
+
+  const unguardable = new Set<AgentProvider>()
+  const admit = async (provider: AgentProvider): Promise<void> => {
+    if (!(await checkRuntimeGuardCompatibility(provider, launchProfile))) unguardable.add(provider)
+  }
+  if (task.agentGuard) await Promise.all([...new Set(everybody.map(({ provider }) => provider))].map(admit))
+  const largeReview = role === 'reviewer' && reviewInline?.inline === false
+  const obstacle: Candidates['obstacle'] = ({ provider }) => {
+    if (unguardable.has(provider)) return 'guard'
+    return canDeliverReview(provider, { wantProjectTools, inlineFits: !largeReview }) ? undefined : 'review'
+  }
+
+  const chain = everybody.filter((agent) => !obstacle(agent))
+  if (chain.length > 0) return { chain, largeReview, obstacle }
+  const guardOnly = everybody.every((agent) => obstacle(agent) === 'guard')
+  throw new Error(guardOnly ? GUARD_UNAVAILABLE_MESSAGE : NO_CAPABLE_REVIEWER_MESSAGE)
+}
+
+/** The first candidate that still has usage left. When nobody has, the first one may try all the same. */
+async function firstUnblocked({ exhausted }: PipelineControl, chain: readonly AgentConfig[]): Promise<number> {
+  const now = Date.now()
+  const pools = (await cachedQuotaExhausted()).filter(({ key }) => !exhausted.has(key, now))
+  const spent = new Set(pools.map(({ key }) => key))
+  const start = chain.findIndex((agent) => !exhausted.isExhausted(agent, now) && !spent.has(exhaustionKey(agent)))
+  if (start === -1) return 0
+  for (const { key, resetsAt } of pools) exhausted.mark(key, resetsAt, now)
+  return start
+}
+
+/** A session can be continued only under the account that began it. */
+function withSessionAccount(task: Task, agent: AgentConfig, options: AgentAttemptOptions): AgentAttemptOptions {
+  const { provider } = agent
+  const { resumeSessionId } = options
+  if (provider === 'openrouter' || !resumeSessionId) return options
+  const recorded = sessionAccount(task.id, provider, resumeSessionId)
+  if (recorded === undefined) return options
+  const accountId = recorded ?? DEFAULT_ACCOUNT_ID[provider]
+  if (accountExists(accountId, provider)) return { ...options, accountId }
+  return forOtherAgent(
+    options,
+    `The subscription account of the earlier ${label(agent)} session was removed — starting a fresh session on the active account`,
+  )
+}
+
+/** Another agent knows nothing of the session; the note tells the timeline why it is at work. */
+function forOtherAgent(options: AgentAttemptOptions, note: string): AgentAttemptOptions {
+  const { resumeSessionId: _session, accountId: _account, ...rest } = options
+  return { ...rest, note: options.note ? `${options.note}\n${note}` : note }
+}
+
+/** Why the first attempt is not made by the agent that was asked for. */
+function substitution({ chain, obstacle, control }: Walk, requested: AgentConfig, agent: AgentConfig): string {
+  switch (obstacle(requested)) {
+    case 'guard':
+      return isUnguardedProvider(agent.provider)
+        ? `${describe(requested)} is unavailable — using ${describe(agent)} without a task guard`
+        : `Using ${describe(agent)} with a task guard`
+    case 'review':
+      return `${label(requested)} can't read the full review — using ${describe(agent)}`
+    case undefined:
+      return agentKey(chain[0]!) !== agentKey(requested) && agent.provider !== 'openrouter'
+        ? `Subscription available: using ${describe(agent)} instead of ${describe(requested)}`
+        : `${label(requested)} is ${control.exhausted.isUnavailable(requested) ? 'unavailable' : 'out of usage'} — using ${describe(agent)} instead`
+  }
+}
+
+async function reviewersOutOfUsageError(reviewers: readonly AgentConfig[]): Promise<Error> {
+  const resetsAt = await cachedQuotaResetAt([...new Set(reviewers.map(exhaustionKey))])
+  const reset = resetsAt === null ? '' : ` (resets ${new Date(resetsAt).toLocaleString()})`
+  return new Error(`Reviewers are out of usage${reset}; worker changes were kept.`)
+}
+
+function isUsageLimit({ scope, reason }: FallbackFailure): boolean {
+  return scope === 'openrouter' || reason === 'hit its usage limit'
+}
+
+function describe(agent: AgentConfig): string {
+  if (agent.provider !== 'openrouter') return label(agent)
+  return `${label(agent)} (OpenRouter${agent.tier ? `, ${agent.tier}` : ''})`
+}

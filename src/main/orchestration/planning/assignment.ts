@@ -1,0 +1,187 @@
+import type { AgentConfig } from '../../../shared/types.ts'
+import { getGlobalWorkers } from '../../db/workers.ts'
+import { listRuns } from '../../db/runs.ts'
+import { mergeMainIntoWorktree } from '../../git/landing.ts'
+import { commitAll, ConflictMarkersError, withWorktreeLock } from '../../git/worktrees.ts'
+import { agentKey, label } from '../agentNames.ts'
+import { finishWaiting, lastWorker, logOnLatestRun, setStatus } from '../control.ts'
+import { runAgent } from '../attempts/runAgent.ts'
+import { orchestratorPrompt } from '../prompts/orchestrator.ts'
+import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/worker.ts'
+import { askUser } from '../question.ts'
+import { parseImageRequests, parsePlan } from '../replies.ts'
+import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
+import { followUpRoute, pickWorker } from '../routing.ts'
+import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
+import type { OrchestratorPlan, PreviousWorker } from '../types.ts'
+
+const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
+
+/** Decides who does the work and what the first turn is told. Nothing comes back when the task is settled already. */
+export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): Promise<Assignment | undefined> {
+  const { task, options, before, workers, files, earlierWork } = run
+  const previous = earlierWork === 'none' ? null : lastWorker(task.id, workers)
+  if (options.resolveConflicts && !run.isWorkspace) return resolveConflicts(run, previous)
+
+  const followsUp = isFollowUp(run)
+  const note = followUpNote(run)
+  const review = !task.skipReview
+  const asker = before.runState === 'needs_input' ? listRuns(task.id).at(-1)?.role : undefined
+  if (followsUp && asker === 'worker' && previous && !dispatched) {
+    return { ...ON_ITS_OWN, ...previous, prompt: continuedPrompt(run, previous.sessionId), review, note }
+  }
+  if (dispatched) return { ...planned(run, dispatched), prompt: firstPrompt(run, dispatched), note }
+
+  const chosen = options.workerIndex === undefined ? undefined : getGlobalWorkers()[options.workerIndex]
+  if (chosen) {
+    const imageRequests = parseImageRequests(options.imageRequests)
+    return {
+      ...ON_ITS_OWN,
+      worker: chosen,
+      sessionId: null,
+      prompt: firstPrompt(run),
+      imageRequests,
+      review,
+      byHand: true,
+    }
+  }
+  if (task.direct && !followsUp) {
+    const { worker } = pickWorker(workers, 'light')
+    const route = `Direct: orchestrator skipped · light → ${label(worker)}`
+    return { ...ON_ITS_OWN, worker, sessionId: null, prompt: firstPrompt(run), review, note: route }
+  }
+
+  const fileCount = files.followUp.images.length + files.followUp.documents.length
+  const warm = followsUp && previous?.sessionId && earlierWork !== 'on main' && asker !== 'orchestrator'
+  if (warm && followUpRoute(options.latest ?? options.feedback ?? '', fileCount) === 'resume') {
+    const route = `Follow-up sent to warm session · ${label(previous.worker)} (orchestrator skipped)`
+    const prompt = continuedPrompt(run, previous.sessionId)
+    return { ...ON_ITS_OWN, ...previous, prompt, review, note: note ? `${note}\n${route}` : route }
+  }
+  return orchestrate(run, previous)
+}
+
+function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
+  const { task, options, files, repoCtx, repoDesc, gate } = run
+  const followUp = { text: options.feedback, ...files.followUp }
+  return (mode) => workerPrompt(task, { plan, followUp, repoCtx, repoDesc, mode, gate })
+}
+
+/** For a worker that is to go on with what it or another one has done. */
+function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
+  const { task, options, files, repoCtx, repoDesc, earlierWork } = run
+  const { feedback = '', latest = feedback } = options
+  return (mode) =>
+    humanFeedbackPrompt(task, mode.continuation ? latest : feedback, {
+      ...files.followUp,
+      applied: earlierWork === 'on main',
+      resumed: sessionId !== null && !mode.fresh,
+      repoCtx,
+      repoDesc,
+      plan,
+      mode,
+    })
+}
+
+function followUpNote({ options, files }: TaskRun): string | undefined {
+  const said = options.latest ?? options.feedback
+  if (!said) return undefined
+  const count = files.followUp.images.length + files.followUp.documents.length
+  return `You: ${said}${count > 0 ? `\n📎 ${count} attachment(s)` : ''}`
+}
+
+// Conflicts with main
+
+async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
+  const { task, repoPath, cwd, workers } = run
+  setStatus(task.id, 'Merging main into the worktree…')
+  const conflicts = await withWorktreeLock(cwd, async () => {
+    const conflicted = await mergeMainIntoWorktree(repoPath, cwd)
+    return conflicted.length > 0 ? conflicted : commitMerge(cwd, `kivo: merge main into ${task.branch}`)
+  })
+  if (conflicts.length === 0) {
+    finishWaiting(task.id, 'Main merged cleanly. Ready to apply.')
+    return undefined
+  }
+  const { worker, sessionId } = previous ?? { worker: pickWorker(workers, 'standard').worker, sessionId: null }
+  const prompt = (): string => conflictPrompt(conflicts)
+  return { ...ON_ITS_OWN, worker, sessionId, prompt, selfContained: false, review: !task.skipReview }
+}
+
+/** Gives the files that still hold conflict markers; then nothing is committed. */
+async function commitMerge(worktree: string, message: string): Promise<readonly string[]> {
+  try {
+    await commitAll(worktree, message)
+    return []
+  } catch (error) {
+    if (error instanceof ConflictMarkersError) return error.files
+    throw error
+  }
+}
+
+// The orchestrator's plan
+
+async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
+  const { control, task, project, options, workers, files, repoDesc, earlierWork } = run
+  const followsUp = isFollowUp(run)
+  const hasEarlierWork = previous !== null || earlierWork === 'on main'
+  const { orchestrator } = project.settings.agents
+  const prompt: PromptBuilder = (mode) =>
+    orchestratorPrompt(task, {
+      workers,
+      followUp: { text: options.feedback, ...files.followUp },
+      earlierWork:
+        followsUp && hasEarlierWork && !options.wholeTask ? { applied: earlierWork === 'on main' } : undefined,
+      repoDesc,
+      mode,
+    })
+  const { res } = await runAgent(control, task, 'orchestrator', orchestrator, {
+    pinnedAgent: true,
+    cwd: run.cwd,
+    promptKind: 'orchestrator',
+    launchProfile: 'read-only',
+    wantProjectTools: run.wantTools,
+    promptFor: prompt,
+    systemAppendFor: run.systemAppendFor,
+    webSearch: true,
+    ...files.all,
+    repoCtx: run.repoCtx,
+    repoDesc,
+    note: followUpNote(run),
+    jsonSchema: ORCHESTRATOR_SCHEMA,
+    readOnly: true,
+  })
+
+  const plan = parsePlan(res)
+  if (plan.question !== '') {
+    logOnLatestRun(task.id, `Question for you: ${plan.question}`)
+    askUser(task.id, plan.question, followsUp && hasEarlierWork ? options.feedback : '')
+    return undefined
+  }
+
+  const work = planned(run, plan)
+  const executor = work.byOrchestrator
+    ? `Executor: orchestrator (${label(orchestrator)})`
+    : `Tier: ${plan.tier} → ${label(work.worker)}`
+  logOnLatestRun(task.id, `Plan: ${plan.summary}${work.review ? '' : ' · no AI review'}\n${executor}`)
+  if (!followsUp || !previous) return { ...work, prompt: firstPrompt(run, plan) }
+  const sessionId = agentKey(previous.worker) === agentKey(work.worker) ? previous.sessionId : null
+  return { ...work, sessionId, prompt: continuedPrompt(run, sessionId, plan) }
+}
+
+function planned({ task, project, workers }: TaskRun, plan: OrchestratorPlan): Omit<Assignment, 'prompt' | 'note'> {
+  const byOrchestrator = plan.executor === 'orchestrator'
+  const worker: AgentConfig = byOrchestrator
+    ? project.settings.agents.orchestrator
+    : pickWorker(workers, plan.tier, plan.workerIndex).worker
+  return {
+    worker,
+    sessionId: null,
+    selfContained: true,
+    plan,
+    imageRequests: plan.images,
+    review: !task.skipReview && plan.review,
+    byHand: false,
+    byOrchestrator,
+  }
+}

@@ -1,0 +1,168 @@
+import { relative } from 'node:path'
+import { getRepoDescription } from '../../../shared/repoSettings.ts'
+import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
+import type { Project, Task } from '../../../shared/types.ts'
+import { resolveWorkers } from '../../db/workers.ts'
+import { updateTask } from '../../db/tasks.ts'
+import { projectPath } from '../../base/paths.ts'
+import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
+import { isRepositoryRoot } from '../../git/run.ts'
+import { returnToBranch } from '../../git/taskBranch.ts'
+import { createWorktree, validateWorktree } from '../../git/worktrees.ts'
+import { projectToolsEnabled } from '../../toolServers/project/context.ts'
+import { assertActive, setStatus, writeTask } from '../control.ts'
+import { dispatchTask } from './dispatch.ts'
+import { isFreshRepo } from './newRepositories.ts'
+import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
+import { askUser } from '../question.ts'
+import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
+import type { OrchestratorPlan, RepoContext } from '../types.ts'
+
+/** A task that knows its repository, or that it edits loose files. */
+export interface BoundTask {
+  readonly task: Task
+  readonly targets: TaskTargets
+  /** The dispatcher's plan, when it chose the repository just now. */
+  readonly plan?: OrchestratorPlan
+  readonly isNewRepo: boolean
+}
+
+/** Binds the task to a repository, unless the user was asked or the task was split into others instead. */
+export async function bindTask(
+  start: TaskStart,
+  titled: Task,
+): Promise<BoundTask | 'asked' | { readonly children: readonly Task[] }> {
+  const { project } = start
+  const { hiddenRepos = [] } = project.settings
+  const targets = await taskTargets(project.path, { hidden: hiddenRepos, depth: repoScanDepth(project.settings) })
+  const task = await repairBinding(project, titled, targets)
+  if (task.repo && !task.dispatchPlan) return { task, targets, isNewRepo: false }
+  if (targets.kind === 'single' && !task.dispatchPlan) {
+    return { task: writeTask(task.id, { repo: '.' }), targets, isNewRepo: false }
+  }
+
+  const { control, before, options, files } = start
+  const unanswered = before.runState === 'needs_input' && !isFollowUp(start)
+  const outcome = await dispatchTask({
+    control,
+    task,
+    project,
+    repos: visible(targets),
+    options,
+    previousFailure: before.runState === 'failed' || unanswered ? (before.statusText ?? undefined) : undefined,
+    files,
+  })
+  if ('needsInput' in outcome) {
+    askUser(task.id, outcome.needsInput)
+    return 'asked'
+  }
+  if (outcome.split) return { children: outcome.children }
+  return { task: outcome.task, targets, plan: outcome.plan, isNewRepo: outcome.created }
+}
+
+/** Tasks from before there were repositories to choose from have a worktree, but don't say of which repository. */
+async function repairBinding(project: Project, task: Task, targets: TaskTargets): Promise<Task> {
+  const { repo, worktreePath, branch, appliedCommit } = task
+  if ((repo && repo !== '.') || !(worktreePath || branch || appliedCommit)) return task
+  if (targets.kind === 'single') return repo ? task : writeTask(task.id, { repo: '.' })
+
+  const owners: string[] = []
+  if (worktreePath && branch) {
+    requireInProject(project, worktreePath)
+    for (const candidate of targets.repos) {
+      const found = await validateWorktree(repoRoot(project.path, candidate), worktreePath, branch)
+      if (found.ok) owners.push(candidate)
+    }
+  }
+  const [owner] = owners
+  if (owner !== undefined && owners.length === 1) return writeTask(task.id, { repo: owner })
+  throw new Error(
+    `Resolve task repository failed in ${project.path} for worktree ${worktreePath ?? '(missing)'}: this older task has no valid repository binding. Restore the original repository and registered worktree at their saved paths, then retry. Files and history were kept.`,
+  )
+}
+
+/** A saved path comes from the database, which a restored backup may have brought from elsewhere. */
+export function requireInProject(project: Project, worktree: string): void {
+  projectPath(project.path, relative(project.path, worktree))
+}
+
+/** Prepares the place where the agents work, and all that they are told about it. */
+export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<TaskRun> {
+  const { control, project, before } = start
+  const { path: folder, settings } = project
+  await checkRules(project, bound)
+  const isWorkspace = bound.task.repo === WORKSPACE_TARGET
+  const repoPath = isWorkspace ? folder : repoRoot(folder, bound.task.repo)
+  const task = isWorkspace ? bound.task : await withWorktree(project, bound.task, repoPath)
+  assertActive(control)
+
+  const cwd = task.worktreePath ?? folder
+  const folderContext = await loadProjectContext(folder)
+  const repoContext = repoPath === folder ? folderContext : await loadProjectContext(repoPath)
+  const systemAppendFor: SystemAppend = ({ provider }, { tools }, includeContract = false) =>
+    tools
+      ? toolsInstructions(folderContext.isGitRepo, includeContract)
+      : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
+  const repo = task.repo ?? '.'
+  return {
+    ...start,
+    task,
+    workers: resolveWorkers(settings.agents.workers),
+    isWorkspace,
+    repoPath,
+    cwd,
+    earlierWork: before.worktreePath || isWorkspace ? 'in place' : before.appliedCommit ? 'on main' : 'none',
+    repoCtx: await describePlace(project, task, bound, repoPath),
+    repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
+    wantTools: projectToolsEnabled(project),
+    systemAppendFor,
+    gate: !isWorkspace && settings.verifyGates !== false,
+  }
+}
+
+async function checkRules(project: Project, { task, targets }: BoundTask): Promise<void> {
+  const isWorkspace = task.repo === WORKSPACE_TARGET
+  if (task.agentGuard) {
+    const known = !isWorkspace && task.repo !== null && visible(targets).includes(task.repo)
+    if (!known || !(await isRepositoryRoot(repoRoot(project.path, task.repo)))) {
+      throw new Error('Guarded workers require an existing project repository and their own task worktree')
+    }
+    if (task.branch && !task.branch.startsWith('kivo/')) {
+      throw new Error('Guarded workers require an kivo/ task branch')
+    }
+  }
+  if (isWorkspace && targets.kind === 'single') {
+    throw new Error('Workspace tasks require a project folder that is not a git repository. Files were kept.')
+  }
+}
+
+async function withWorktree(project: Project, task: Task, repoPath: string): Promise<Task> {
+  setStatus(task.id, 'Preparing worktree…')
+  if (task.worktreePath) {
+    requireInProject(project, task.worktreePath)
+    if (task.branch) await returnToBranch(task.worktreePath, task.branch)
+  }
+  const binding = { path: task.worktreePath, branch: task.branch }
+  const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding)
+  // Stored for a stopped task too: whoever discards or starts it next must find what was made.
+  return updateTask(task.id, { repo: task.repo, worktreePath: path, branch })
+}
+
+async function describePlace(
+  project: Project,
+  { repo, branch }: Task,
+  { targets, isNewRepo }: BoundTask,
+  repoPath: string,
+): Promise<RepoContext | undefined> {
+  if (repo === WORKSPACE_TARGET) {
+    const found = await scanRepos(project.path, repoScanDepth(project.settings))
+    return { repo, branch: null, others: [...new Set([...found, ...(project.settings.hiddenRepos ?? [])])] }
+  }
+  if (repo === null || repo === '.') return undefined
+  const others = visible(targets).filter((path) => path !== repo)
+  return { repo, branch, others, isNew: isNewRepo || (await isFreshRepo(repoPath)) }
+}
+
+function visible(targets: TaskTargets): readonly string[] {
+  return targets.kind === 'single' ? [targets.repo] : targets.repos
+}

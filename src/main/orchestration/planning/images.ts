@@ -1,0 +1,106 @@
+import { existsSync, statSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
+import { errorText } from '../../../shared/texts.ts'
+import type { AgentConfig, Task } from '../../../shared/types.ts'
+import { getProject } from '../../db/projects.ts'
+import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
+import { repoRoot } from '../../git/repos.ts'
+import { assertWorktree, commitAll } from '../../git/worktrees.ts'
+import { assertActive, logOnLatestRun } from '../control.ts'
+import { CancelledError } from '../errors.ts'
+import { runAgent } from '../attempts/runAgent.ts'
+import { generatedImagesBlock } from '../prompts/blocks.ts'
+import { imageGeneratorPrompt } from '../prompts/imageGenerator.ts'
+import type { AgentAttemptOptions, ImageRequest, PipelineControl, RepoContext } from '../types.ts'
+
+export interface ImageGeneration {
+  readonly control: PipelineControl
+  readonly task: Task
+  readonly generator: AgentConfig
+  /** The task's worktree, or the project folder of a workspace task. */
+  readonly cwd: string
+  readonly requests: readonly ImageRequest[]
+  readonly repoCtx: RepoContext | undefined
+  readonly systemAppendFor: AgentAttemptOptions['systemAppendFor']
+  readonly wantProjectTools: boolean
+}
+
+/**
+ * Has the images made that a plan asks for and that are not there yet, and tells the worker which ones it can use.
+ * Whatever goes wrong costs the task its images and nothing else; only a stop ends the run.
+ */
+export async function generateImages(generation: ImageGeneration): Promise<string> {
+  const { control, task, cwd, requests, repoCtx } = generation
+  const savedPaths = (): readonly string[] =>
+    requests.map(({ path }) => path).filter((path) => isSaved(imageTarget(cwd, path, repoCtx)))
+
+  const before = savedPaths()
+  const wanted = requests.filter(({ path }) => !before.includes(path) && imageTarget(cwd, path, repoCtx) !== null)
+  if (wanted.length > 0) {
+    try {
+      await runGenerator(generation, wanted)
+    } catch (error) {
+      if (control.cancelled || error instanceof CancelledError) throw error
+      logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
+    }
+  }
+
+  const saved = savedPaths()
+  const missing = requests.map(({ path }) => path).filter((path) => !saved.includes(path))
+  logOnLatestRun(task.id, `Generated images: ${listed(saved)}\nMissing images: ${listed(missing)}`)
+  return generatedImagesBlock(requests, saved)
+}
+
+async function runGenerator(generation: ImageGeneration, wanted: readonly ImageRequest[]): Promise<void> {
+  const { control, task, generator, cwd, repoCtx, systemAppendFor, wantProjectTools } = generation
+  const { path: projectFolder } = getProject(task.projectId)
+  const requireWorktree = async (): Promise<void> => {
+    if (task.repo !== WORKSPACE_TARGET) await assertWorktree(repoRoot(projectFolder, task.repo), cwd, task.branch)
+  }
+  await requireWorktree()
+  await runAgent(control, task, 'imageGenerator', generator, {
+    cwd,
+    promptKind: 'imageGenerator',
+    launchProfile: 'image',
+    wantProjectTools,
+    promptFor: () => imageGeneratorPrompt(task, wanted, repoCtx),
+    systemAppendFor,
+    readOnly: false,
+    imageGeneration: true,
+    repoCtx,
+  })
+  assertActive(control)
+  await requireWorktree()
+  if (task.repo !== WORKSPACE_TARGET) await commitAll(cwd, `kivo: generate images for ${task.title}`)
+}
+
+/** Where a requested image may be saved; null for a place that the task must not write to. */
+export function imageTarget(cwd: string, path: string, context: RepoContext | undefined): string | null {
+  try {
+    const target = projectPath(cwd, path)
+    const root = canonicalPath(cwd)
+    const canonical = canonicalPath(target)
+    const place = relative(root, canonical).split(sep).join('/')
+    if (place.split('/').some((segment) => segment.toLowerCase() === '.git')) return null
+    if (context?.repo === WORKSPACE_TARGET) {
+      const named = [path, place]
+      if (context.others.some((repo) => named.some((name) => name === repo || name.startsWith(`${repo}/`)))) return null
+      for (let folder = dirname(canonical); inside(root, folder); folder = dirname(folder)) {
+        if (existsSync(join(folder, '.git'))) return null
+      }
+    }
+    return target
+  } catch {
+    return null
+  }
+}
+
+function isSaved(target: string | null): boolean {
+  const found = target === null ? undefined : statSync(target, { throwIfNoEntry: false })
+  return found !== undefined && found.isFile() && found.size > 0
+}
+
+function listed(paths: readonly string[]): string {
+  return paths.join(', ') || '(none)'
+}

@@ -1,0 +1,176 @@
+import { extractNeedsInput } from '../../../shared/needsInput.ts'
+import { GitError } from '../../git/run.ts'
+import { returnToBranch } from '../../git/taskBranch.ts'
+import { assertWorktree, commitAll, ConflictMarkersError } from '../../git/worktrees.ts'
+import { agentKey } from '../agentNames.ts'
+import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
+import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '../control.ts'
+import { runAgent } from '../attempts/runAgent.ts'
+import { runGate } from './gate.ts'
+import { verificationFailurePrompt } from '../prompts/fixes.ts'
+import { workerPrompt } from '../prompts/worker.ts'
+import { extractTaskRequests } from '../replies.ts'
+import { reviewTurn } from './review.ts'
+import { captureReviewContext } from '../../review/reviewContext.ts'
+import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
+import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
+import type { AgentAttemptResult, PromptMode } from '../types.ts'
+
+const MAX_VERIFY_RETRIES = 2
+
+/**
+ * Lets the worker work, turn after turn, until the task is settled. `opening` goes to whoever starts without knowing the
+ * task: the images made for it, and what the user said before the first turn.
+ */
+export async function runTurns(run: TaskRun, assignment: Assignment, opening: string): Promise<void> {
+  const progress: Progress = {
+    fixes: 0,
+    verifyRetries: 0,
+    report: '',
+    findings: [],
+    findingsHistory: [],
+    previousReview: undefined,
+    lastReviewer: null,
+    lastGate: undefined,
+    noChecksReported: false,
+    createdTitles: new Set(),
+  }
+  const { worker, sessionId, selfContained, note } = assignment
+  const prompt: PromptBuilder = (mode) => assignment.prompt(mode) + opening
+  let turn: Turn | undefined = { worker, sessionId, selfContained, prompt, note }
+  while (turn) turn = await takeTurn(run, assignment, opening, progress, turn)
+}
+
+/** One turn with all that follows from it. Gives the next turn, or nothing when the task is settled. */
+async function takeTurn(
+  run: TaskRun,
+  assignment: Assignment,
+  opening: string,
+  progress: Progress,
+  turn: Turn,
+): Promise<Turn | undefined> {
+  const { control, task, project, isWorkspace } = run
+  if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
+  const { res, agent, interrupted } = await work(run, assignment, opening, turn)
+  const sameAgent = agentKey(agent) === agentKey(turn.worker)
+  const next = { worker: agent, sessionId: res.sessionId ?? (sameAgent ? turn.sessionId : null), selfContained: false }
+
+  const question = interrupted ? null : extractNeedsInput(res.finalText)
+  const unfinished = interrupted === true || question !== null || control.steering.length > 0
+  const conflicts = isWorkspace ? [] : await commitTurn(run, progress, unfinished)
+  if (interrupted) return { ...next, prompt: interruptedPrompt(run, turn, conflicts) }
+  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, conflicts) }
+  if (question) {
+    finishNeedsInput(task.id, question.question, question.kind)
+    return undefined
+  }
+
+  const requests = extractTaskRequests(res.finalText)
+  await createWorkerTasks(control, task, project, requests, progress.createdTitles)
+  const report = requests.markdown
+  const retry = `Verification retry ${progress.verifyRetries}:\n${report}`
+  progress.report = turn.repairsChecks ? [progress.report, retry].filter(Boolean).join('\n\n') : report
+
+  const review = isWorkspace
+    ? undefined
+    : await captureReviewContext(run.repoPath, run.cwd, progress.previousReview, progress.findings)
+  if (review?.files.length === 0) {
+    finishWaiting(task.id, nothingChanged(progress.createdTitles.size))
+    return undefined
+  }
+
+  const checks = run.gate ? await runGate(run, assignment, progress, review) : []
+  assertActive(control)
+  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
+  const failures = checks.filter(({ status }) => status === 'failed' || status === 'timeout')
+  if (failures.length > 0 && progress.verifyRetries < MAX_VERIFY_RETRIES) {
+    progress.verifyRetries++
+    return { ...next, prompt: (mode) => verificationFailurePrompt(failures, newFiles(mode)), repairsChecks: true }
+  }
+  return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
+}
+
+/** The worker's attempt. However it ends, what was done stays on the task's branch. */
+async function work(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
+  const { task, cwd } = run
+  try {
+    return await letWork(run, assignment, opening, turn)
+  } finally {
+    const other = task.branch && (await returnToBranch(cwd, task.branch))
+    if (other) logOnLatestRun(task.id, `The worker had left the task's branch for ${other}; its work was brought back.`)
+  }
+}
+
+function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
+  const { control, task, files, repoCtx, repoDesc } = run
+  const { prompt, selfContained, worker, sessionId, note } = turn
+  const introduced: PromptBuilder = (mode) =>
+    [introduction(run, assignment, mode) + opening, earlierWorkNote(run), prompt(mode)].join('\n\n')
+  return runAgent(control, task, 'worker', worker, {
+    pinnedAgent: assignment.byHand || assignment.byOrchestrator,
+    cwd: run.cwd,
+    promptKind: 'worker',
+    launchProfile: 'worker',
+    readOnly: false,
+    wantProjectTools: run.wantTools,
+    promptFor: prompt,
+    freshPromptFor: selfContained ? prompt : introduced,
+    systemAppendFor: run.systemAppendFor,
+    webSearch: true,
+    ...files.all,
+    planInstructions: assignment.plan?.instructions,
+    resumeSessionId: sessionId,
+    repoCtx,
+    repoDesc,
+    note,
+  })
+}
+
+/** The whole task, for a worker that takes over in the middle of it. */
+function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
+  const { task, options, files, repoCtx, repoDesc, gate } = run
+  return workerPrompt(task, {
+    plan: plan?.instructions ? plan : undefined,
+    followUp: {
+      text: options.feedback,
+      images: [...files.followUp.images, ...files.steeredLater.images],
+      documents: [...files.followUp.documents, ...files.steeredLater.documents],
+    },
+    repoCtx,
+    repoDesc,
+    mode,
+    gate,
+  })
+}
+
+function earlierWorkNote({ isWorkspace, earlierWork }: TaskRun): string {
+  if (isWorkspace) {
+    return 'Note: earlier changes may already exist in the workspace; inspect the files before continuing.'
+  }
+  return earlierWork === 'on main'
+    ? 'Note: earlier changes were already applied to main; this worktree is a fresh branch from main containing them.'
+    : 'Note: earlier work is committed in this worktree; inspect `git log` and `git diff` before continuing.'
+}
+
+/**
+ * Commits whatever the turn has left. A worker that was stopped, or that asks, may be in the middle of something that
+ * can't be committed yet. Of a merge, the files that still conflict come back.
+ */
+async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean): Promise<readonly string[]> {
+  const { task, repoPath, cwd } = run
+  const { verifyRetries, fixes } = progress
+  const round = verifyRetries > 0 ? ` (verify fix ${verifyRetries})` : fixes > 0 ? ` (fix ${fixes})` : ''
+  await assertWorktree(repoPath, cwd, task.branch)
+  try {
+    await commitAll(cwd, `kivo: ${task.title}${round}`)
+    return []
+  } catch (error) {
+    if (!unfinished || !(error instanceof GitError)) throw error
+    return error instanceof ConflictMarkersError ? error.files : []
+  }
+}
+
+function nothingChanged(createdTasks: number): string {
+  if (createdTasks === 0) return 'Worker finished without changing any files.'
+  return `Worker finished without changing any files · Created ${countTasks(createdTasks)}`
+}

@@ -1,0 +1,101 @@
+import { projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
+import { terminalEnv, type Env } from '../../base/env.ts'
+import { canonicalPath } from '../../base/paths.ts'
+import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
+import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
+import { withProjectRuby, type RubyToolchain } from '../../toolchain/ruby.ts'
+import type { VerifyResult } from '../types.ts'
+import { runCheck } from './check.ts'
+import { hasLentDependencies, localizeDependencies } from './dependencies.ts'
+import { snapshotWorktree } from './worktreeSnapshot.ts'
+import type { VerifyCommandSpec } from './verificationCommands.ts'
+
+export type ProjectRuby = Omit<RubyToolchain, 'env'>
+
+export interface VerifyRunOptions {
+  /** Where the checks run: the task's worktree. */
+  readonly cwd: string
+  readonly commands: readonly VerifyCommandSpec[]
+  readonly signal?: AbortSignal
+  /** The only folder that the checks may write. Absent: they run without a sandbox. */
+  readonly sandboxRoot?: string
+  /** For each command. */
+  readonly timeoutMs?: number
+  /** Called with each command before it runs or is skipped. */
+  readonly onProgress?: (command: string) => void
+  /** Called once, when the project asks for a Ruby. */
+  readonly onToolchain?: (ruby: ProjectRuby) => void
+}
+
+const TIMEOUT_MS = 600_000
+const MAX_EXCERPT = 3000
+const MAX_EXCERPTS = 8000
+
+/**
+ * Runs the checks one after another and leaves the worktree as it was. A check that fails is a result; the run itself
+ * fails when it is aborted, when there is no sandbox for it, and when the worktree can't be brought back.
+ */
+export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
+  const { cwd, sandboxRoot } = options
+  const restoreWorktree = await snapshotWorktree(cwd)
+  let restoreDependencies: (() => void) | undefined
+  let scratch: string | undefined
+  try {
+    restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd))
+    scratch = sandboxRoot === undefined ? undefined : makePrivateTemp('verify')
+    return await runInOrder(options, scratch)
+  } finally {
+    orWarn('Could not restore verification dependencies', () => restoreDependencies?.())
+    orWarn('Could not remove the scratch folder of the checks', () => {
+      if (scratch !== undefined) removePrivateTemp(scratch)
+    })
+    await restoreWorktree?.()
+  }
+}
+
+async function runInOrder(options: VerifyRunOptions, scratch: string | undefined): Promise<readonly VerifyResult[]> {
+  const { cwd, commands, signal, timeoutMs = TIMEOUT_MS } = options
+  const env = checkEnvironment(options, scratch)
+  const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
+  const results: VerifyResult[] = []
+  for (const { command, source, reason } of commands) {
+    signal?.throwIfAborted()
+    options.onProgress?.(command)
+    const about = { command, ...(source ? { source } : {}) }
+    if (reason !== undefined) {
+      results.push({ ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' })
+      continue
+    }
+    const launch: ShellCommand =
+      options.sandboxRoot === undefined || scratch === undefined
+        ? { cwd, executable: userShell(), args: ['-c', command] }
+        : projectShellCommand(options.sandboxRoot, cwd, command, { scratchDir: scratch, loopback: true })
+    const outcome = await runCheck(launch, env, { timeoutMs, signal })
+    signal?.throwIfAborted()
+    results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
+  }
+  return results
+}
+
+function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Env {
+  const { env, ...ruby } = withProjectRuby(cwd, {
+    ...terminalEnv(),
+    CI: '1',
+    // Lent packages look outdated to pnpm, which would install them anew before each script.
+    ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),
+  })
+  if (ruby.ruby || ruby.note !== undefined) onToolchain?.(ruby)
+  if (scratch === undefined) return env
+  // With these a check could act as the application.
+  const { KIVO_OPENROUTER_GATEWAY_TOKEN: _token, KIVO_DEBUG_PORT: _port, ...harmless } = env
+  return { ...harmless, TMPDIR: scratch }
+}
+
+/** What fails here must not keep the worktree from being restored. */
+function orWarn(warning: string, action: () => void): void {
+  try {
+    action()
+  } catch (error) {
+    console.warn(warning, error)
+  }
+}

@@ -1,0 +1,44 @@
+import { RefreshCw } from 'lucide-react'
+import { Button } from '../../kit/Button.tsx'
+import { Loading } from '../../kit/Loading.tsx'
+import { cn } from '../../lib/cn.ts'
+import { useOpenRouter } from '../../store/useOpenrouter.ts'
+import { UsageBudget } from './UsageBudget.tsx'
+import { UsageProvider } from './UsageProvider.tsx'
+import { useUsage } from './useUsage.ts'
+
+/** What is used of each subscription, and when it starts anew. */
+export function UsagePanel() {
+  const { data, loading, reload } = useUsage()
+  const { connection, budget } = useOpenRouter()
+  return (
+    <section
+      aria-label="Usage"
+      className="-mx-2 mt-2 min-h-0 overflow-x-hidden overflow-y-auto border-t border-line px-4 pt-1 pb-2 text-cap"
+    >
+      <div className="-mr-2 flex h-8 items-center">
+        <h2 className="caption">Usage</h2>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          title="Refresh usage"
+          className="ml-auto"
+          icon={<RefreshCw className={cn(loading && 'animate-spin')} />}
+          onClick={reload}
+        />
+      </div>
+      {data ? (
+        <>
+          <UsageProvider name="Claude" usage={data.claude} />
+          <UsageProvider name="Codex" usage={data.codex} />
+          <UsageProvider name="Gemini" usage={data.gemini} />
+          <UsageProvider name="Cursor" usage={data.cursor} />
+        </>
+      ) : (
+        // As high as four subscriptions: what stands above would jump when they come.
+        <Loading className="h-57 items-start py-1 text-cap" />
+      )}
+      {connection?.hasKey && budget && <UsageBudget budget={budget} />}
+    </section>
+  )
+}
