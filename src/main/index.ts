@@ -5,26 +5,17 @@ import { operationsStopping, stopNewOperations } from './base/operationContext.t
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
+import { endOnQuit, endParts } from './startup/lifecycle.ts'
 import { createWindow } from './startup/window.ts'
 import { userDataDir } from './base/userData.ts'
 
 export { instanceSocket }
 
-/** What has to be closed at the very end, the last opened first. */
-const closers: (() => unknown)[] = []
-
 surviveStrayErrors()
 forgetRepository(process.env)
-onQuit(async () => {
-  // At once, for the code that stops the rest may not be loaded yet.
+onQuit(() => {
   stopNewOperations()
-  for (const step of [stopEverything, closeWindow, ...closers.toReversed()]) {
-    try {
-      await step()
-    } catch (error) {
-      console.error('Quit cleanup failed', error)
-    }
-  }
+  return endParts()
 })
 start().catch(async (error: unknown) => {
   // Whoever quits during the start has no use for a message.
@@ -44,31 +35,26 @@ async function start(): Promise<void> {
     quit()
     return
   }
-  closers.push(instance.release)
+  endOnQuit('instance lock', 'instance', instance.release)
+  endOnQuit('window', 'window', closeWindow)
   // A browser takes longer to start than all that follows, so it starts first, even before most of our code is loaded.
   let showPage = (): void => undefined
   const window = createWindow(new Promise((resolve) => (showPage = resolve)))
   window.catch(() => undefined)
   await clearLeftovers()
   let ready = false
-  closers.push(
-    hearLaterStarts(() => {
-      if (ready) showWindow()
-    }),
-  )
+  const stopHearing = hearLaterStarts(() => {
+    if (ready) showWindow()
+  })
+  endOnQuit('later starts', 'instance', stopHearing)
   const { openCore } = await import('./startup/core.ts')
   if (operationsStopping()) return
-  await openCore(userData, closers)
+  await openCore(userData)
   if (operationsStopping()) return
 
   showPage()
   await window
   ready = true
-}
-
-async function stopEverything(): Promise<void> {
-  const quitting = await import('./startup/quit.ts')
-  await quitting.stopEverything()
 }
 
 function showWindow(): void {

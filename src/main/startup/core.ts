@@ -14,22 +14,24 @@ import { configureMcpStorage } from '../mcp/secrets.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
-import { settleTasks } from './quit.ts'
+import { endOnQuit } from './lifecycle.ts'
+import { endRunningWorkOnQuit } from './runningWork.ts'
 
 /** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
-export async function openCore(userData: string, closers: (() => unknown)[]): Promise<void> {
+export async function openCore(userData: string): Promise<void> {
   loadShellPath()
   applyPendingRestore(userData)
   sweepBackupLeftovers(userData)
   const db = initDb(userData)
-  closers.push(() => db.close(), settleTasks)
+  endOnQuit('database', 'store', () => db.close())
+  endRunningWorkOnQuit()
   configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
   configureMcpStorage(secureStorage)
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
   recoverStaleRuns()
   recoverStaleChatTurns()
-  closers.push(endFollowUpsOfRemovedTasks())
+  endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
   await settleLandings()
   if (!operationsStopping()) registerIpc()
 }
