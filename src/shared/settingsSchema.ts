@@ -1,7 +1,23 @@
 import { z } from 'zod'
-import { AGENT_PROVIDERS, type AgentConfig, type ProjectSettingsData, TIERS } from './settings.ts'
+import {
+  AGENT_PROVIDERS,
+  type AgentConfig,
+  type ApplyStrategy,
+  type ChatMode,
+  type ProjectAgents,
+  type ProjectSettingsData,
+  TIERS,
+} from './settings.ts'
 
-const agentSchema = z.strictObject({
+/** Every value of a union, none left out. */
+type Values<Union extends string> = { readonly [Value in Union]: Value }
+
+/** One check for every field of the type: one that only the type or only the schema knows does not compile. */
+function recordOf<Data>(fields: { readonly [Key in keyof Data]-?: z.ZodType<Data[Key]> }): z.ZodType<Data> {
+  return z.strictObject(fields) as unknown as z.ZodType<Data>
+}
+
+const agentSchema = recordOf<AgentConfig>({
   provider: z.enum(AGENT_PROVIDERS),
   model: z.string().regex(/^[A-Za-z0-9_~./:+-]{1,256}$/),
   tier: z.enum(TIERS.map((tier) => tier.id)).optional(),
@@ -10,21 +26,21 @@ const agentSchema = z.strictObject({
 
 const textMap = z.record(z.string(), z.string())
 
-const settingsSchema = z.strictObject({
-  chatMode: z.enum(['consult', 'agent']).optional(),
+const settingsSchema = recordOf<ProjectSettingsData>({
+  chatMode: z.enum({ consult: 'consult', agent: 'agent' } satisfies Values<ChatMode>).optional(),
   agentWatch: z.boolean().optional(),
   codexApps: z.boolean().optional(),
   docsDir: z.string().optional(),
   mcpOverrides: z.record(z.string(), z.boolean()).optional(),
   chatAgent: agentSchema.optional(),
-  agents: z.strictObject({
+  agents: recordOf<ProjectAgents>({
     orchestrator: agentSchema,
     workers: z.array(agentSchema),
     reviewer: agentSchema,
     imageGenerator: agentSchema,
   }),
   maxReviewRounds: z.int().min(0),
-  applyStrategy: z.enum(['squash', 'merge']),
+  applyStrategy: z.enum({ squash: 'squash', merge: 'merge' } satisfies Values<ApplyStrategy>),
   autoStart: z.boolean(),
   repos: z.array(z.string()).optional(),
   hiddenRepos: z.array(z.string()).optional(),
