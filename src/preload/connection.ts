@@ -1,4 +1,5 @@
 import type { Unsubscribe } from '../shared/api.ts'
+import { createListeners, type Listeners } from '../shared/listeners.ts'
 import {
   decode,
   encode,
@@ -30,18 +31,12 @@ export function connect(): Connection {
   // An answer to the page before a reload must not find a question of this one.
   let lastId = Math.floor(performance.timeOrigin) * 1000
   const waiting = new Map<number, Waiting>()
-  const listeners = new Map<string, readonly { readonly listener: (payload: unknown) => void }[]>()
+  const listeners = new Map<string, Listeners<unknown>>()
 
   const receive = (message: CoreMessage): void => {
     if (message[0] === 'event') {
       const [, channel, payload] = message
-      for (const { listener } of listeners.get(channel) ?? []) {
-        try {
-          listener(payload)
-        } catch (error) {
-          reportError(error)
-        }
-      }
+      listeners.get(channel)?.notify(payload)
       return
     }
     const [kind, id, value] = message
@@ -84,14 +79,9 @@ export function connect(): Connection {
     request,
     send: (channel, args) => void post(['send', channel, args]).catch(reportError),
     listen(channel, listener) {
-      const registration = { listener }
-      listeners.set(channel, [...(listeners.get(channel) ?? []), registration])
-      return () => {
-        listeners.set(
-          channel,
-          (listeners.get(channel) ?? []).filter((entry) => entry !== registration),
-        )
-      }
+      const known = listeners.get(channel) ?? createListeners<unknown>(reportError)
+      listeners.set(channel, known)
+      return known.subscribe(listener)
     },
   }
 }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { createListeners } from '../../../shared/listeners.ts'
 import { Button } from './Button.tsx'
 import { Dialog } from './Dialog.tsx'
 import { DialogFoot } from './DialogFoot.tsx'
@@ -18,11 +19,11 @@ interface Asked extends Question {
 }
 
 let asked: readonly Asked[] = []
-const listeners = new Set<() => void>()
+const listeners = createListeners(reportError)
 
 function change(next: readonly Asked[]): void {
   asked = next
-  for (const listener of listeners) listener()
+  listeners.notify()
 }
 
 /** Asks for a yes or no before a loss. Closing the question is a no. */
@@ -41,13 +42,7 @@ export function ask(question: Question): Promise<boolean> {
 
 /** Shows the questions of `ask`, one after the other. Stands once in the window. */
 export function AskHost() {
-  const question = useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    () => asked[0],
-  )
+  const question = useSyncExternalStore(listeners.subscribe, () => asked[0])
   return (
     <Dialog
       open={question !== undefined}
