@@ -10,28 +10,16 @@ import type {
   Run,
   Task,
 } from '../shared/types.ts'
-import type { OpenChat } from '../shared/api.ts'
+import type { KivoApi, OpenChat } from '../shared/api.ts'
+import type { Payload } from '../shared/channels.ts'
+import { createListeners } from '../shared/listeners.ts'
 
-/** What each kind of event carries. */
-export interface EventPayloads {
+type WindowEvents = { readonly [Type in keyof KivoApi['on']]: Payload<'on', Type> }
+
+/** What each kind of event carries. Windows hear of all but the projects' own. */
+export interface EventPayloads extends WindowEvents {
   readonly projectChanged: Project
   readonly projectRemoved: { readonly id: string }
-  readonly chatChanged: ChatMessage
-  readonly chatConversationChanged: ChatConversation
-  readonly chatConversationRemoved: { readonly projectId: string; readonly conversationId: string }
-  readonly chatScheduleChanged: ChatSchedule
-  readonly chatScheduleRemoved: { readonly id: string; readonly projectId: string }
-  readonly chatApprovalChanged: ChatApproval
-  readonly openChat: OpenChat
-  readonly chatCleared: { readonly projectId: string; readonly conversationId?: string | null }
-  readonly taskChanged: Task
-  readonly taskRemoved: { readonly id: string; readonly projectId: string }
-  readonly runEvent: LiveRunEvent
-  readonly runChanged: Run
-  readonly terminalData: { readonly id: string; readonly data: string }
-  readonly deployOutput: { readonly projectId: string; readonly repoPath: string; readonly data: string }
-  readonly terminalExit: { readonly id: string; readonly code: number }
-  readonly keepAwakeChanged: KeepAwakeState
 }
 
 export type EventType = keyof EventPayloads
@@ -53,8 +41,6 @@ export type EventReplay =
   | { readonly epoch: string; readonly seq: number; readonly gap: true }
   | { readonly epoch: string; readonly seq: number; readonly gap: false; readonly events: readonly BusEvent[] }
 
-type Listener = (event: BusEvent) => void
-
 const REPLAY_LIMIT = 2000
 
 /** Names this run of the bus: numbers start again in every process. */
@@ -64,16 +50,12 @@ let seq = 0
 const replay: BusEvent[] = []
 /** Number of the newest event that has left the replay buffer. */
 let evicted = 0
-let registrations: readonly { readonly listener: Listener }[] = []
+const listeners = createListeners<BusEvent>((error) => console.error('Event listener failed', error))
 let held: (() => void)[] | undefined
 
-/** Calls the listener for every event until the returned function is called. */
-export function subscribe(listener: Listener): () => void {
-  const registration = { listener }
-  registrations = [...registrations, registration]
-  return () => {
-    registrations = registrations.filter((entry) => entry !== registration)
-  }
+/** Calls the listener for every event, with a copy of its own, until the returned function is called. */
+export function subscribe(listener: (event: BusEvent) => void): () => void {
+  return listeners.subscribe((event) => listener(copyForListener(event)))
 }
 
 export function currentSeq(): number {
@@ -169,13 +151,7 @@ function deliver<Type extends EventType>(
     localOnly,
   } as BusEvent
   if (!localOnly) remember(event)
-  for (const { listener } of registrations) {
-    try {
-      listener(copyForListener(event))
-    } catch (error) {
-      console.error('Event listener failed', error)
-    }
-  }
+  listeners.notify(event)
 }
 
 function remember(event: BusEvent): void {

@@ -44,7 +44,7 @@ import type {
   TaskStartRequest,
 } from './types.ts'
 
-/** Every channel between the window and the core. "terminal:write" and "terminal:resize" are one-way; "ev:…" and "…:changed" are events. */
+/** Every channel between the window and the core, in the order of `kivo`. "terminal:write" and "terminal:resize" are one-way; "ev:…" and "…:changed" are events. */
 export const IPC = {
   openrouterConnection: 'openrouter:connection',
   openrouterSaveKey: 'openrouter:saveKey',
@@ -56,6 +56,7 @@ export const IPC = {
   openrouterCatalog: 'openrouter:catalog',
   openrouterSetEnabledModels: 'openrouter:setEnabledModels',
   openrouterSetFallbackEnabled: 'openrouter:setFallbackEnabled',
+  evOpenrouterChanged: 'openrouter:changed',
 
   mcpList: 'mcp:list',
   mcpSave: 'mcp:save',
@@ -71,6 +72,7 @@ export const IPC = {
   subscriptionsRemove: 'subscriptions:remove',
   subscriptionsSetActive: 'subscriptions:setActive',
   subscriptionsRename: 'subscriptions:rename',
+  evSubscriptionsChanged: 'subscriptions:changed',
 
   backupCreate: 'backup:create',
   backupPickRestore: 'backup:pickRestore',
@@ -80,9 +82,15 @@ export const IPC = {
 
   workersGet: 'workers:get',
   workersSet: 'workers:set',
+  evWorkersChanged: 'workers:changed',
 
   roleDefaultsGet: 'roleDefaults:get',
   roleDefaultsSet: 'roleDefaults:set',
+  evRoleDefaultsChanged: 'roleDefaults:changed',
+
+  evRemoteAccessStatus: 'remoteAccess:status',
+  evRemoteAccessPairing: 'remoteAccess:pairing',
+  evRemoteAccessDevices: 'remoteAccess:devices',
 
   projectsList: 'projects:list',
   projectsCreate: 'projects:create',
@@ -179,13 +187,6 @@ export const IPC = {
   evTerminalExit: 'ev:terminalExit',
   evDeployOutput: 'ev:deployOutput',
   evKeepAwakeChanged: 'ev:keepAwakeChanged',
-  evOpenrouterChanged: 'openrouter:changed',
-  evSubscriptionsChanged: 'subscriptions:changed',
-  evWorkersChanged: 'workers:changed',
-  evRoleDefaultsChanged: 'roleDefaults:changed',
-  evRemoteAccessStatus: 'remoteAccess:status',
-  evRemoteAccessPairing: 'remoteAccess:pairing',
-  evRemoteAccessDevices: 'remoteAccess:devices',
 } as const
 
 export type Channel = (typeof IPC)[keyof typeof IPC]
