@@ -1,4 +1,4 @@
-import { exhaustionKey, type FallbackFailure, fallbackChain, nextFallbackIndex } from '../../../shared/fallback.ts'
+import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
@@ -7,11 +7,12 @@ import {
   isUnguardedProvider,
 } from '../../agentGuard/admission.ts'
 import type { AgentResult } from '../../agents/contract.ts'
-import { classifyFallbackFailure, recordFallbackFailure } from '../../agents/fallback.ts'
+import { classifyFallbackFailure } from '../../agents/fallback.ts'
 import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
 import { addRunEvent, sessionAccount } from '../../db/runs.ts'
+import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
@@ -41,102 +42,90 @@ export async function runAgent(
   if (control.agentGuard && !task.agentGuard) throw new Error('Task protection changed before execution')
   const candidates = await findCandidates(task, role, requested, request)
   const { chain } = candidates
-  const walk: Walk = { ...candidates, control, task, role, unableToRead: new Set(), switches: 0, usageLimitSeen: false }
-  const index = await firstUnblocked(control, chain)
-  const first = chain[index]!
+  const start = await firstUnblocked(control, chain)
+  const first = chain[start]!
   const options = withSessionAccount(task, requested, request)
-  let step: Step = { index, options }
+  const walk: Walk = { ...candidates, control, task, role, options, unableToRead: new Set(), usageLimitSeen: false }
   if (agentKey(first) !== agentKey(requested)) {
-    step = { index, options: forOtherAgent(options, substitution(walk, requested, first)) }
+    walk.options = forOtherAgent(options, substitution(walk, requested, first))
   }
 
-  for (;;) {
-    const agent = chain[step.index]!
-    let attempt: Attempt
-    try {
-      attempt = await runOnce(control, task, role, agent, step.options)
-    } catch (error) {
-      if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
-      step = await afterUnreadableReview(walk, step, error.runId)
-      continue
-    }
-    const { res, resumed, interrupted } = attempt
-    if (interrupted) return { res, agent, resumed, interrupted }
-    const next = await afterFailure(walk, step, attempt)
-    if (!next) return { ...finish(res, role, agent, requested), resumed }
-    step = next
-  }
+  const { attempt, agent, failure } = await walkFallbacks({
+    chain,
+    exhausted: control.exhausted,
+    start,
+    attempt: (_agent, index) => attemptFrom(walk, index),
+    onSwitch: (change, { runId }) => switchAgent(walk, change, runId),
+    skip: ({ provider }) => walk.unableToRead.has(provider),
+  })
+  const { res, resumed, interrupted } = attempt
+  if (interrupted) return { res, agent, resumed, interrupted }
+  if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
+  return { ...finish(res, role, agent, requested), resumed }
 }
 
 interface Walk extends Candidates {
   readonly control: PipelineControl
   readonly task: Task
   readonly role: AgentRole
+  /** What the next attempt is given. */
+  options: AgentAttemptOptions
   /** Providers that turned out unable to receive the review. */
   readonly unableToRead: Set<AgentProvider>
-  switches: number
   usageLimitSeen: boolean
 }
 
-/** One attempt: an agent of the chain, and what it is given. */
-interface Step {
-  readonly index: number
-  readonly options: AgentAttemptOptions
+/** The attempt of one agent, or of the next one that can receive the review. */
+async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { readonly index: number }> {
+  const { control, task, role, options } = walk
+  const agent = walk.chain[index]!
+  let attempt: Attempt
+  try {
+    attempt = await runOnce(control, task, role, agent, options)
+  } catch (error) {
+    if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
+    return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
+  }
+  const { res, runId, silent } = attempt
+  const forgotten = res.isError && silent && options.resumeSessionId && !attempt.interrupted
+  if (!forgotten || classifyFallbackFailure(res)) return { ...attempt, index }
+  // Agent tools forget sessions after some weeks, and then fail before they begin.
+  const message = `The earlier ${label(agent)} session is gone — starting a fresh one`
+  tell(walk, runId, message)
+  walk.options = forOtherAgent(options, message)
+  return attemptFrom(walk, index)
 }
 
-async function afterUnreadableReview(walk: Walk, step: Step, runId: string | undefined): Promise<Step> {
+async function afterUnreadableReview(walk: Walk, current: number, runId: string | undefined): Promise<number> {
   const { chain, control, unableToRead } = walk
-  const agent = chain[step.index]!
+  const agent = chain[current]!
   unableToRead.add(agent.provider)
-  const able = (other: AgentConfig): boolean => !unableToRead.has(other.provider)
+  const able = readers(walk)
   const spent = (other: AgentConfig): boolean => control.exhausted.isExhausted(other)
-  const index = chain.findIndex((other, at) => at > step.index && able(other) && !spent(other))
+  const index = chain.findIndex((other, at) => at > current && able.includes(other) && !spent(other))
   if (index === -1) {
-    if (walk.usageLimitSeen || chain.some(spent)) throw await reviewersOutOfUsageError(chain.filter(able))
+    if (walk.usageLimitSeen || chain.some(spent)) throw await reviewersOutOfUsageError(able)
     throw new Error(NO_CAPABLE_REVIEWER_MESSAGE)
   }
   const message = `${label(agent)} can't read the full review — skipping to ${describe(chain[index]!)}`
   tell(walk, runId, message)
-  return { index, options: forOtherAgent(step.options, message) }
+  walk.options = forOtherAgent(walk.options, message)
+  return index
 }
 
-/** Who goes on after a failed attempt. Nobody after a success, nor after a failure that another agent would share. */
-async function afterFailure(walk: Walk, step: Step, { res, runId, silent }: Attempt): Promise<Step | undefined> {
-  const { chain, control, unableToRead } = walk
-  const agent = chain[step.index]!
-  const failure = classifyFallbackFailure(res)
-  if (!failure) {
-    if (!res.isError || !silent || !step.options.resumeSessionId) return undefined
-    // Agent tools forget sessions after some weeks, and then fail before they begin.
-    const message = `The earlier ${label(agent)} session is gone — starting a fresh one`
-    tell(walk, runId, message)
-    return { index: step.index, options: forOtherAgent(step.options, message) }
-  }
+function readers({ chain, unableToRead }: Walk): readonly AgentConfig[] {
+  return chain.filter(({ provider }) => !unableToRead.has(provider))
+}
 
-  const usageLimit = isUsageLimit(failure)
-  walk.usageLimitSeen ||= usageLimit
-  walk.switches += 1
-  const quota = await cachedQuotaExhausted()
-  // One moment for both: a limit that ends between them would count as reset, and the agent be tried again at once.
-  const now = Date.now()
-  recordFallbackFailure(control.exhausted, failure, agent, res, quota, now)
-  const skip = ({ provider }: AgentConfig): boolean => unableToRead.has(provider)
-  const mayGoOn = walk.switches <= 3 * chain.length
-  const pick = mayGoOn ? nextFallbackIndex(chain, control.exhausted, step.index, now, skip) : null
-  if (!pick) {
-    if (walk.largeReview && usageLimit) throw await reviewersOutOfUsageError(chain.filter((other) => !skip(other)))
-    return undefined
-  }
-
-  const { index, wrapped } = pick
-  const next = chain[index]!
-  const failed = `${label(agent)} ${failure.reason}`
-  const reset = `${label(next)} usage limit has reset`
-  tell(walk, runId, `${failed} — ${wrapped ? `${reset}, switching back` : 'switching'} to ${describe(next)}`)
+function switchAgent(walk: Walk, { from, to, failure, wrapped }: AgentSwitch, runId: string): void {
+  walk.usageLimitSeen ||= isUsageLimit(failure)
+  const failed = `${label(from)} ${failure.reason}`
+  const reset = `${label(to)} usage limit has reset`
+  tell(walk, runId, `${failed} — ${wrapped ? `${reset}, switching back` : 'switching'} to ${describe(to)}`)
   const note = wrapped
-    ? `${reset} — switching back from ${label(agent)}`
-    : `Continuing on ${describe(next)} after ${failed}`
-  return { index, options: forOtherAgent(step.options, note) }
+    ? `${reset} — switching back from ${label(from)}`
+    : `Continuing on ${describe(to)} after ${failed}`
+  walk.options = forOtherAgent(walk.options, note)
 }
 
 function tell({ task, role }: Walk, runId: string | undefined, message: string): void {

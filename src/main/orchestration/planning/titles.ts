@@ -1,14 +1,15 @@
-import { fallbackChain, nextFallbackIndex, nextUsableIndex } from '../../../shared/fallback.ts'
+import { fallbackChain } from '../../../shared/fallback.ts'
 import { asRecord, extractJson } from '../../../shared/json.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import { getAdapter } from '../../launch/adapters.ts'
 import type { AgentResult } from '../../agents/contract.ts'
-import { classifyFallbackFailure, createExhaustionTracker, recordFallbackFailure } from '../../agents/fallback.ts'
+import { createExhaustionTracker } from '../../agents/fallback.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
 import { findTask, getTask, updateTask } from '../../db/tasks.ts'
 import { cut } from '../../../shared/texts.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
+import { walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { resolveLaunchPolicy } from '../../launch/launchPolicy.ts'
 import type { AgentReply } from '../replies.ts'
 import { TITLE_SCHEMA } from '../replySchemas.ts'
@@ -101,25 +102,16 @@ async function askForTitle(task: Task, project: Project): Promise<AgentResult> {
     workers,
     canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
   })
-  const tracker = createExhaustionTracker()
-  const start = nextUsableIndex(chain, tracker, 0)
-  let index = start < chain.length ? start : 0
-  let wrapped = false
-  for (;;) {
-    const agent = chain[index] ?? preferred
-    const result = await attempt(agent, task, project)
-    const failure = classifyFallbackFailure(result)
-    if (!failure) return result
-    const now = Date.now()
-    recordFallbackFailure(tracker, failure, agent, result, [], now)
-    const next = nextFallbackIndex(chain, tracker, index, now)
-    if (!next || (next.wrapped && wrapped)) return result
-    wrapped ||= next.wrapped
-    index = next.index
-  }
+  const { attempt } = await walkFallbacks({
+    chain,
+    exhausted: createExhaustionTracker(),
+    attempt: async (agent) => ({ res: await askAgent(agent, task, project) }),
+    brief: true,
+  })
+  return attempt.res
 }
 
-async function attempt({ provider, model }: AgentConfig, task: Task, project: Project): Promise<AgentResult> {
+async function askAgent({ provider, model }: AgentConfig, task: Task, project: Project): Promise<AgentResult> {
   const { capabilities: _capabilities, ...policy } = resolveLaunchPolicy(provider, 'title')
   const process = getAdapter(provider).run(
     { ...policy, cwd: project.path, model, prompt: titlePrompt(task.description), jsonSchema: TITLE_SCHEMA },

@@ -1,0 +1,84 @@
+import {
+  type ExhaustionTracker,
+  type FallbackFailure,
+  nextFallbackIndex,
+  nextUsableIndex,
+} from '../../shared/fallback.ts'
+import type { AgentConfig } from '../../shared/types.ts'
+import type { AgentResult } from '../agents/contract.ts'
+import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
+import { cachedQuotaExhausted } from '../agents/quota.ts'
+
+export interface FallbackAttempt {
+  readonly res: AgentResult
+  /** The entry that has answered, when the attempt went on to another one by itself. */
+  readonly index?: number
+}
+
+/** A change to another agent after a failure that the other one needn't share. */
+export interface AgentSwitch {
+  readonly from: AgentConfig
+  readonly to: AgentConfig
+  readonly failure: FallbackFailure
+  /** It goes back to an earlier agent, whose usage limit has been reset. */
+  readonly wrapped: boolean
+}
+
+export interface FallbackWalk<Attempt extends FallbackAttempt> {
+  /** Never empty. */
+  readonly chain: readonly AgentConfig[]
+  readonly exhausted: ExhaustionTracker
+  /** Where to begin; else with the first entry that is not used up. */
+  readonly start?: number
+  readonly attempt: (agent: AgentConfig, index: number) => Promise<Attempt>
+  /** Called before the next agent's attempt. */
+  readonly onSwitch?: (change: AgentSwitch, failed: Attempt) => void
+  /** Entries that nobody should go on with. */
+  readonly skip?: (agent: AgentConfig) => boolean
+  /** Called after each wait. Throws when nobody wants the answer any more, which ends the walk. */
+  readonly assertWanted?: () => void
+  /** For a small job: does without the usage figures, and goes back to an earlier agent only once. */
+  readonly brief?: boolean
+}
+
+export interface FallbackEnd<Attempt extends FallbackAttempt> {
+  /** The last attempt, whether it went well or not. */
+  readonly attempt: Attempt
+  readonly agent: AgentConfig
+  /** Set when another agent might have done it, but none is left. */
+  readonly failure?: FallbackFailure
+}
+
+/** Has the agents of a chain try, one after the other, until one answers or fails in a way that the others would share. */
+export async function walkFallbacks<Attempt extends FallbackAttempt>(
+  walk: FallbackWalk<Attempt>,
+): Promise<FallbackEnd<Attempt>> {
+  const { chain, exhausted, brief = false } = walk
+  let index = walk.start ?? firstUsable(chain, exhausted)
+  let wentBack = false
+  for (let switches = 1; ; switches += 1) {
+    const attempt = await walk.attempt(chain[index]!, index)
+    walk.assertWanted?.()
+    const at = attempt.index ?? index
+    const agent = chain[at]!
+    const failure = classifyFallbackFailure(attempt.res)
+    if (!failure) return { attempt, agent }
+
+    const quota = brief ? [] : await cachedQuotaExhausted()
+    walk.assertWanted?.()
+    // One moment for both: a limit that ends between them would count as reset, and the agent be tried again at once.
+    const now = Date.now()
+    recordFallbackFailure(exhausted, failure, agent, attempt.res, quota, now)
+    const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
+    if (!next || (brief && wentBack && next.wrapped)) return { attempt, agent, failure }
+    wentBack ||= next.wrapped
+    walk.onSwitch?.({ from: agent, to: chain[next.index]!, failure, wrapped: next.wrapped }, attempt)
+    index = next.index
+  }
+}
+
+/** When everybody is used up, the first one may try all the same. */
+function firstUsable(chain: readonly AgentConfig[], exhausted: ExhaustionTracker): number {
+  const index = nextUsableIndex(chain, exhausted, 0)
+  return index < chain.length ? index : 0
+}
