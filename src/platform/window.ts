@@ -1,5 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { SHELL_CHANNELS } from '../shared/wire.ts'
+import { within } from '../shared/within.ts'
 import { startBrowser, type Browser, type BrowserOptions } from './browser.ts'
 import { handleRequest, joinChannels, onSend } from './channels.ts'
 import { openExternal } from './open.ts'
@@ -57,10 +57,7 @@ export async function closeWindow(): Promise<void> {
  * waits for it, or everything else would queue behind.
  */
 export async function windowCaughtUp(): Promise<void> {
-  if (!current) return
-  const caughtUp = new AbortController()
-  await Promise.race([current.page.caughtUp(), delay(HANG_LIMIT_MS, undefined, { signal: caughtUp.signal })])
-  caughtUp.abort()
+  if (current) await within(HANG_LIMIT_MS, current.page.caughtUp())
 }
 
 function open(options: WindowOptions): OpenWindow {
@@ -69,7 +66,7 @@ function open(options: WindowOptions): OpenWindow {
   const browser = startBrowser(options, (event) => {
     page.handle(event).catch(async (error: unknown) => {
       // What comes from a window that closes can't be answered.
-      await Promise.race([end, delay(HANG_LIMIT_MS, undefined, { ref: false })])
+      await within(HANG_LIMIT_MS, end)
       if (alive) console.warn(`The window failed at ${event.method}`, error)
     })
   })

@@ -1,5 +1,6 @@
 import { SUBSCRIPTION_ORDER } from '../../shared/fallback.ts'
 import type { SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
+import { within } from '../../shared/within.ts'
 import { getSubscriptionUsage } from '../accounts/usage/usage.ts'
 
 /** A quota pool that is used up: a provider's, or "gemini/claude" for the Claude models of Antigravity. */
@@ -72,14 +73,10 @@ export async function cachedQuotaResetAt(keys: readonly string[], limitMs = LIMI
 
 /** The usage figures, or nothing when they take too long; a late answer still fills the cache for the next asker. */
 async function usageWithin(limitMs: number): Promise<SubscriptionUsageReport | null> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<null>((resolve) => (timer = setTimeout(() => resolve(null), limitMs)))
   try {
-    return await Promise.race([getSubscriptionUsage(), late])
+    return (await within(limitMs, getSubscriptionUsage())) ?? null
   } catch (error) {
     console.warn('Could not read the subscription usage', error)
     return null
-  } finally {
-    clearTimeout(timer)
   }
 }

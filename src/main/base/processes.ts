@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { statSync } from 'node:fs'
+import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
 
@@ -139,10 +140,7 @@ export function startProcess(command: string, args: readonly string[], options: 
 export async function stopAllProcesses(limitMs: number): Promise<void> {
   const running = [...live]
   for (const entry of running) entry.stop()
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<void>((resolve) => (timer = setTimeout(resolve, limitMs)))
-  await Promise.race([Promise.all(running.map((entry) => entry.end)), limit])
-  clearTimeout(timer)
+  await within(limitMs, Promise.all(running.map((entry) => entry.end)))
   for (const entry of live) entry.signal('SIGKILL')
 }
 

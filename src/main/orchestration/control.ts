@@ -1,5 +1,6 @@
 import { cut, errorText } from '../../shared/texts.ts'
 import type { AgentConfig, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
+import { within } from '../../shared/within.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
 import { addRunEvent, listRuns } from '../db/runs.ts'
 import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
@@ -103,10 +104,7 @@ export async function stopTask(taskId: string): Promise<void> {
   const entry = active.get(taskId)
   if (!entry) return
   cancelTask(taskId)
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, STOP_LIMIT_MS)))
-  await Promise.race([entry.ended, late])
-  clearTimeout(timer)
+  await within(STOP_LIMIT_MS, entry.ended)
 }
 
 /** Starts a task whose pipeline may still be on its way out; then it starts when that has ended. */
