@@ -1,6 +1,6 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { describeRepos, nestedRepos, repoRoot, repoStatus, scanRepos, taskTargets } from './repos.ts'
 
@@ -66,6 +66,23 @@ test('repositories are described by manifest or README, with or without commits'
       description: 'the-app',
     },
   ])
+})
+
+test('a git that could not answer is asked for the origin again, one that answered is not', async () => {
+  const repo = makeRepo()
+  const origin = async (): Promise<string | null | undefined> => (await describeRepos(repo.path, ['.']))[0]?.origin
+  const broken = makeFolder({ git: '#!/bin/sh\nexit 128\n' })
+  chmodSync(join(broken, 'git'), 0o755)
+  const withoutGit = async (): Promise<string | null | undefined> => {
+    vi.stubEnv('PATH', `${broken}:${process.env['PATH']}`)
+    return origin().finally(() => vi.unstubAllEnvs())
+  }
+  repo.git('remote', 'add', 'origin', 'git@host:app')
+  expect(await withoutGit()).toBeNull()
+  expect(await origin()).toBe('git@host:app')
+  expect(await withoutGit()).toBe('git@host:app')
+  repo.git('remote', 'remove', 'origin')
+  expect(await origin()).toBeNull()
 })
 
 test('the status tells every kind of change and leaves nested repositories out', async () => {

@@ -4,7 +4,16 @@ import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from '../base/paths.ts'
-import { checkedOutBranch, commonGitDir, GitError, headCommit, isRepositoryRoot, readGit } from './run.ts'
+import {
+  checkedOutBranch,
+  commonGitDir,
+  GitError,
+  headCommit,
+  isRepositoryRoot,
+  READ_ONLY_ENV,
+  readGit,
+  runGit,
+} from './run.ts'
 
 // Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.
 
@@ -107,6 +116,9 @@ export function describeRepos(projectFolder: string, paths: readonly string[]): 
   )
 }
 
+/** Git's exit code for it. */
+const NO_SUCH_REMOTE = 2
+
 const origins = new Map<string, { readonly state: string; readonly url: Promise<string | null> }>()
 
 /** Every agent is told, and a process takes much longer than a look at whether the repository's settings have changed. */
@@ -115,12 +127,24 @@ async function originUrl(folder: string): Promise<string | null> {
   const state = `${size} ${mtimeMs}`
   const known = origins.get(folder)
   if (known?.state === state) return known.url
-  const url = readGit(folder, ['remote', 'get-url', 'origin']).then(
-    (text) => text.trim() || null,
-    () => null,
-  )
+  const url = askOrigin(folder)
   origins.set(folder, { state, url })
-  return url
+  try {
+    return await url
+  } catch (error) {
+    // Git may be able to tell the next time.
+    if (origins.get(folder)?.url === url) origins.delete(folder)
+    throw error
+  }
+}
+
+async function askOrigin(folder: string): Promise<string | null> {
+  const { ok, code, stdout, stderr, failure } = await runGit(folder, ['remote', 'get-url', 'origin'], {
+    env: READ_ONLY_ENV,
+  })
+  if (ok) return stdout.trim() || null
+  if (code === NO_SUCH_REMOTE) return null
+  throw new GitError(`The origin of ${folder} could not be read: ${stderr.trim() || failure}`)
 }
 
 async function findManifests(folder: string): Promise<readonly string[]> {

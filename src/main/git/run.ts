@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
 import { canonicalPath } from '../base/paths.ts'
+import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
 
 /** A git command that failed, with what it printed. */
 export class GitError extends Error {
@@ -57,18 +58,6 @@ const LOCK_EXISTS_RE = /index\.lock'?:? File exists|Unable to create '.*\.lock':
 const MAX_OUTPUT = 64 * 1024 * 1024
 const MAX_TOLD_ARGUMENTS = 500
 
-/** Any of these would send every command to one repository, whatever folder it runs in. */
-const REPOSITORY_VARIABLES = [
-  'GIT_DIR',
-  'GIT_WORK_TREE',
-  'GIT_COMMON_DIR',
-  'GIT_INDEX_FILE',
-  'GIT_OBJECT_DIRECTORY',
-  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
-  'GIT_NAMESPACE',
-  'GIT_PREFIX',
-]
-
 /**
  * The environment of every git command. Git looks for a repository in the folder itself and no further up: a task's
  * worktree lies inside the main checkout, which would answer for it as soon as its own `.git` is gone.
@@ -119,6 +108,8 @@ export function readGit(cwd: string, args: readonly string[]): Promise<string> {
 
 export interface GitOutcome {
   readonly ok: boolean
+  /** Null when git was ended from outside or never ran. */
+  readonly code: number | null
   readonly stdout: string
   readonly stderr: string
   /** What happened, for a git that failed without saying why. */
@@ -154,11 +145,12 @@ export async function runGit(
       onStderr: collect(stderr),
     })
   } catch (error) {
-    return { ok: false, stdout: '', stderr: '', failure: (error as Error).message }
+    return { ok: false, code: null, stdout: '', stderr: '', failure: (error as Error).message }
   }
   const { code, signal, failure } = await running.end
   return {
     ok: code === 0 && !flooded,
+    code,
     stdout: Buffer.concat(stdout).toString('utf8'),
     stderr: Buffer.concat(stderr).toString('utf8'),
     failure: flooded
