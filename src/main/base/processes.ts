@@ -10,6 +10,8 @@ export interface ProcessOptions {
   /** Written whole and closed. Absent: the process gets no input at all. */
   readonly stdin?: string | Uint8Array
   readonly onStdout?: (chunk: Buffer) => void
+  /** An open file that the process writes its output into by itself. */
+  readonly stdoutFile?: number
   readonly onStderr?: (chunk: Buffer) => void
   /** How long output may trail after the process itself has ended. */
   readonly trailingOutputMs?: number
@@ -47,12 +49,22 @@ const UNREAD_LIMIT_MS = 1000
 
 const live = new Set<RunningProcess>()
 
+let ownGroups = true
+
 /**
- * Starts a program without a shell, as the leader of a process group of its own.
+ * For a program that an agent has started: what it starts stays in the agent's group and ends with the agent. Nobody else
+ * has to know of it.
+ */
+export function stayInGroup(): void {
+  ownGroups = false
+}
+
+/**
+ * Starts a program without a shell, as the leader of a process group of its own (but see `stayInGroup`).
  * Throws at once for what the system refuses outright, such as arguments that are too long.
  */
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): RunningProcess {
-  const { cwd, env, stdin, trailingOutputMs = 2000, graceMs = 3000 } = options
+  const { cwd, env, stdin, stdoutFile = 'pipe', trailingOutputMs = 2000, graceMs = 3000 } = options
   // A missing working folder is reported as ENOENT of the command, as if the program were missing.
   if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
@@ -60,11 +72,11 @@ export function startProcess(command: string, args: readonly string[], options: 
   const child = spawn(command, args, {
     ...(cwd === undefined ? {} : { cwd }),
     ...(env === undefined ? {} : { env }),
-    detached: true,
-    stdio: [stdin === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+    detached: ownGroups,
+    stdio: [stdin === undefined ? 'ignore' : 'pipe', stdoutFile, 'pipe'],
   })
   const { pid } = child
-  if (pid !== undefined) noteProcess(pid)
+  if (pid !== undefined && ownGroups) noteProcess(pid)
 
   let over = false
   let stopped = false
@@ -74,7 +86,9 @@ export function startProcess(command: string, args: readonly string[], options: 
   let grace: Promise<void> | undefined
 
   const signal = (name: NodeJS.Signals): void => {
-    if (pid !== undefined && !settled) signalGroup(pid, name)
+    if (pid === undefined || settled) return
+    if (ownGroups) signalGroup(pid, name)
+    else child.kill(name)
   }
   const stop = (): void => {
     if (grace || settled || pid === undefined) return
@@ -119,7 +133,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     clearTimeout(killTimer)
     child.stdout?.destroy()
     child.stderr?.destroy()
-    if (pid !== undefined) forgetProcess(pid)
+    if (pid !== undefined && ownGroups) forgetProcess(pid)
     live.delete(running)
     return { ...result, stopped }
   })

@@ -1,7 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { isAlive } from '../../../tests/support/processes.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
+import { stopAllProcesses } from '../base/processes.ts'
 import { reviewGit, reviewGitToFile, reviewGitUpTo, reviewRange } from './review.ts'
 
 test('a review range runs from the fork to the task’s last commit', async () => {
@@ -31,5 +33,16 @@ test('a git that fails is told with its status', async () => {
   await expect(reviewGit(repo.path, ['show', 'none'])).rejects.toThrow(message)
   await expect(reviewGitUpTo(repo.path, ['show', 'none'], 1)).rejects.toThrow(message)
   await expect(reviewGitToFile(repo.path, ['show', 'none'], join(repo.path, 'out'))).rejects.toThrow(message)
-  await expect(reviewGit(join(repo.path, 'none'), ['status'])).rejects.toThrow('ENOENT')
+  await expect(reviewGit(join(repo.path, 'none'), ['status'])).rejects.toThrow('does not exist')
+})
+
+test('quit ends a git that still reads, and does not take what it gave for the whole', async () => {
+  const repo = makeRepo()
+  const started = join(makeFolder(), 'started')
+  const reading = reviewGit(repo.path, ['-c', `alias.slow=!echo half; echo $$ > '${started}'; sleep 60`, 'slow'])
+  const ended = expect(reading).rejects.toThrow(/^Read-only review Git failed/)
+  await vi.waitUntil(() => existsSync(started) && readFileSync(started, 'utf8') !== '', 20_000)
+  await stopAllProcesses(20_000)
+  await ended
+  expect(isAlive(Number(readFileSync(started, 'utf8')))).toBe(false)
 })

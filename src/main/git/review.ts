@@ -1,5 +1,6 @@
-import { type ChildProcess, spawn } from 'node:child_process'
 import { open } from 'node:fs/promises'
+import { StringDecoder } from 'node:string_decoder'
+import { type ProcessOptions, startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
 import { GitError, gitEnvironment, headCommit, READ_ONLY_ENV } from './run.ts'
 
@@ -43,8 +44,7 @@ export async function reviewGitToFile(
 ): Promise<void> {
   const file = await open(filePath, flags, 0o600)
   try {
-    await processTurn()
-    await finished(launch(cwd, args, file.fd))
+    await run(cwd, args, { stdoutFile: file.fd })
   } finally {
     await file.close()
   }
@@ -63,29 +63,27 @@ export async function reviewRange(repo: string, cwd: string, known?: ReviewRange
 }
 
 async function read(cwd: string, args: readonly string[], onText: (text: string) => void): Promise<void> {
-  await processTurn()
-  const child = launch(cwd, args, 'pipe')
-  child.stdout?.setEncoding('utf8').on('data', onText)
-  await finished(child)
+  const decoder = new StringDecoder('utf8')
+  await run(cwd, args, { onStdout: (chunk) => onText(decoder.write(chunk)) })
+  onText(decoder.end())
 }
 
-function launch(cwd: string, args: readonly string[], stdout: 'pipe' | number): ChildProcess {
-  return spawn('git', ['--literal-pathspecs', '-c', 'core.quotePath=false', ...args], {
+async function run(
+  cwd: string,
+  args: readonly string[],
+  output: Pick<ProcessOptions, 'onStdout' | 'stdoutFile'>,
+): Promise<void> {
+  const stderr: Buffer[] = []
+  await processTurn()
+  const { end } = startProcess('git', ['--literal-pathspecs', '-c', 'core.quotePath=false', ...args], {
+    ...output,
     cwd,
     env: { ...gitEnvironment(cwd), ...READ_ONLY_ENV },
-    stdio: ['ignore', stdout, 'pipe'],
+    onStderr: (chunk) => void stderr.push(chunk),
   })
-}
-
-function finished(child: ChildProcess): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stderr: Buffer[] = []
-    child.stderr?.on('data', (chunk: Buffer) => stderr.push(chunk))
-    child.on('error', reject)
-    child.on('close', (code, signal) => {
-      if (code === 0) return resolve()
-      const text = Buffer.concat(stderr).toString('utf8').trim()
-      reject(new GitError(`Read-only review Git failed (${code ?? signal}): ${text}`, '', text))
-    })
-  })
+  const { code, signal, failure } = await end
+  if (failure) throw failure
+  if (code === 0) return
+  const text = Buffer.concat(stderr).toString('utf8').trim()
+  throw new GitError(`Read-only review Git failed (${code ?? signal}): ${text}`, '', text)
 }

@@ -1,11 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { isAlive } from '../../../../tests/support/processes.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
+import { PROJECT_TOOLS_CONTEXT_ENV } from '../../../shared/projectTools.ts'
 import { claudeMcpConfig, codexMcpConfig } from '../../mcp/agentConfig.ts'
 import { builtinProjectTools } from '../../mcp/builtIn.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
@@ -377,4 +379,22 @@ it("gives a reviewer every changed file with git's own patch", async () => {
   }
   const { tools: others } = (await start({ ...reviewer, cwd: repo.path }).ask('tools/list')) as { tools: object[] }
   expect(others).toHaveLength(6)
+})
+
+it('leaves no git behind when the agent is killed with its group', async () => {
+  const repo = makeRepo()
+  const branch = makeWorktree(repo)
+  branch.commit('Task', { a: '1' })
+  const review = await captureReviewContext(repo.path, branch.path, undefined, [])
+  const { file } = writeProjectToolsContext({ ...context, role: 'reviewer', cwd: branch.path, review })
+  const tools = makeFolder({ git: '#!/bin/sh\necho $$ > "$0.pid"\nexec sleep 60\n' })
+  chmodSync(join(tools, 'git'), 0o755)
+  const env = { ...process.env, [PROJECT_TOOLS_CONTEXT_ENV]: file, PATH: `${tools}:${process.env['PATH']}` }
+  const server = spawn(process.execPath, [script], { env, detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+  const params = { name: 'review_changes', arguments: { kind: 'patch', fileId: review.files[0]?.id } }
+  server.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params })}\n`)
+  const git = (): number => Number(existsSync(`${tools}/git.pid`) && readFileSync(`${tools}/git.pid`, 'utf8'))
+  await vi.waitUntil(git, 20_000)
+  process.kill(-server.pid!, 'SIGKILL')
+  await vi.waitUntil(() => !isAlive(git()), 20_000)
 })

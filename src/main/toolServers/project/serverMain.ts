@@ -4,6 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../../shared/projectTools.ts'
+import { stayInGroup } from '../../base/processes.ts'
 import type { ProjectToolsContext } from './context.ts'
 import { handleLine, type ToolServer } from '../rpc.ts'
 import { callTool, listTools } from './tools.ts'
@@ -65,4 +66,5 @@ function reportFailure(error: unknown): undefined {
 // The agent has gone without closing our input.
 process.stdout.on('error', () => process.exit())
 
+stayInGroup()
 serve().catch(reportFailure)
