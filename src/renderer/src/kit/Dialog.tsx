@@ -1,11 +1,6 @@
-import { X } from 'lucide-react'
-import { AnimatePresence, motion, useIsPresent } from 'motion/react'
-import { useId, useRef, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
+import { useId, type ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
-import { Button } from './Button.tsx'
-import { useModalFocus } from './modalFocus.ts'
-import { useOverlay } from './overlays.ts'
+import { Modal } from './Modal.tsx'
 
 export interface DialogProps {
   readonly open: boolean
@@ -25,11 +20,10 @@ export interface DialogProps {
 
 const LAYERS = { dialog: 'z-(--z-dialog)', settings: 'z-(--z-settings)', ask: 'z-(--z-ask)' }
 
-export function Dialog({ open, ...panel }: DialogProps) {
-  return createPortal(<AnimatePresence>{open && <DialogPanel {...panel} />}</AnimatePresence>, document.body)
-}
+const WIDTHS = { 520: 'w-[520px]', 600: 'w-[600px]', 680: 'w-[680px]' }
 
-function DialogPanel({
+export function Dialog({
+  open,
   onClose,
   title,
   description,
@@ -38,65 +32,35 @@ function DialogPanel({
   width = 520,
   layer = 'dialog',
   className,
-}: Omit<DialogProps, 'open'>) {
-  const panel = useRef<HTMLElement>(null)
+}: DialogProps) {
   const titleId = useId()
-  const present = useIsPresent()
-  useOverlay(present, onClose)
-  useModalFocus(panel, present)
   const hasHead = title !== undefined || description !== undefined
   return (
-    <motion.div
+    <Modal
+      open={open}
+      onClose={onClose}
+      labelledBy={title === undefined ? undefined : titleId}
+      backdrop={cn('duration-(--t-base)', LAYERS[layer])}
       className={cn(
-        'fixed inset-0 bg-backdrop backdrop-blur-(--backdrop-blur)',
-        LAYERS[layer],
-        !present && 'pointer-events-none',
+        'top-[12%] left-1/2 max-h-[80%] max-w-[calc(100vw-32px)] -translate-x-1/2 px-5 pt-[18px] pb-4',
+        'transition-[translate,scale] duration-(--t-base) ease-snap starting:-translate-y-1.5 starting:scale-97',
+        WIDTHS[width],
+        className,
       )}
-      initial={{ opacity: 0 }}
-      animate={{ opacity: 1 }}
-      exit={{ opacity: 0 }}
-      transition={{ duration: 0.18 }}
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose()
-      }}
+      leaving="scale-98"
     >
-      <motion.section
-        ref={panel}
-        role="dialog"
-        aria-modal
-        aria-labelledby={title === undefined ? undefined : titleId}
-        tabIndex={-1}
-        className={cn(
-          'absolute top-[12%] left-1/2 flex max-h-[80%] max-w-[calc(100vw-32px)] flex-col rounded-lg bg-pop px-5 pt-[18px] pb-4 shadow-dialog outline-none',
-          className,
-        )}
-        style={{ width, x: '-50%' }}
-        initial={{ scale: 0.97, y: -6 }}
-        animate={{ scale: 1, y: 0 }}
-        exit={{ scale: 0.98 }}
-        transition={{ duration: 0.18, ease: [0.2, 0.8, 0.2, 1] }}
-      >
-        {title !== undefined && (
-          <h2 id={titleId} className="pr-8 text-lg font-title tracking-[-0.006em] wrap-anywhere">
-            {title}
-          </h2>
-        )}
-        {description !== undefined && (
-          <p className="mt-0.5 pr-8 wrap-anywhere whitespace-pre-line text-muted">{description}</p>
-        )}
-        {children !== undefined && (
-          <div className={cn('-mx-5 min-h-0 flex-1 overflow-y-auto px-5', hasHead && 'mt-3.5')}>{children}</div>
-        )}
-        {foot}
-        <Button
-          variant="ghost"
-          size="icon"
-          title="Close"
-          className="absolute top-3 right-3"
-          icon={<X />}
-          onClick={onClose}
-        />
-      </motion.section>
-    </motion.div>
+      {title !== undefined && (
+        <h2 id={titleId} className="pr-8 text-lg font-title tracking-[-0.006em] wrap-anywhere">
+          {title}
+        </h2>
+      )}
+      {description !== undefined && (
+        <p className="mt-0.5 pr-8 wrap-anywhere whitespace-pre-line text-muted">{description}</p>
+      )}
+      {children !== undefined && (
+        <div className={cn('-mx-5 min-h-0 flex-1 overflow-y-auto px-5', hasHead && 'mt-3.5')}>{children}</div>
+      )}
+      {foot}
+    </Modal>
   )
 }

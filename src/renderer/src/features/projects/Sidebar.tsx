@@ -46,8 +46,16 @@ function ProjectList() {
   const projects = useStore((state) => state.projects)
   const ready = useStore((state) => state.ready)
   const activeProjectId = useStore((state) => state.activeProjectId)
+  const at = projects.findIndex(({ id }) => id === activeProjectId)
   return (
-    <div className="grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
+    <div className="relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
+      {at >= 0 && (
+        // As large as the first row, from which it slides to that of the active project.
+        <i
+          className="absolute inset-0 row-start-1 row-end-2 rounded-[8px] bg-selected transition-[translate] duration-(--t-spring) ease-spring"
+          style={{ translate: `0 calc(${at} * (100% + 1px))` }}
+        />
+      )}
       {projects.map((project) => (
         <SidebarProject key={project.id} project={project} active={project.id === activeProjectId} />
       ))}

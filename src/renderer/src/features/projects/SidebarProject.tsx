@@ -1,4 +1,3 @@
-import { motion } from 'motion/react'
 import { useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { Project } from '../../../../shared/types.ts'
@@ -33,13 +32,6 @@ export function SidebarProject({ project, active }: SidebarProjectProps) {
         'transition-colors duration-(--t-fast) hover:text-fg focus-visible:-outline-offset-2 aria-[current]:text-fg',
       )}
     >
-      {active && (
-        <motion.span
-          layoutId="active-project"
-          className="absolute inset-0 rounded-[8px] bg-selected"
-          transition={{ type: 'spring', stiffness: 500, damping: 40 }}
-        />
-      )}
       <ProjectBadge id={project.id} name={project.name} active={active} />
       <span className="relative min-w-0">
         <span className="flex items-center gap-2">

@@ -1,5 +1,5 @@
-import { AnimatePresence, motion } from 'motion/react'
 import type { Task } from '../../../../shared/types.ts'
+import { Unchanged, useWayOut } from '../../kit/wayOut.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
 import { DrawerContent } from './DrawerContent.tsx'
@@ -9,26 +9,23 @@ import { useAttachmentImages } from './useAttachmentImages.ts'
 export function TaskDrawer() {
   const task = useStore(({ selectedTaskId, tasks }) => (selectedTaskId === null ? undefined : tasks[selectedTaskId]))
   const expanded = useStore((state) => state.drawerExpanded)
+  const [drawn, element] = useWayOut<HTMLElement>(task !== undefined)
+  if (!drawn) return null
   return (
-    // On its way out the drawer takes no room, so that the board moves once.
-    <AnimatePresence mode="popLayout">
-      {task && (
-        <motion.aside
-          key="drawer"
-          aria-label="Task details"
-          initial={{ opacity: 0, x: 40 }}
-          animate={{ opacity: 1, x: 0 }}
-          exit={{ opacity: 0, x: 40 }}
-          transition={{ duration: 0.24, ease: [0.2, 0.8, 0.2, 1] }}
-          className={cn(
-            'z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
-            expanded ? 'absolute inset-0 top-(--tabbar)' : 'w-(--drawer) flex-none border-l border-line-strong',
-          )}
-        >
-          <OpenDrawer task={task} expanded={expanded} />
-        </motion.aside>
+    <aside
+      ref={element}
+      aria-label="Task details"
+      className={cn(
+        'z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
+        'transition-[opacity,translate] duration-(--t-slow) ease-snap starting:translate-x-10 starting:opacity-0',
+        expanded ? 'absolute inset-0 top-(--tabbar)' : 'w-(--drawer) flex-none border-l border-line-strong',
+        !task && 'pointer-events-none translate-x-10 opacity-0',
+        // On its way out the drawer takes no room, so that the board moves once.
+        !task && !expanded && 'absolute inset-y-0 right-0',
       )}
-    </AnimatePresence>
+    >
+      <Unchanged when={!task}>{task && <OpenDrawer task={task} expanded={expanded} />}</Unchanged>
+    </aside>
   )
 }
 

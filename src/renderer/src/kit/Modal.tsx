@@ -1,0 +1,80 @@
+import { X } from 'lucide-react'
+import { useRef, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { cn } from '../lib/cn.ts'
+import { Button } from './Button.tsx'
+import { useModalFocus } from './modalFocus.ts'
+import { useOverlay } from './overlays.ts'
+import { Unchanged, useWayOut } from './wayOut.tsx'
+
+export interface ModalProps {
+  readonly open: boolean
+  readonly onClose: () => void
+  readonly onEscape?: (() => void) | undefined
+  /** The id of its title. */
+  readonly labelledBy: string | undefined
+  readonly children: ReactNode
+  /** Layer and pace of the backdrop. */
+  readonly backdrop: string
+  /** Place and shape of the panel, and how it comes. */
+  readonly className: string
+  /** Where the panel goes while all fades. */
+  readonly leaving: string
+}
+
+/** What `Dialog` and `Sheet` have in common: a panel over the darkened window, which has the keyboard until it closes. */
+export function Modal({
+  open,
+  onClose,
+  onEscape = onClose,
+  labelledBy,
+  children,
+  backdrop,
+  className,
+  leaving,
+}: ModalProps) {
+  const panel = useRef<HTMLElement>(null)
+  const [drawn, element] = useWayOut<HTMLDivElement>(open)
+  useOverlay(open, onEscape)
+  useModalFocus(panel, open)
+  if (!drawn) return null
+  return createPortal(
+    <div
+      ref={element}
+      className={cn(
+        'fixed inset-0 bg-backdrop backdrop-blur-(--backdrop-blur) transition-opacity ease-in-out starting:opacity-0',
+        backdrop,
+        !open && 'pointer-events-none opacity-0',
+      )}
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) onClose()
+      }}
+    >
+      <section
+        ref={panel}
+        role="dialog"
+        aria-modal
+        aria-labelledby={labelledBy}
+        tabIndex={-1}
+        className={cn(
+          'absolute flex flex-col rounded-lg bg-pop shadow-dialog outline-none',
+          className,
+          !open && leaving,
+        )}
+      >
+        <Unchanged when={!open}>
+          {children}
+          <Button
+            variant="ghost"
+            size="icon"
+            title="Close"
+            className="absolute top-3 right-3"
+            icon={<X />}
+            onClick={onClose}
+          />
+        </Unchanged>
+      </section>
+    </div>,
+    document.body,
+  )
+}
