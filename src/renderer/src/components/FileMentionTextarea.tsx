@@ -1,6 +1,6 @@
 import { useId, useImperativeHandle, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { findMentionAt, type Mention } from '../../../shared/fileSearch.ts'
-import { useFileSearch } from '../lib/useFileSearch.ts'
+import { useFileSearch } from './useFileSearch.ts'
 import { MentionList } from './MentionList.tsx'
 import { Textarea, type TextareaProps } from '../kit/Textarea.tsx'
 

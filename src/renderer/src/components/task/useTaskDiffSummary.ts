@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 
 export type DiffSummaryState =
   | { readonly status: 'idle' | 'loading' | 'error'; readonly summary: null }
@@ -17,23 +17,11 @@ const FAILED: DiffSummaryState = { status: 'error', summary: null }
 export function useTaskDiffSummary(task: Task, enabled = true): DiffSummaryState {
   const { id, updatedAt } = task
   const situation = enabled ? situationOf(task) : null
-  const [answer, setAnswer] = useState<{ readonly situation: string; readonly state: DiffSummaryState }>()
-  useEffect(() => {
-    if (situation === null) return
-    let wanted = true
-    const show = (state: DiffSummaryState): void => {
-      if (wanted) setAnswer({ situation, state })
-    }
-    kivo.tasks.diffSummary(id).then(
-      (summary) => show({ status: 'ready', summary }),
-      () => show(FAILED),
-    )
-    return () => {
-      wanted = false
-    }
-  }, [situation, id, updatedAt])
+  const ask = situation === null ? null : () => kivo.tasks.diffSummary(id)
+  const { answer, error } = useAnswer(ask, [updatedAt], { keepWithin: situation ?? '' })
   if (situation === null) return IDLE
-  return answer?.situation === situation ? answer.state : LOADING
+  if (error !== null) return FAILED
+  return answer ? { status: 'ready', summary: answer } : LOADING
 }
 
 /** Null: the task has no worktree to ask about. */

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { errorText } from '../../../../shared/texts.ts'
 import type { Project, ProjectContext } from '../../../../shared/types.ts'
 import { ask } from '../../kit/ask.tsx'
@@ -6,7 +6,9 @@ import { Button } from '../../kit/Button.tsx'
 import { Sheet } from '../../kit/Sheet.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { toast } from '../../kit/toast.tsx'
+import { useErrorToast } from '../../kit/useErrorToast.ts'
 import { shortPath } from '../../lib/format.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { readProject, showProject } from '../../store/projectRecords.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
@@ -129,17 +131,11 @@ function knownFolder({ settings: { repos } }: Project): FolderFacts | null {
 
 /** What the sheet shows of the project beside the window's record, which is brought up to date first. */
 function useProjectContext(projectId: string): ProjectContext | null {
-  const [context, setContext] = useState<ProjectContext | null>(null)
-  useEffect(() => {
-    let shown = true
-    const tell = (error: unknown): void => {
-      if (shown) toast.error('Could not read the project', { description: errorText(error) })
-    }
-    readProject(projectId).then((project) => project && showProject(project), tell)
-    kivo.projects.context(projectId).then((answer) => shown && setContext(answer), tell)
-    return () => {
-      shown = false
-    }
+  const record = useAnswer(async () => {
+    const project = await readProject(projectId)
+    if (project) showProject(project)
   }, [projectId])
-  return context
+  const context = useAnswer(() => kivo.projects.context(projectId), [projectId])
+  useErrorToast('Could not read the project', record.error ?? context.error)
+  return context.answer ?? null
 }

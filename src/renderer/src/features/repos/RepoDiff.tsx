@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react'
 import type { FileDiffRequest, RepoFile, RepoStatus } from '../../../../shared/types.ts'
 import { DiffView } from '../../components/diff/DiffView.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
+import { useAnswer } from '../../lib/useAnswer.ts'
 
 /** A changed file and the group it was chosen in: a file can have changes in both. */
 export interface FileChoice {
@@ -43,21 +43,15 @@ export function RepoDiff({ projectId, repo, choice, onViewStaged }: RepoDiffProp
 
 /** Read again with every new state of the repository: a file can change and keep its letter. The last one stays meanwhile. */
 function usePatch(projectId: string, repo: RepoStatus, choice: FileChoice | null): string | null {
-  const [patch, setPatch] = useState<string | null>(null)
   const { path } = repo
   const file = choice?.file.path
   const staged = choice?.staged ?? false
   const untracked = !staged && (choice?.file.untracked ?? false)
-  useEffect(() => {
-    let newest = true
-    const show = (answer: string): void => {
-      if (newest) setPatch(answer)
-    }
-    const request: FileDiffRequest = file === undefined ? {} : { file, staged, untracked }
-    kivo.repos.diff(projectId, path, request).then(show, () => show(''))
-    return () => {
-      newest = false
-    }
-  }, [projectId, path, repo, file, staged, untracked])
-  return patch
+  const request: FileDiffRequest = file === undefined ? {} : { file, staged, untracked }
+  const { answer, error } = useAnswer(
+    () => kivo.repos.diff(projectId, path, request),
+    [projectId, repo, file, staged, untracked],
+    { keepWithin: path },
+  )
+  return error === null ? (answer ?? null) : ''
 }

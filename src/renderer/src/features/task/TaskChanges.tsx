@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { Task } from '../../../../shared/types.ts'
 import { DiffView } from '../../components/diff/DiffView.tsx'
@@ -6,6 +5,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { readingEdge } from '../../components/readingEdge.ts'
 import { cn } from '../../lib/cn.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 
 /** Everything that a task has changed, or that has landed of it. */
 export function TaskChanges({ task }: { readonly task: Task }) {
@@ -16,15 +16,13 @@ export function TaskChanges({ task }: { readonly task: Task }) {
       </EmptyState>
     )
   }
-  // A task that has moved on has another patch: the old one goes at once.
-  return <Patch key={`${task.id} ${task.repo} ${task.runState} ${task.column}`} taskId={task.id} />
+  return <Patch task={task} />
 }
 
-function Patch({ taskId }: { readonly taskId: string }) {
-  const [patch, setPatch] = useState<string | null>(null)
-  useEffect(() => {
-    kivo.tasks.diff(taskId).then(setPatch, () => setPatch(''))
-  }, [taskId])
+function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }) {
+  // A task that has moved on has another patch: the old one goes at once.
+  const { answer, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column])
+  const patch = loading ? null : (answer ?? '')
   if (patch === null) return <Loading className="h-full justify-center" />
   return (
     // The heading of a file sticks to the very top, so the room above the first one scrolls away.

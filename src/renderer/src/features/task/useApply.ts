@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react'
-import type { ApplyResult, DiffSummary, Task } from '../../../../shared/types.ts'
+import { useState } from 'react'
+import type { ApplyResult, ConflictReport, DiffSummary, Task } from '../../../../shared/types.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 
 type Refusal = Exclude<ApplyResult, { readonly ok: true }>
 
@@ -23,23 +24,12 @@ export interface Applying {
 
 /** One task's way into the main checkout: what it brings, what stands against it, and the attempts. */
 export function useApply({ id }: Task): Applying {
-  const [summary, setSummary] = useState<DiffSummary | null>(null)
-  const [known, setKnown] = useState<Conflicts | null>(null)
+  // Without an answer the dialog goes on loading, and can be closed.
+  const summary = useAnswer(() => kivo.tasks.diffSummary(id), [id]).answer ?? null
+  // Without an answer the attempt itself will tell.
+  const known = knownConflicts(useAnswer(() => kivo.tasks.conflicts(id), [id]).answer)
   const [result, setResult] = useState<ApplyResult | null>(null)
   const [busy, run] = useOneAtATime()
-
-  useEffect(() => {
-    // Without an answer the dialog goes on loading, and can be closed.
-    kivo.tasks.diffSummary(id).then(setSummary, () => undefined)
-    kivo.tasks.conflicts(id).then(
-      ({ inWorktree, withMain }) => {
-        if (inWorktree.length > 0) setKnown({ files: inWorktree, source: 'worktree' })
-        else if (withMain.length > 0) setKnown({ files: withMain, source: 'forecast' })
-      },
-      // The attempt itself will tell.
-      () => undefined,
-    )
-  }, [id])
 
   const refusal = result && !result.ok ? result : null
   return {
@@ -50,6 +40,13 @@ export function useApply({ id }: Task): Applying {
     busy,
     apply: (stash) => run('Could not apply the task', async () => setResult(await kivo.tasks.apply(id, { stash }))),
   }
+}
+
+function knownConflicts(report: ConflictReport | undefined): Conflicts | null {
+  if (!report) return null
+  const { inWorktree, withMain } = report
+  if (inWorktree.length > 0) return { files: inWorktree, source: 'worktree' }
+  return withMain.length > 0 ? { files: withMain, source: 'forecast' } : null
 }
 
 function currentConflicts(refusal: Refusal | null, known: Conflicts | null): Conflicts | null {

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
 import type { ConflictReport, Task } from '../../../../shared/types.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 import { taskFacts } from './taskFacts.ts'
 
 const NONE: ConflictReport = { withMain: [], inWorktree: [] }
@@ -11,19 +11,10 @@ const NONE: ConflictReport = { withMain: [], inWorktree: [] }
 export function useConflicts(task: Task): ConflictReport {
   const { id, statusText } = task
   const situation = situationOf(task)
-  const [answer, setAnswer] = useState<{ readonly situation: string; readonly report: ConflictReport }>()
-  useEffect(() => {
-    if (situation === null) return
-    let wanted = true
-    const show = (report: ConflictReport): void => {
-      if (wanted) setAnswer({ situation, report })
-    }
-    kivo.tasks.conflicts(id).then(show, () => show(NONE))
-    return () => {
-      wanted = false
-    }
-  }, [situation, id, statusText])
-  return answer?.situation === situation ? answer.report : NONE
+  const { answer, error } = useAnswer(situation === null ? null : () => kivo.tasks.conflicts(id), [statusText], {
+    keepWithin: situation ?? '',
+  })
+  return error === null && answer ? answer : NONE
 }
 
 /** Null: nothing of the task is on its way to main. */

@@ -1,5 +1,4 @@
 import { FolderSearch } from 'lucide-react'
-import { useEffect } from 'react'
 import { errorText } from '../../../../../shared/texts.ts'
 import { repoScanDepth } from '../../../../../shared/settings.ts'
 import type { Project } from '../../../../../shared/types.ts'
@@ -8,7 +7,9 @@ import { EmptyState } from '../../../kit/EmptyState.tsx'
 import { Label } from '../../../kit/Label.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { toast } from '../../../kit/toast.tsx'
+import { useErrorToast } from '../../../kit/useErrorToast.ts'
 import type { RunOne } from '../../../kit/useOneAtATime.ts'
+import { useAnswer } from '../../../lib/useAnswer.ts'
 import { showProject, syncRepositories } from '../../../store/projectRecords.ts'
 import { RepositoryCard } from './RepositoryCard.tsx'
 import { Section } from './Section.tsx'
@@ -24,7 +25,9 @@ export interface RepositoriesSectionProps {
 /** Which repositories there are changes at once; their texts wait in the draft. */
 export function RepositoriesSection({ project, draft, scan: [scanning, run] }: RepositoriesSectionProps) {
   const { repos = [], hiddenRepos = [] } = project.settings
-  useFreshRepositories(project.id)
+  // Other places search for repositories too, and the window is not told.
+  const { error } = useAnswer(() => syncRepositories(project.id), [project.id])
+  useErrorToast('Could not load repositories', error)
   return (
     <Section
       title="Repositories"
@@ -82,19 +85,6 @@ export function RepositoriesSection({ project, draft, scan: [scanning, run] }: R
 function inOrder(paths: readonly string[]): readonly string[] {
   const isRoot = (path: string): number => Number(path === '.')
   return [...new Set(paths)].sort((a, b) => isRoot(b) - isRoot(a) || a.localeCompare(b))
-}
-
-/** Other places search for repositories too, and the window is not told. */
-function useFreshRepositories(projectId: string): void {
-  useEffect(() => {
-    let shown = true
-    syncRepositories(projectId).catch((error: unknown) => {
-      if (shown) toast.error('Could not load repositories', { description: errorText(error) })
-    })
-    return () => {
-      shown = false
-    }
-  }, [projectId])
 }
 
 async function rescan(projectId: string): Promise<void> {
