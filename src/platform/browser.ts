@@ -55,7 +55,7 @@ export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEv
 }
 
 /** The installed browser that draws the window. */
-function findBrowser(): string {
+export function findBrowser(): string {
   const chosen = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
   if (chosen) return chosen
   const folders = (process.env['PATH'] ?? '').split(delimiter)
