@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type 
 import { createPortal } from 'react-dom'
 import { cn } from '../lib/cn.ts'
 import { rememberFocus } from '../lib/rememberFocus.ts'
+import { useLatest } from '../lib/useLatest.ts'
 import { useOverlay } from './overlays.ts'
 
 const GAP = 4
@@ -111,10 +112,7 @@ function usePressOutside(
   anchor: RefObject<HTMLElement | null>,
   onPress: () => void,
 ): void {
-  const latest = useRef(onPress)
-  useLayoutEffect(() => {
-    latest.current = onPress
-  })
+  const latest = useLatest(onPress)
   useEffect(() => {
     const onMouseDown = (event: MouseEvent): void => {
       const inside = [panel, anchor].some((part) => part.current?.contains(event.target as Node))
@@ -122,7 +120,7 @@ function usePressOutside(
     }
     document.addEventListener('mousedown', onMouseDown, true)
     return () => document.removeEventListener('mousedown', onMouseDown, true)
-  }, [panel, anchor])
+  }, [panel, anchor, latest])
 }
 
 function useMenuFocus(panel: RefObject<HTMLElement | null>, active: boolean): void {

@@ -1,4 +1,5 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect } from 'react'
+import { useLatest } from '../lib/useLatest.ts'
 
 interface Overlay {
   readonly escape: () => void
@@ -17,16 +18,13 @@ export function hasOpenOverlay(): boolean {
  * themselves stop it on its way up. Without `onEscape` the key is only kept from the rest.
  */
 export function useOverlay(active: boolean, onEscape?: () => void): void {
-  const latest = useRef(onEscape)
-  useLayoutEffect(() => {
-    latest.current = onEscape
-  })
+  const latest = useLatest(onEscape)
   useLayoutEffect(() => {
     if (!active) return
     const overlay: Overlay = { escape: () => latest.current?.() }
     overlays.push(overlay)
     return () => void overlays.splice(overlays.indexOf(overlay), 1)
-  }, [active])
+  }, [active, latest])
 }
 
 // Registered before any other listener of the window, so that none of them sees a key that was used here.

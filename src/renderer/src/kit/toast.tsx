@@ -1,6 +1,7 @@
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { toast as host, Toaster } from 'sonner'
+import { errorText } from '../../../shared/texts.ts'
 import { Button } from './Button.tsx'
 
 export interface ToastOptions {
@@ -23,6 +24,11 @@ export const toast: Show & Readonly<Record<'info' | 'success' | 'warning' | 'err
   warning: kind(<TriangleAlert className="text-waiting" />),
   error: kind(<CircleX className="text-failed" />),
 })
+
+/** Gives what tells of an error: `.catch(errorToast('Could not copy'))`. */
+export function errorToast(title: string): (error: unknown) => void {
+  return (error) => toast.error(title, { description: errorText(error) })
+}
 
 interface ToastProps extends ToastOptions {
   readonly icon: ReactNode

@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react'
-import { errorText } from '../../../shared/texts.ts'
-import { toast } from './toast.tsx'
+import { errorToast } from './toast.tsx'
 
 /** Starts some work unless the last is still under way. If it fails, the user reads the title and the reason. */
 export type RunOne = (failure: string, work: () => Promise<unknown>) => void
@@ -15,7 +14,7 @@ export function useOneAtATime(): readonly [busy: boolean, run: RunOne] {
     running.current = true
     setBusy(true)
     work()
-      .catch((error: unknown) => toast.error(failure, { description: errorText(error) }))
+      .catch(errorToast(failure))
       .finally(() => {
         running.current = false
         setBusy(false)

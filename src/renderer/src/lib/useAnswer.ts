@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { errorText } from '../../../shared/texts.ts'
+import { useLatest } from './useLatest.ts'
 
 export interface Answer<T> {
   /** The last one; undefined until there is one. It stays beside an error, and while it is asked for again. */
@@ -46,10 +47,7 @@ export function useAnswer<T>(
     setAsked(asked)
   }
 
-  const latest = useRef(ask)
-  useLayoutEffect(() => {
-    latest.current = ask
-  })
+  const latest = useLatest(ask)
   const now = asked.question
   useEffect(() => {
     const settle = (outcome: Partial<Asked<T>>): void =>
@@ -66,7 +64,7 @@ export function useAnswer<T>(
     }
     const timer = setTimeout(send, delayMs)
     return () => clearTimeout(timer)
-  }, [now, delayMs])
+  }, [now, delayMs, latest])
 
   const askAgain = useCallback(
     () => setAsked((last) => ({ ...last, question: [...last.question], settled: false })),

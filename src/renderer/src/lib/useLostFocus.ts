@@ -1,5 +1,6 @@
-import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
+import { useEffect, type RefObject } from 'react'
 import { rememberFocus } from './rememberFocus.ts'
+import { useLatest } from './useLatest.ts'
 
 /**
  * A press can take away its own button, as Stop does, and leave the keyboard nowhere. `onLost` learns what had the focus
@@ -9,10 +10,7 @@ export function useLostFocus(
   place: RefObject<HTMLElement | null>,
   onLost: (holder: Element, giveBack: () => void) => void,
 ): void {
-  const latest = useRef(onLost)
-  useLayoutEffect(() => {
-    latest.current = onLost
-  })
+  const latest = useLatest(onLost)
   useEffect(() => {
     const element = place.current
     if (!element) return
@@ -39,5 +37,5 @@ export function useLostFocus(
       document.removeEventListener('focusin', onFocus)
       removeEventListener('pointerdown', onPress, true)
     }
-  }, [place])
+  }, [place, latest])
 }

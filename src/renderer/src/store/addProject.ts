@@ -1,5 +1,4 @@
-import { errorText } from '../../../shared/texts.ts'
-import { toast } from '../kit/toast.tsx'
+import { errorToast, toast } from '../kit/toast.tsx'
 import { useStore } from './useStore.ts'
 
 let choosing = false
@@ -15,7 +14,7 @@ export function addProject(): void {
   useStore
     .getState()
     .createProject()
-    .catch((error: unknown) => toast.error('Could not add the project', { description: errorText(error) }))
+    .catch(errorToast('Could not add the project'))
     .finally(() => {
       choosing = false
     })

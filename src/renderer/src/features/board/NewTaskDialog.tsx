@@ -1,5 +1,4 @@
 import { useEffect, useState, type KeyboardEvent } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import type { TaskMode } from '../../../../shared/types.ts'
 import { AttachButton } from '../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
@@ -12,7 +11,7 @@ import { Kbd } from '../../kit/Kbd.tsx'
 import { Label } from '../../kit/Label.tsx'
 import { usePendingAttachments } from '../../components/pendingAttachments.ts'
 import { ThumbStrip } from '../../components/ThumbStrip.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast } from '../../kit/toast.tsx'
 import { mod } from '../../lib/format.ts'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
@@ -156,7 +155,5 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
 }
 
 function start(taskId: string): void {
-  kivo.tasks
-    .start(taskId)
-    .catch((error: unknown) => toast.error('Could not start the task', { description: errorText(error) }))
+  kivo.tasks.start(taskId).catch(errorToast('Could not start the task'))
 }

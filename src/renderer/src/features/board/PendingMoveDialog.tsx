@@ -3,7 +3,7 @@ import { COLUMNS } from '../../../../shared/settings.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
 import { DialogFoot } from '../../kit/DialogFoot.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import type { PendingMove } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
 
@@ -35,7 +35,7 @@ function decide(move: PendingMove, act: (move: PendingMove) => Promise<void>): v
   const { pendingMove, set } = useStore.getState()
   if (pendingMove !== move) return
   set({ pendingMove: null })
-  act(move).catch((error: unknown) => toast.error('Could not move task', { description: errorText(error) }))
+  act(move).catch(errorToast('Could not move task'))
 }
 
 function go({ task, column, orderedIds }: PendingMove): Promise<void> {

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
+import { useEffect, useLayoutEffect } from 'react'
 import { docsDir } from '../../../../shared/settings.ts'
 import type { DocumentEntry, Project } from '../../../../shared/types.ts'
-import { useIsShown } from '../../lib/useIsShown.ts'
+import { useAnswer } from '../../lib/useAnswer.ts'
 import { useStore } from '../../store/useStore.ts'
+
+const NONE: readonly DocumentEntry[] = []
 
 export interface Documents {
   /** Newest first. */
@@ -16,30 +17,19 @@ export interface Documents {
 
 /** The documents of a project, kept fresh while shown. One of them is always selected. */
 export function useDocuments({ id, settings }: Project): Documents {
-  const [state, setState] = useState<Omit<Documents, 'refresh'>>({ entries: [], loading: true, error: null })
-  const newest = useRef(0)
-  const isShown = useIsShown()
-  const folder = docsDir(settings)
+  const {
+    answer: entries,
+    error,
+    loading,
+    askAgain: refresh,
+  } = useAnswer(() => kivo.documents.list(id), [docsDir(settings)], { keepWithin: id })
 
-  const refresh = useCallback(() => {
-    const request = ++newest.current
-    const isWanted = (): boolean => request === newest.current && isShown()
-    kivo.documents.list(id).then(
-      (entries) => {
-        if (!isWanted()) return
-        setState({ entries, loading: false, error: null })
-        const selected = useStore.getState().selectedDocument[id]
-        if (!entries.some(({ path }) => path === selected)) selectDocument(id, entries[0]?.path)
-      },
-      (error: unknown) => {
-        if (!isWanted()) return
-        setState(({ entries }) => ({ entries, loading: false, error: errorText(error) }))
-      },
-    )
-  }, [id, isShown])
+  useLayoutEffect(() => {
+    const selected = useStore.getState().selectedDocument[id]
+    if (entries && !entries.some(({ path }) => path === selected)) selectDocument(id, entries[0]?.path)
+  }, [id, entries])
 
   useEffect(() => {
-    refresh()
     addEventListener('focus', refresh)
     const stopListening = [
       // A planner at work changes its task with every step; its document is there when it stops.
@@ -54,9 +44,9 @@ export function useDocuments({ id, settings }: Project): Documents {
       removeEventListener('focus', refresh)
       for (const stop of stopListening) stop()
     }
-  }, [refresh, id, folder])
+  }, [refresh, id])
 
-  return { ...state, refresh }
+  return { entries: entries ?? NONE, loading: loading && !entries && error === null, error, refresh }
 }
 
 export function selectDocument(projectId: string, path: string | undefined): void {

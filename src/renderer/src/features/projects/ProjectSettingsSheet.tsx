@@ -1,11 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import type { Project, ProjectContext } from '../../../../shared/types.ts'
 import { ask } from '../../kit/ask.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Sheet } from '../../kit/Sheet.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import { useErrorToast } from '../../kit/useErrorToast.ts'
 import { shortPath } from '../../lib/format.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
@@ -69,10 +68,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
     }).then((agreed) => agreed && close(), console.error)
   }
   const save = (): void => {
-    draft.save().then(
-      () => toast.success('Settings saved'),
-      (error: unknown) => toast.error('Could not save settings', { description: errorText(error) }),
-    )
+    draft.save().then(() => toast.success('Settings saved'), errorToast('Could not save settings'))
   }
   return (
     <Sheet

@@ -1,12 +1,11 @@
 import { Check, X } from 'lucide-react'
 import { memo, useLayoutEffect, useRef } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
 import { DialogFoot } from '../../kit/DialogFoot.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import { wholeText, type Piece, type PrintedText } from './printedText.ts'
 import type { DeployState } from './useDeployments.ts'
 
@@ -104,8 +103,5 @@ const PieceOfOutput = memo(function PieceOfOutput({ piece }: { readonly piece: P
 })
 
 function copy(text: string): void {
-  navigator.clipboard.writeText(text).then(
-    () => toast.success('Copied'),
-    (error: unknown) => toast.error('Could not copy', { description: errorText(error) }),
-  )
+  navigator.clipboard.writeText(text).then(() => toast.success('Copied'), errorToast('Could not copy'))
 }

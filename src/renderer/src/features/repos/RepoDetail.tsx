@@ -1,9 +1,8 @@
 import { ArrowUp } from 'lucide-react'
 import { memo, useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import type { FileSelection, RepoActionResult, RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import { BranchName } from './BranchName.tsx'
 import { CommitForm } from './CommitForm.tsx'
 import { FileGroup } from './FileGroup.tsx'
@@ -128,7 +127,7 @@ function useActions(onChanged: () => Promise<void>) {
   const act = (action: Action, work: () => Promise<void>): void => {
     setActing(action)
     work()
-      .catch((error: unknown) => toast.error(`${action} failed`, { description: errorText(error) }))
+      .catch(errorToast(`${action} failed`))
       .then(onChanged)
       .finally(() => setActing(null))
       .catch(console.error)

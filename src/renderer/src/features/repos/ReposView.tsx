@@ -1,13 +1,12 @@
 import { FolderSearch, GitBranch, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import { getDeployCommand } from '../../../../shared/repoSettings.ts'
 import { repoScanDepth } from '../../../../shared/settings.ts'
 import type { Project, RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import { cn } from '../../lib/cn.ts'
 import { showProject } from '../../store/projectRecords.ts'
 import { DeployOutputDialog } from './DeployOutputDialog.tsx'
@@ -144,7 +143,7 @@ function setHidden(projectId: string, repo: RepoStatus, hidden: boolean): void {
       action: { label: 'Undo', onClick: () => setHidden(projectId, repo, false) },
     })
   }
-  kivo.repos.setHidden(projectId, repo.path, hidden).then(done, (error: unknown) => {
-    toast.error(`Could not ${hidden ? 'hide' : 'show'} repository`, { description: errorText(error) })
-  })
+  kivo.repos
+    .setHidden(projectId, repo.path, hidden)
+    .then(done, errorToast(`Could not ${hidden ? 'hide' : 'show'} repository`))
 }

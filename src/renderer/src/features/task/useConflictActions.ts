@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
 import type { Task } from '../../../../shared/types.ts'
 import { ask } from '../../kit/ask.tsx'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast, toast } from '../../kit/toast.tsx'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useStore } from '../../store/useStore.ts'
 
@@ -28,7 +27,7 @@ export function useConflictActions(task: Task, onDone?: () => void): ConflictAct
       .then((done) => {
         if (done && isShown()) onDone?.()
       })
-      .catch((error: unknown) => toast.error(failure, { description: errorText(error) }))
+      .catch(errorToast(failure))
       .finally(() => setBusy(null))
   }
   return {

@@ -1,5 +1,6 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Task } from '../../../../shared/types.ts'
+import { useLatest } from '../../lib/useLatest.ts'
 
 export interface TaskTexts {
   readonly title: string
@@ -20,12 +21,9 @@ export function useTaskTexts(task: Task): TaskTexts {
     // The field keeps the text, and leaving it again saves again.
     kivo.tasks.update(task.id, { title: name, description }).catch(() => undefined)
   }
-  const latest = useRef(save)
-  useLayoutEffect(() => {
-    latest.current = save
-  })
+  const latest = useLatest(save)
   // A key or a notice can take the drawer away while the caret is still in a field, which then never loses focus.
-  useEffect(() => () => latest.current(), [])
+  useEffect(() => () => latest.current(), [latest])
 
   return { title, description, setTitle, setDescription, save }
 }

@@ -2,8 +2,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { errorText } from '../../../../shared/texts.ts'
-import { toast } from '../../kit/toast.tsx'
+import { errorToast } from '../../kit/toast.tsx'
 
 export const TERMINAL_BG = '#18181f'
 
@@ -33,9 +32,7 @@ export function createTerminalEmulator(): Terminal {
 /** Ctrl+C alone stops a program. */
 function copySelection(terminal: Terminal): void {
   if (!terminal.hasSelection()) return
-  navigator.clipboard
-    .writeText(terminal.getSelection())
-    .catch((error: unknown) => toast.error('Could not copy', { description: errorText(error) }))
+  navigator.clipboard.writeText(terminal.getSelection()).catch(errorToast('Could not copy'))
 }
 
 /** Lets it fill its element, from then on with `fit`. */

@@ -1,12 +1,11 @@
 import { FolderSearch } from 'lucide-react'
-import { errorText } from '../../../../../shared/texts.ts'
 import { repoScanDepth } from '../../../../../shared/settings.ts'
 import type { Project } from '../../../../../shared/types.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { EmptyState } from '../../../kit/EmptyState.tsx'
 import { Label } from '../../../kit/Label.tsx'
 import { Select } from '../../../kit/Select.tsx'
-import { toast } from '../../../kit/toast.tsx'
+import { errorToast, toast } from '../../../kit/toast.tsx'
 import { useErrorToast } from '../../../kit/useErrorToast.ts'
 import type { RunOne } from '../../../kit/useOneAtATime.ts'
 import { useAnswer } from '../../../lib/useAnswer.ts'
@@ -96,7 +95,7 @@ async function rescan(projectId: string): Promise<void> {
 }
 
 function setRepoHidden(projectId: string, path: string, hidden: boolean): void {
-  kivo.repos.setHidden(projectId, path, hidden).then(showProject, (error: unknown) => {
-    toast.error(`Could not ${hidden ? 'hide' : 'show'} repository`, { description: errorText(error) })
-  })
+  kivo.repos
+    .setHidden(projectId, path, hidden)
+    .then(showProject, errorToast(`Could not ${hidden ? 'hide' : 'show'} repository`))
 }
