@@ -185,7 +185,13 @@ export function selectOpenRouterFallbacks(
 
 export interface FallbackFailure {
   readonly scope: 'openrouter' | 'provider' | 'model'
-  readonly reason: 'OpenRouter budget is exhausted' | 'hit its usage limit' | 'is unavailable' | 'model is unavailable'
+  readonly reason:
+    | 'OpenRouter budget is exhausted'
+    | 'hit its usage limit'
+    | 'is unavailable'
+    | 'model is unavailable'
+    /** For some minutes: the provider has too much to do. */
+    | 'is busy'
 }
 
 /** The quota that an agent draws on. */
@@ -214,7 +220,7 @@ interface Exhaustion {
   /** Null: for as long as the tracker lives. */
   readonly until: number | null
   readonly at: number
-  /** Not used up, but out of reach: not installed, not logged in or unknown. */
+  /** Not used up, but out of reach: not installed, not logged in, unknown or busy. */
   readonly unavailable: boolean
 }
 

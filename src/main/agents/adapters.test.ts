@@ -278,6 +278,35 @@ it('shows Codex no noise of its own', async () => {
   expect(events.filter(({ type }) => type === 'stderr')).toEqual([{ type: 'stderr', text: 'warning' }])
 })
 
+it.each([
+  ['prints nothing', '', 'claude ended without an answer'],
+  [
+    'finds no interpreter',
+    'echo "env: node: No such file" >&2; exit 127',
+    'Failed to start claude: env: node: No such',
+  ],
+  ['may not be run', 'exit 126', 'Failed to start claude: it exited with 126'],
+])('changes the agent when the tool %s', async (_, script, message) => {
+  rmSync(join(folder, 'agents-bin', 'claude'))
+  writeFileSync(join(folder, 'agents-bin', 'claude'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const result = await start('claude').process.result
+  expect(result).toMatchObject({ isError: true, errorMessage: expect.stringContaining(message) as string })
+  expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
+})
+
+it('keeps little of what a tool prints beside its lines', async () => {
+  const { result, events } = await run('claude', {
+    do: [{ raw: `${'x'.repeat(1e6)}\n` }, { run: 'true' }, { stderr: `${'y\n'.repeat(1e6)}The reason` }],
+    end: 'fail',
+    message: '',
+  })
+  const plain = events.filter(({ type }) => type === 'system' || type === 'stderr')
+  expect(plain).toContainEqual({ type: 'system', text: `${'x'.repeat(4000)}\n… (996000 more chars)` })
+  expect(JSON.stringify(plain).length).toBeLessThan(200_000)
+  expect(result.errorMessage).toMatch(/The reason$/)
+  expect(result.errorMessage?.length).toBeLessThanOrEqual(4000)
+})
+
 it('does not change the agent for a missing folder, whatever words are in its name', async () => {
   const { result } = await run('claude', {}, { cwd: join(folder, 'quota of the model') })
   expect(result).toMatchObject({ exitCode: 127, errorMessage: 'The working folder does not exist.' })
@@ -292,7 +321,7 @@ it('counts a tool that only complains as failed', async () => {
     expect(await start(provider).process.result).toMatchObject({
       exitCode: 0,
       isError: true,
-      errorMessage: 'tool call auto-denied',
+      errorMessage: expect.stringContaining('tool call auto-denied') as string,
     })
   }
 })

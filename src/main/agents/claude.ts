@@ -95,7 +95,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
         state,
       },
       onEvent,
-      ({ exitCode, cancelled, stderr, failed }) => {
+      ({ exitCode, cancelled, lastWords, failed }) => {
         files.removeAll()
         const { sessionId, finalText, structured, rateLimited } = state
         return {
@@ -106,7 +106,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           isError: failed,
           cancelled,
           rateLimited: failed && rateLimited,
-          ...(failed ? { errorMessage: errorMessage(stderr, finalText, `claude exited with ${exitCode}`) } : {}),
+          ...(failed ? { errorMessage: errorMessage(finalText, lastWords) } : {}),
         }
       },
     )

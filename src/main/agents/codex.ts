@@ -56,7 +56,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
         filterStderr: withoutNoise,
       },
       onEvent,
-      ({ exitCode, cancelled, stderr, failed }) => {
+      ({ exitCode, cancelled, lastWords, failed }) => {
         files.removeAll()
         const { sessionId, finalText } = state
         safeListener(onEvent)({ type: 'result', text: finalText, isError: failed })
@@ -67,9 +67,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           structured: jsonSchema ? parseStructured(finalText) : null,
           isError: failed,
           cancelled,
-          ...(failed
-            ? { errorMessage: errorMessage(state.errorMessage, stderr, `codex exited with ${exitCode}`) }
-            : {}),
+          ...(failed ? { errorMessage: errorMessage(state.errorMessage, lastWords) } : {}),
         }
       },
     )

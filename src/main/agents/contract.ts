@@ -1,3 +1,4 @@
+import type { FallbackFailure } from '../../shared/fallback.ts'
 import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
@@ -53,6 +54,8 @@ export interface AgentResult {
   /** Only with `isError`. */
   readonly errorMessage?: string
   readonly rateLimited?: boolean
+  /** Why another agent should go on, where the tool names the reason by a word of its own and not only in a text. */
+  readonly refusal?: FallbackFailure
   /** The weekly budget for hosted models is spent. */
   readonly budgetRefused?: boolean
 }

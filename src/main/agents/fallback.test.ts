@@ -22,7 +22,9 @@ it.each<[string, string | undefined]>([
   ['line 4291', undefined],
   ['Failed to start codex: spawn codex ENOENT', 'is unavailable'],
   ["sandbox-exec: execvp() of 'agy' failed: No such file or directory", 'is unavailable'],
+  ['Failed to start claude: spawn claude EACCES', 'is unavailable'],
   ['Please login first', 'is unavailable'],
+  ['Selected model is at capacity. Please try a different model.', 'is busy'],
   ['The model x does not exist', 'model is unavailable'],
   ['Model gpt-9 was not found', 'model is unavailable'],
   ['unsupported value for\nthe model', undefined],
@@ -54,6 +56,11 @@ describe('recording a failure', () => {
   it('trusts the usage figures before the error text', () => {
     expect(record('usage limit, try again in 5 minutes')).toBe(300_000)
     expect(record('usage limit, try again in 5 minutes', [{ key: 'codex', resetsAt: 7 }])).toBe(7)
+  })
+
+  it('leaves a busy model alone for some minutes, and only in this task', () => {
+    expect(record('Selected model is at capacity.')).toBe(300_000)
+    expect(createExhaustionTracker().isExhausted(agent)).toBe(false)
   })
 
   it('keeps an unknown model out of every later task', () => {

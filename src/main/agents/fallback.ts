@@ -22,7 +22,8 @@ const USAGE_LIMIT = anyOf(
 /** Not installed, or not logged in. */
 const UNAVAILABLE = anyOf(
   /\benoent\b/,
-  /failed to start [^\n]*enoent/,
+  /failed to start (?:claude|codex|agy|cursor-agent): /,
+  /\b(?:claude|codex|agy|cursor-agent) ended without an answer/,
   /execvp\(\) of '[^'"]+' failed:\s*no such file or directory/,
   /not logged in/,
   /not authenticated/,
@@ -46,6 +47,25 @@ const MODEL_UNAVAILABLE = anyOf(
   /switch to an included model/,
 )
 
+const BUSY: FallbackFailure = { scope: 'provider', reason: 'is busy' }
+const BUSY_MODEL: FallbackFailure = { scope: 'model', reason: 'is busy' }
+const NO_ACCESS: FallbackFailure = { scope: 'provider', reason: 'is unavailable' }
+
+/**
+ * What single tools say, where the general patterns would miss it or take it for something else. The first match counts.
+ * Apostrophes may be typographic.
+ */
+const TOOL_TEXTS: readonly (readonly [RegExp, FallbackFailure])[] = [
+  // Claude Code
+  [/\(not your usage limit\)/i, BUSY],
+  [/failed to authenticate/i, NO_ACCESS],
+  [/can['’]t use your claude subscription/i, NO_ACCESS],
+  [/credit balance is too low/i, NO_ACCESS],
+
+  // Codex
+  [/selected model is at capacity/i, BUSY_MODEL],
+]
+
 function anyOf(...patterns: readonly RegExp[]): RegExp {
   return new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 }
@@ -56,7 +76,10 @@ export function classifyFallbackFailure(result: AgentResult): FallbackFailure | 
   if (result.budgetRefused || BUDGET_SPENT.test(result.errorMessage ?? '')) {
     return { scope: 'openrouter', reason: 'OpenRouter budget is exhausted' }
   }
+  if (result.refusal) return result.refusal
   const text = failureText(result)
+  const known = TOOL_TEXTS.find(([pattern]) => pattern.test(text))
+  if (known) return known[1]
   if (result.rateLimited || USAGE_LIMIT.test(text)) return { scope: 'provider', reason: 'hit its usage limit' }
   if (UNAVAILABLE.test(text)) return { scope: 'provider', reason: 'is unavailable' }
   if (MODEL_UNAVAILABLE.test(text)) return { scope: 'model', reason: 'model is unavailable' }
@@ -67,6 +90,9 @@ function failureText({ errorMessage, finalText }: AgentResult): string {
   return errorMessage || finalText
 }
 
+/** How long a provider that has too much to do is left alone. */
+const BUSY_MS = 5 * 60_000
+
 /** When the exhaustion ends, or null when nobody knows. */
 function failureExpiry(
   failure: FallbackFailure,
@@ -75,6 +101,7 @@ function failureExpiry(
   quota: readonly QuotaExhaustion[],
   now: number,
 ): number | null {
+  if (failure.reason === 'is busy') return now + BUSY_MS
   if (failure.scope === 'model') return null
   const key = failureExhaustionKey(failure, agent)
   const known = quota.find((entry) => entry.key === key && entry.resetsAt !== null)
@@ -99,8 +126,8 @@ export function recordFallbackFailure(
 ): number | null {
   const key = failureExhaustionKey(failure, agent)
   const until = failureExpiry(failure, agent, result, quota, now)
-  tracker.mark(key, until, now, failure.reason.endsWith('unavailable'))
-  if (failure.scope === 'model') unavailableModels.add(key)
+  tracker.mark(key, until, now, /(?:unavailable|busy)$/.test(failure.reason))
+  if (failure.reason === 'model is unavailable') unavailableModels.add(key)
   for (const entry of quota) tracker.mark(entry.key, entry.resetsAt, now)
   return until
 }

@@ -44,6 +44,14 @@ it('keeps characters and lines whole wherever the stream is cut', () => {
   }
 })
 
+it('leaves out a line beyond the limit, and goes on with the next', () => {
+  const split = lineSplitter(10)
+  const lines = ['one\n12345678', '901234', '5678\ntwo\n', '1234567890\n'].flatMap((text) => [
+    ...split(Buffer.from(text)),
+  ])
+  expect(lines).toEqual(['one', 'A line of 18 characters was left out.', 'two', '1234567890'])
+})
+
 it('delivers a line of 50 MB whole while the core goes on with other work', async () => {
   const { lines, process } = start(globalThis.process.execPath, [
     '-e',

@@ -37,6 +37,7 @@ export function spawnLines(
     cwd,
     env: { ...withProjectRuby(cwd, agentEnv()).env, ...env },
     stdin,
+    endDescendants: true,
     onStdout: (chunk) => output.add(split(chunk), onLine),
     onStderr: (chunk) => tellError(errorText.write(chunk)),
   })
@@ -52,26 +53,41 @@ export function spawnLines(
 }
 
 /** Without the folder's name: a "quota" or "model" in it would read as a failure of the agent. */
-const MISSING_FOLDER = 'The working folder does not exist.'
+export const MISSING_FOLDER = 'The working folder does not exist.'
+
+/** No text can be much longer, and taking one apart holds up the core for seconds. */
+const MAX_LINE = 100_000_000
 
 /**
- * Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be of any length, so
- * each piece is decoded as it comes: a long line all at once would hold up everything else.
- * The last one may lack its line feed: give one at the end.
+ * Cuts a byte stream into lines without surrounding white space; blank ones are left out. Lines may be long, so each
+ * piece is decoded as it comes: a long line all at once would hold up everything else. One beyond the limit is replaced
+ * by a note. The last one may lack its line feed: give one at the end.
  */
-export function lineSplitter(): (chunk: Buffer) => Iterable<string> {
+export function lineSplitter(limit = MAX_LINE): (chunk: Buffer) => Iterable<string> {
   const decoder = new StringDecoder('utf8')
   let unfinished: string[] = []
+  let length = 0
+  const add = (piece: string): void => {
+    length += piece.length
+    if (length > limit) unfinished = []
+    else if (piece !== '') unfinished.push(piece)
+  }
+  const finish = (): string => {
+    const line = length > limit ? `A line of ${length} characters was left out.` : unfinished.join('').trim()
+    unfinished = []
+    length = 0
+    return line
+  }
   return function* (chunk) {
     const text = decoder.write(chunk)
     let from = 0
     for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', from)) {
-      const line = [...unfinished, text.slice(from, at)].join('').trim()
-      unfinished = []
+      add(text.slice(from, at))
       from = at + 1
+      const line = finish()
       if (line !== '') yield line
     }
-    if (from < text.length) unfinished.push(text.slice(from))
+    add(text.slice(from))
   }
 }
 

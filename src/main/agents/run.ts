@@ -1,10 +1,13 @@
 import { dirname } from 'node:path'
+import type { AgentEvent } from '../../shared/types.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import type { Env } from '../base/env.ts'
+import { OutputTail } from '../base/outputTail.ts'
 import type { AgentListener, AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
 import { refineErrorMessage } from './diagnostics.ts'
 import type { LineParser, ParserState } from './parsers.ts'
-import { spawnLines } from './process.ts'
+import { MISSING_FOLDER, spawnLines } from './process.ts'
+import { clip, MAX_OUTPUT } from './toolText.ts'
 
 /** Session ids of the hosted-model runtime; no command-line tool knows them. */
 const HOSTED_SESSION_PREFIX = 'openrouter:'
@@ -64,6 +67,8 @@ function stoppedBeforeLaunch({ resumeSessionId = null }: AgentRunOptions): Agent
 
 export interface ToolLaunch {
   readonly command: string
+  /** The tool's name, where the command is a program that starts it. */
+  readonly name?: string
   readonly args: readonly string[]
   readonly cwd: string
   readonly stdin: string
@@ -77,37 +82,78 @@ export interface ToolLaunch {
 export interface ToolEnd {
   readonly exitCode: number | null
   readonly cancelled: boolean
-  /** All error output that was told. */
+  /** The end of the error output that was told. */
   readonly stderr: string
-  /** Cancelled, a bad exit code, or a failure that the tool reported. */
+  /** Why the run failed, as far as its end tells: for a tool that gave no reason among its lines. */
+  readonly lastWords: string
+  /** Cancelled, a bad exit code, a failure that the tool reported, or no answer at all. */
   readonly failed: boolean
 }
 
 /** Runs a command-line agent; `conclude` makes its result when process and output have ended. */
 export function runTool(
-  { command, args, cwd, stdin, env, parse, state, filterStderr }: ToolLaunch,
+  { command, name = command, args, cwd, stdin, env, parse, state, filterStderr }: ToolLaunch,
   onEvent: AgentListener,
   conclude: (end: ToolEnd) => AgentResult,
 ): AgentProcess {
-  const emit = safeListener(onEvent)
-  let stderr = ''
+  let silent = true
+  const tell = safeListener(onEvent)
+  const emit = (event: AgentEvent): void => {
+    if (ANSWERS.has(event.type)) silent = false
+    tell(event)
+  }
+  const tellPlain = plainOutput(tell)
+  const stderr = new OutputTail(MAX_OUTPUT)
   const onLine = (line: string): void => {
     const parsed = parseJson(line)
-    if (!parsed) return emit({ type: 'system', text: line })
+    if (!parsed) return tellPlain('system', line)
     for (const event of parse(parsed.value, state)) emit(event)
   }
   const onStderr = (chunk: string): void => {
     const text = filterStderr ? filterStderr(chunk) : chunk
     if (text === '') return
-    stderr += filterStderr ? `${text}\n` : text
-    emit({ type: 'stderr', text })
+    stderr.append(filterStderr ? `${text}\n` : text)
+    tellPlain('stderr', text)
   }
   const running = spawnLines(command, args, { cwd, stdin, ...(env ? { env } : {}) }, onLine, onStderr)
   const result = running.exit.then((exitCode) => {
     const cancelled = running.wasKilled()
-    return conclude({ exitCode, cancelled, stderr, failed: cancelled || exitCode !== 0 || state.isError })
+    return conclude({
+      exitCode,
+      cancelled,
+      stderr: stderr.text(),
+      lastWords: lastWords(name, exitCode, silent, stderr.text().trim()),
+      failed: cancelled || exitCode !== 0 || state.isError || silent,
+    })
   })
   return { result, cancel: running.kill }
+}
+
+const ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['session', 'text', 'thinking', 'tool', 'result'])
+
+/** How much a run may say beside its JSON lines: all of it is stored, and sent to every window. */
+const MAX_PLAIN_OUTPUT = 100_000
+
+function plainOutput(tell: AgentListener): (type: 'system' | 'stderr', text: string) => void {
+  let left = MAX_PLAIN_OUTPUT
+  return (type, text) => {
+    if (left <= 0) return
+    const told = clip(text)
+    left -= told.length
+    tell({ type, text: told })
+    if (left <= 0) tell({ type: 'system', text: 'The agent tool prints too much; the rest of it is left out.' })
+  }
+}
+
+/** The exit codes of a shell or of "env" for a program that can't be run, or whose interpreter is missing. */
+const NOT_STARTED: ReadonlySet<number | null> = new Set([126, 127])
+
+function lastWords(name: string, exitCode: number | null, silent: boolean, stderr: string): string {
+  if (silent && exitCode === 0) return `${name} ended without an answer${stderr === '' ? '' : `: ${stderr}`}`
+  if (silent && NOT_STARTED.has(exitCode) && stderr !== MISSING_FOLDER && !stderr.includes('Failed to start ')) {
+    return `Failed to start ${name}: ${stderr || `it exited with ${exitCode}`}`
+  }
+  return stderr || `${name} exited with ${exitCode}`
 }
 
 /** A listener whose failure costs one event, not the run: the run's row may be gone while its agent still speaks. */

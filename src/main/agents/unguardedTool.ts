@@ -36,8 +36,8 @@ export function runUnguardedTool(
   const state = parserState(options.resumeSessionId)
   const tool = { command, args }
   const launch = options.readOnly ? inReadOnlySandbox(tool, options.cwd) : tool
-  return runTool({ ...launch, cwd: options.cwd, stdin, parse, state }, onEvent, (end) => {
-    const { exitCode, cancelled, stderr } = end
+  return runTool({ ...launch, name: command, cwd: options.cwd, stdin, parse, state }, onEvent, (end) => {
+    const { exitCode, cancelled, stderr, lastWords } = end
     complete?.(state)
     const { sessionId, finalText, structured, resultEmitted } = state
     const denied = wasDenied(stderr)
@@ -45,7 +45,7 @@ export function runUnguardedTool(
     const isError = end.failed || denied || saidNothing
     if (!resultEmitted) safeListener(onEvent)({ type: 'result', text: finalText, isError })
 
-    const reported = denied ? [stderr, state.errorMessage] : [state.errorMessage, stderr]
+    const reported = denied ? [stderr, state.errorMessage] : [state.errorMessage]
     const missing = missingToolText(command, stderr) ?? ''
     return {
       exitCode,
@@ -54,7 +54,7 @@ export function runUnguardedTool(
       structured,
       isError,
       cancelled,
-      ...(isError ? { errorMessage: errorMessage(missing, ...reported, `${command} exited with ${exitCode}`) } : {}),
+      ...(isError ? { errorMessage: errorMessage(missing, ...reported, lastWords) } : {}),
     }
   })
 }

@@ -48,11 +48,18 @@ test('drops what a package manager adds, in any spelling, and keeps the user’s
 })
 
 test('agents see no provider key, terminals see the user’s environment', () => {
-  Object.assign(process.env, { OPENAI_API_KEY: 'k', CLAUDECODE: '1', KIVO_RT_X: '1', KIVO_USER_DATA: '/d' })
+  Object.assign(process.env, {
+    OPENAI_API_KEY: 'k',
+    CODEX_ACCESS_TOKEN: 't',
+    CLAUDECODE: '1',
+    KIVO_RT_X: '1',
+    KIVO_USER_DATA: '/d',
+  })
   delete process.env['npm_config_cache']
   process.env['NPM_CONFIG_CACHE'] = ''
   const agent = agentEnv()
   expect(agent).not.toHaveProperty('OPENAI_API_KEY')
+  expect(agent).not.toHaveProperty('CODEX_ACCESS_TOKEN')
   expect(agent).not.toHaveProperty('CLAUDECODE')
   expect(agent['npm_config_cache']).toBe(join(tmpdir(), 'kivo-npm-cache'))
   const terminal = terminalEnv()

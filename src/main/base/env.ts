@@ -47,10 +47,18 @@ const PNPM_SETTINGS = new Set([
   'recursive_install',
 ])
 
-/** With one of these an agent tool would bill the provider's API instead of using the user's subscription. */
+/** With one of these an agent tool would use another provider or login than the account that the user has chosen. */
 const PROVIDER_VARIABLES = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_SIMPLE',
+  'CODEX_API_KEY',
+  'CODEX_ACCESS_TOKEN',
+  'CURSOR_API_KEY',
   'OPENAI_API_KEY',
   'OPENAI_BASE_URL',
   'OPENAI_API_BASE',

@@ -7,12 +7,14 @@ import { privateTempRoot } from './privateTemp.ts'
 export interface ProcessNote {
   readonly group: number
   readonly startedAt: number
+  /** What it has started carries this mark. */
+  readonly mark?: string
 }
 
-export function noteProcess(pid: number): void {
+export function noteProcess(pid: number, mark = ''): void {
   try {
     mkdirSync(notesFolder(), { recursive: true, mode: 0o700 })
-    writeFileSync(join(notesFolder(), String(pid)), String(Date.now()), { mode: 0o600 })
+    writeFileSync(join(notesFolder(), String(pid)), `${Date.now()} ${mark}`, { mode: 0o600 })
   } catch (error) {
     console.warn('Could not note a process', error)
   }
@@ -28,10 +30,10 @@ export function forgetProcess(pid: number): void {
 
 export function readProcessNotes(): readonly ProcessNote[] {
   try {
-    return readdirSync(notesFolder()).map((name) => ({
-      group: Number(name),
-      startedAt: Number(readFileSync(join(notesFolder(), name), 'utf8')),
-    }))
+    return readdirSync(notesFolder()).map((name) => {
+      const [startedAt, mark] = readFileSync(join(notesFolder(), name), 'utf8').split(' ')
+      return { group: Number(name), startedAt: Number(startedAt), ...(mark ? { mark } : {}) }
+    })
   } catch {
     return []
   }

@@ -1,8 +1,9 @@
-import { existsSync, mkdtempSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isAlive } from '../../../tests/support/processes.ts'
+import { markedInTable } from './markedProcesses.ts'
 import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
 // Far shorter than the commands that a broken runner would wait for.
@@ -54,6 +55,28 @@ test('stop also ends what a process that obeys has left running with output of i
   running.stop()
   expect(await running.end).toMatchObject({ signal: 'SIGTERM', stopped: true })
   await until(() => !isAlive(Number(output)))
+})
+
+test('ends what a process has left running far from its group, also when that ignores SIGTERM', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  const stubborn = `sh -c 'trap "" TERM; while true; do sleep 1; done'`
+  const leave = `(setsid sleep 60 & echo $! > a); (setsid ${stubborn} & echo $! > b)`
+  const running = startProcess('sh', ['-c', `{ ${leave}; } >/dev/null 2>&1 </dev/null`], {
+    cwd: folder,
+    endDescendants: true,
+  })
+  expect(await running.end).toMatchObject({ code: 0, stopped: false })
+  expect(['a', 'b'].map((name) => isAlive(Number(readFileSync(join(folder, name), 'utf8'))))).toEqual([false, false])
+})
+
+test('finds marked processes and their children in the process table', () => {
+  const table = [
+    '  10     1 node server.js KIVO_RUN_MARK=a PATH=/bin',
+    '  11    10 /bin/sh',
+    '  12    11 sleep 9',
+    '13 1 x',
+  ]
+  expect(markedInTable(table.join('\n'), 'KIVO_RUN_MARK=a')).toEqual([10, 11, 12])
 })
 
 test('tells a missing program from a missing working folder', async () => {

@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
+import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
 
 export interface ProcessOptions {
@@ -22,6 +24,8 @@ export interface ProcessOptions {
    * Without it, only a survivor that holds the output is ended.
    */
   readonly endGroup?: boolean
+  /** Also end whatever the process has started and left running, in its group or anywhere else. */
+  readonly endDescendants?: boolean
 }
 
 export interface ProcessEnd {
@@ -69,14 +73,15 @@ export function startProcess(command: string, args: readonly string[], options: 
   if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
   }
+  const mark = options.endDescendants ? randomUUID() : undefined
   const child = spawn(command, args, {
     ...(cwd === undefined ? {} : { cwd }),
-    ...(env === undefined ? {} : { env }),
+    env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
     detached: ownGroups,
     stdio: [stdin === undefined ? 'ignore' : 'pipe', stdoutFile, 'pipe'],
   })
   const { pid } = child
-  if (pid !== undefined && ownGroups) noteProcess(pid)
+  if (pid !== undefined && ownGroups) noteProcess(pid, mark)
 
   let over = false
   let stopped = false
@@ -131,6 +136,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     if (options.endGroup || grace) signal('SIGKILL')
     settled = true
     clearTimeout(killTimer)
+    if (mark !== undefined && pid !== undefined) await endMarkedProcesses(mark)
     child.stdout?.destroy()
     child.stderr?.destroy()
     if (pid !== undefined && ownGroups) forgetProcess(pid)

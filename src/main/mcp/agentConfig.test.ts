@@ -16,7 +16,7 @@ const servers: readonly ResolvedMcpServer[] = [
     env: { X: '1' },
     headers: {},
   },
-  { name: 'plain', transport: 'stdio', command: 'plain', headers: {} },
+  { name: 'plain', transport: 'stdio', command: 'plain', args: ['$HOME', 'pa$$-${HOME}'], headers: {} },
 ]
 const variables = { KIVO_MCP_MY_DOCS_2_0: 'secret-1', KIVO_MCP_MY_DOCS_2_1: 'secret-2' }
 
@@ -32,12 +32,22 @@ it('writes a private file for Claude Code, without the credentials', () => {
         url: 'https://docs.example',
         headers: { A: '${KIVO_MCP_MY_DOCS_2_0}', B: '${KIVO_MCP_MY_DOCS_2_1}' },
       },
-      kivo_agent: { type: 'stdio', command: '/a "b"\\c', args: ['line\nfeed\u007f'], env: { X: '1' } },
-      plain: { type: 'stdio', command: 'plain', args: [], env: {} },
+      kivo_agent: {
+        type: 'stdio',
+        command: '/a "b"\\c',
+        args: ['line\nfeed\u007f'],
+        env: { X: '${KIVO_MCP_KIVO_AGENT_3_0}' },
+      },
+      plain: { type: 'stdio', command: 'plain', args: ['$HOME', '${KIVO_MCP_PLAIN_4_0}'], env: {} },
     },
   })
   expect(text).not.toContain('secret')
-  expect(env).toEqual({ KIVO_MCP_OLD_1_0: 'secret-0', ...variables })
+  expect(env).toEqual({
+    KIVO_MCP_OLD_1_0: 'secret-0',
+    ...variables,
+    KIVO_MCP_KIVO_AGENT_3_0: '1',
+    KIVO_MCP_PLAIN_4_0: 'pa$$-${HOME}',
+  })
   expect([file, dirname(file)].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700])
   cleanup()
   cleanup()
@@ -54,7 +64,7 @@ it('writes overrides for Codex, one valid table per server it can use', () => {
       '-c',
       String.raw`mcp_servers.kivo_agent={enabled=true,command="/a \"b\"\\c",args=["line\nfeed\u007f"],env={"X"="1"},default_tools_approval_mode="approve"}`,
       '-c',
-      'mcp_servers.plain={enabled=true,command="plain",args=[],env={}}',
+      'mcp_servers.plain={enabled=true,command="plain",args=["$HOME","pa$$-${HOME}"],env={}}',
     ],
   })
 })

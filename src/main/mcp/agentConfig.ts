@@ -2,55 +2,62 @@ import { makePrivateFile } from '../base/privateTemp.ts'
 import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
-/** Header values travel in the agent's environment, never in a file or on a command line. */
-type HeaderVariables = Record<string, string>
+/** What begins so must not reach the commands of the agent. */
+export const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
+
+/** The credentials of a run's servers: they travel in the agent's environment, never in a file or on a command line. */
+type SecretVariables = Record<string, string>
 
 export interface ClaudeMcpConfig {
   /** Absent when the run has no servers. */
   readonly file?: string
-  readonly env: Readonly<HeaderVariables>
+  readonly env: Readonly<SecretVariables>
   readonly cleanup: () => void
 }
 
 /** Writes the MCP servers of a run into a private file for Claude Code. */
 export function claudeMcpConfig(servers: readonly ResolvedMcpServer[]): ClaudeMcpConfig {
   if (servers.length === 0) return { env: {}, cleanup: () => undefined }
-  const env: HeaderVariables = {}
+  const env: SecretVariables = {}
   const mcpServers = Object.fromEntries(
-    servers.map((server, position) => [server.name, claudeEntry(server, headerVariables(server, position, env))]),
+    servers.map((server, position) => [server.name, claudeEntry(server, secretVariables(server, position, env))]),
   )
   return { ...makePrivateFile('mcp', 'mcp.json', JSON.stringify({ mcpServers })), env }
 }
 
-function claudeEntry(server: ResolvedMcpServer, variables: readonly HeaderVariable[]): object {
+/** Claude Code puts the value of a variable in the place of each `${NAME}`, also where the user means just that text. */
+function claudeEntry(server: ResolvedMcpServer, hide: HideValue): object {
+  const hidden = (values: Readonly<Record<string, string>> = {}): object =>
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, `\${${hide(value)}}`]))
+  const literal = (text: string): string => (text.includes('${') ? `\${${hide(text)}}` : text)
   if (server.transport === 'stdio') {
-    return { type: 'stdio', command: server.command, args: server.args ?? [], env: server.env ?? {} }
+    const env = hidden(server.env)
+    return { type: 'stdio', command: literal(server.command ?? ''), args: (server.args ?? []).map(literal), env }
   }
-  const headers = Object.fromEntries(variables.map(({ header, variable }) => [header, `\${${variable}}`]))
-  return { type: server.transport, url: server.url, headers }
+  return { type: server.transport, headers: hidden(server.headers), url: literal(server.url ?? '') }
 }
 
 export interface CodexMcpConfig {
   readonly args: readonly string[]
-  readonly env: Readonly<HeaderVariables>
+  readonly env: Readonly<SecretVariables>
 }
 
 const APPROVED_SERVERS = [BROWSER_TOOLS_SERVER, AGENT_TOOLS_SERVER]
 
 /** The MCP servers of a run as configuration overrides on Codex's command line. */
 export function codexMcpConfig(servers: readonly ResolvedMcpServer[]): CodexMcpConfig {
-  const env: HeaderVariables = {}
+  const env: SecretVariables = {}
   const args = servers.flatMap((server, position) => {
     if (server.name.toLowerCase() === TEST_TOOLS_SERVER || server.transport === 'sse') return []
-    const fields = codexFields(server, headerVariables(server, position, env))
+    const fields = codexFields(server, secretVariables(server, position, env))
     return ['-c', `mcp_servers.${server.name}={${fields.join(',')}}`]
   })
   return { args, env }
 }
 
-function codexFields(server: ResolvedMcpServer, variables: readonly HeaderVariable[]): readonly string[] {
+function codexFields(server: ResolvedMcpServer, hide: HideValue): readonly string[] {
   if (server.transport !== 'stdio') {
-    const headers = variables.map(({ header, variable }) => [header, variable] as const)
+    const headers = Object.entries(server.headers).map(([header, value]) => [header, hide(value)] as const)
     return ['enabled=true', `url=${tomlString(server.url ?? '')}`, `env_http_headers=${tomlTable(headers)}`]
   }
   return [
@@ -71,19 +78,15 @@ function tomlTable(entries: readonly (readonly [string, string])[]): string {
   return `{${entries.map(([key, value]) => `${tomlString(key)}=${tomlString(value)}`).join(',')}}`
 }
 
-interface HeaderVariable {
-  readonly header: string
-  readonly variable: string
-}
+/** Puts a value into the environment of the agent, and gives the name of its variable. */
+type HideValue = (value: string) => string
 
-function headerVariables(
-  { name, headers }: ResolvedMcpServer,
-  position: number,
-  env: HeaderVariables,
-): readonly HeaderVariable[] {
-  return Object.entries(headers).map(([header, value], index) => {
-    const variable = `KIVO_MCP_${name.toUpperCase().replaceAll('-', '_')}_${position}_${index}`
+/** The variables of one server are numbered in the order in which they are asked for. */
+function secretVariables({ name }: ResolvedMcpServer, position: number, env: SecretVariables): HideValue {
+  let index = 0
+  return (value) => {
+    const variable = `${SECRET_VARIABLE_PREFIX}${name.toUpperCase().replaceAll('-', '_')}_${position}_${index++}`
     env[variable] = value
-    return { header, variable }
-  })
+    return variable
+  }
 }

@@ -1,5 +1,6 @@
 import { uptime } from 'node:os'
 import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
+import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { emptyPrivateTemp } from '../base/privateTemp.ts'
 import { probe, signalGroup } from '../base/processes.ts'
 import { readProcessNotes } from '../base/processNotes.ts'
@@ -29,6 +30,7 @@ async function endLeftoverProcesses(): Promise<void> {
     const ours = leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0
     if (ours) signalGroup(group, 'SIGKILL')
   }
+  await Promise.all(notes.flatMap(({ mark }) => (mark ? [endMarkedProcesses(mark, 0)] : [])))
 }
 
 interface ProcessEntry {

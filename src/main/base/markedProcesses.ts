@@ -1,0 +1,79 @@
+import { execFile } from 'node:child_process'
+import { readdir, readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
+
+/**
+ * Processes inherit this variable from whoever starts them. It finds what a program has left running even where that has
+ * a group and a session of its own: agent tools give one to each command.
+ */
+export const MARK_VARIABLE = 'KIVO_RUN_MARK'
+
+const LOOK_AGAIN_MS = 50
+const KILL_LIMIT_MS = 1000
+const PS_OPTIONS = { timeout: 5000, killSignal: 'SIGKILL', maxBuffer: 64 * 1024 * 1024 } as const
+
+/** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
+export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<void> {
+  try {
+    await endAll(`${MARK_VARIABLE}=${mark}`, graceMs)
+  } catch (error) {
+    console.warn('Could not look for what an agent left running', error)
+  }
+}
+
+async function endAll(entry: string, graceMs: number): Promise<void> {
+  const asked = new Set<number>()
+  const killFrom = Date.now() + graceMs
+  const giveUpAt = killFrom + KILL_LIMIT_MS
+  while (Date.now() < giveUpAt) {
+    const found = await findMarked(entry)
+    if (found.length === 0) return
+    const time = Date.now() < killFrom
+    for (const pid of found.filter((each) => !time || !asked.has(each))) {
+      asked.add(pid)
+      signal(pid, time ? 'SIGTERM' : 'SIGKILL')
+    }
+    await wait(LOOK_AGAIN_MS)
+  }
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name)
+  } catch {
+    // It has ended meanwhile.
+  }
+}
+
+async function findMarked(entry: string): Promise<readonly number[]> {
+  if (process.platform === 'linux') return findInProc(entry)
+  const { stdout } = await promisify(execFile)('ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,command='], PS_OPTIONS)
+  return markedInTable(stdout, entry)
+}
+
+async function findInProc(entry: string): Promise<readonly number[]> {
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name))
+  const marked = await Promise.all(
+    pids.map(async (pid) => {
+      // Other users' processes can't be read, and any may end meanwhile.
+      const environment = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '')
+      return environment.split('\0').includes(entry)
+    }),
+  )
+  return pids.filter((_, index) => marked[index]).map(Number)
+}
+
+/** macOS hides the environment of its own programs, such as the shell: they are found as children of one that shows it. */
+export function markedInTable(table: string, entry: string): readonly number[] {
+  const rows = table.split('\n').flatMap((line) => {
+    const [, pid, parent, command = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
+    return pid === undefined ? [] : [{ pid: Number(pid), parent: Number(parent), marked: command.includes(entry) }]
+  })
+  const found = new Set(rows.filter(({ marked }) => marked).map(({ pid }) => pid))
+  for (let before = 0; found.size > before;) {
+    before = found.size
+    for (const { pid, parent } of rows) if (found.has(parent)) found.add(pid)
+  }
+  return [...found]
+}
