@@ -70,6 +70,13 @@ async function run(
   return { result: await process.result, events }
 }
 
+/** Puts a shell script in the place of a tool. */
+function installTool(tool: AgentTool, script: string): void {
+  const path = join(folder, 'agents-bin', tool)
+  rmSync(path)
+  writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+}
+
 const kinds = (events: readonly AgentEvent[]): readonly string[] => [...new Set(events.map(({ type }) => type))].sort()
 
 describe.each(TOOLS)('%s', (provider, tool) => {
@@ -287,24 +294,23 @@ it.each([
   ],
   ['may not be run', 'exit 126', 'Failed to start claude: it exited with 126'],
 ])('changes the agent when the tool %s', async (_, script, message) => {
-  rmSync(join(folder, 'agents-bin', 'claude'))
-  writeFileSync(join(folder, 'agents-bin', 'claude'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  installTool('claude', script)
   const result = await start('claude').process.result
   expect(result).toMatchObject({ isError: true, errorMessage: expect.stringContaining(message) as string })
   expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
 })
 
 it('keeps little of what a tool prints beside its lines', async () => {
-  const { result, events } = await run('claude', {
-    do: [{ raw: `${'x'.repeat(1e6)}\n` }, { run: 'true' }, { stderr: `${'y\n'.repeat(1e6)}The reason` }],
-    end: 'fail',
-    message: '',
-  })
-  const plain = events.filter(({ type }) => type === 'system' || type === 'stderr')
-  expect(plain).toContainEqual({ type: 'system', text: `${'x'.repeat(4000)}\n… (996000 more chars)` })
-  expect(JSON.stringify(plain).length).toBeLessThan(200_000)
-  expect(result.errorMessage).toMatch(/The reason$/)
-  expect(result.errorMessage?.length).toBeLessThanOrEqual(4000)
+  installTool(
+    'claude',
+    'head -c 1000000 /dev/zero | tr "\\0" x; echo; yes | head -c 3000000 >&2; echo Reason >&2; exit 1',
+  )
+  const { process, events } = start('claude')
+  const { errorMessage = '' } = await process.result
+  expect(events).toContainEqual({ type: 'system', text: `${'x'.repeat(4000)}\n… (996000 more chars)` })
+  expect(JSON.stringify(events).length).toBeLessThan(200_000)
+  expect(errorMessage).toMatch(/y\nReason$/)
+  expect(errorMessage.length).toBeLessThanOrEqual(4000)
 })
 
 it('does not change the agent for a missing folder, whatever words are in its name', async () => {
@@ -316,8 +322,7 @@ it('does not change the agent for a missing folder, whatever words are in its na
 it('counts a tool that only complains as failed', async () => {
   agents.play({ rules: [] })
   for (const [provider, tool] of TOOLS.slice(2)) {
-    rmSync(join(folder, 'agents-bin', tool))
-    writeFileSync(join(folder, 'agents-bin', tool), '#!/bin/sh\necho "tool call auto-denied" >&2\n', { mode: 0o755 })
+    installTool(tool, 'echo "tool call auto-denied" >&2')
     expect(await start(provider).process.result).toMatchObject({
       exitCode: 0,
       isError: true,
