@@ -1,4 +1,5 @@
-import { parseClaudeLine, parserState } from '../src/main/agents/parsers.ts'
+import { parseClaudeLine } from '../src/main/agents/claudeLines.ts'
+import { parserState } from '../src/main/agents/parsers.ts'
 import { runTool } from '../src/main/agents/run.ts'
 import { getDb, initDb } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
@@ -37,7 +38,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
       const launch = { command: process.execPath, args: ['-e', printer(resultBytes)], cwd: folder, stdin: '' }
       await runTool(
         { ...launch, parse: parseClaudeLine, state: parserState() },
-        (event) => addRunEvent(run.id, task.id, event),
+        (event) => event.type !== 'status' && addRunEvent(run.id, task.id, event),
         ({ exitCode, cancelled, failed }) => {
           const nothing = { sessionId: null, finalText: '', structured: null }
           return { ...nothing, exitCode, cancelled, isError: failed }

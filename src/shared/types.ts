@@ -150,6 +150,8 @@ export type AgentEvent =
   | { readonly type: 'result'; readonly text: string; readonly isError: boolean }
   | { readonly type: 'system'; readonly text: string }
   | { readonly type: 'stderr'; readonly text: string }
+  /** What the agent waits for just now. Shown while it holds, never stored. */
+  | { readonly type: 'status'; readonly text: string }
 
 /** The figures of one attempt; the store and the window read only its type. */
 export interface AttemptMetricsEvent {
@@ -157,7 +159,7 @@ export interface AttemptMetricsEvent {
   readonly [field: string]: unknown
 }
 
-export type StoredEvent = AgentEvent | AttemptMetricsEvent
+export type StoredEvent = Exclude<AgentEvent, { readonly type: 'status' }> | AttemptMetricsEvent
 
 export interface RunEvent {
   readonly id: number

@@ -1,14 +1,16 @@
 import { dirname } from 'node:path'
+import type { FallbackFailure } from '../../shared/fallback.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
-import { claudeMcpConfig } from '../mcp/agentConfig.ts'
+import { type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
 import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import { accountEnv, accountExists, activeAccountId } from '../accounts/store.ts'
 import { recordClaudeRateLimitEvent } from '../accounts/usage/usage.ts'
 import { claudeGuardSettings, mcpPrivateDirs } from './claudeGuard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
-import { parseClaudeLine, parserState } from './parsers.ts'
+import { parseClaudeLine } from './claudeLines.ts'
+import { type LineParser, parserState } from './parsers.ts'
 import { permittedMcpServers } from './permittedServers.ts'
 import { type PrivateFiles, privateFiles } from './privateFiles.ts'
 import {
@@ -43,6 +45,9 @@ const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TO
 /** A test run of a large project takes longer than Claude Code waits for a tool by default. */
 const TEST_TOOLS_CALL_TIMEOUT_MS = 1_920_000
 
+/** Else the tool goes on after its answer, for as long as a command in the background runs or until a time it has set. */
+const RUN_ENVIRONMENT = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }
+
 /** Linux refuses a program whose single argument is longer than this, with its closing NUL. */
 const MAX_ARGUMENT_BYTES = 131_071
 
@@ -54,6 +59,13 @@ export const claudeAdapter: AgentAdapter = {
   },
 }
 
+const WRITING_MODE = 'auto'
+const UNFIT_MODEL: FallbackFailure = { scope: 'model', reason: 'is unavailable' }
+
+/** Claude Code takes another mode without a word where the model or the user's settings don't allow the one it was given. */
+const MAY_NOT_WRITE =
+  'Claude Code may not change files here: its "auto" permission mode is not available for this model, or is turned off in your settings.'
+
 function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
   const guarded = isGuardedRun(options)
   const files = privateFiles()
@@ -61,11 +73,21 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   // What can't stand on the command line is told with the prompt: a long text, or one that was never UTF-8.
   const { systemAppend = '' } = options
   const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES && !systemAppend.includes('\0')
+  let stoppedBy: 'user' | 'mode' | undefined
+  const parse: LineParser = (line) => {
+    const events = parseClaudeLine(line, state)
+    const { permissionMode = WRITING_MODE } = state
+    if (options.readOnly || stoppedBy || permissionMode === WRITING_MODE) return events
+    stoppedBy = 'mode'
+    running.cancel()
+    return [...events, { type: 'stderr', text: MAY_NOT_WRITE }]
+  }
+  let running: AgentProcess
   try {
     const servers = permittedMcpServers(options, guarded)
     const mcp = claudeMcpConfig(servers)
     files.add(mcp.cleanup)
-    const running = runTool(
+    running = runTool(
       {
         command: 'claude',
         args: [
@@ -76,7 +98,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           '--model',
           options.model,
           ...(mcp.file ? ['--mcp-config', mcp.file] : []),
-          ...guardArgs(options, servers, mcp.file, files),
+          ...guardArgs(options, servers, mcp, files),
           ...(options.readOnly ? readOnlyArgs(options, guarded, servers) : writingArgs(options, guarded, servers)),
           ...(systemAppend !== '' && appendFits ? ['--append-system-prompt', systemAppend] : []),
           ...(options.jsonSchema ? ['--json-schema', JSON.stringify(options.jsonSchema)] : []),
@@ -86,31 +108,38 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
         cwd: options.cwd,
         stdin: appendFits ? options.prompt : withInstructions([systemAppend], options.prompt),
         env: {
+          ...RUN_ENVIRONMENT,
           ...mcp.env,
           ...accountEnv('claude', options.accountId),
           ...(options.effort ? { CLAUDE_CODE_EFFORT_LEVEL: options.effort } : {}),
           ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),
         },
-        parse: parseClaudeLine,
+        parse,
         state,
+        filterStderr: withoutNoise,
       },
       onEvent,
       ({ exitCode, cancelled, lastWords, failed }) => {
         files.removeAll()
         const { sessionId, finalText, structured, rateLimited } = state
+        const mayNotWrite = stoppedBy === 'mode'
+        const refusal = mayNotWrite ? UNFIT_MODEL : state.refusal
+        const reported = mayNotWrite ? MAY_NOT_WRITE : state.errorMessage
         return {
           exitCode,
           sessionId,
           finalText,
           structured,
           isError: failed,
-          cancelled,
+          cancelled: cancelled && !mayNotWrite,
           rateLimited: failed && rateLimited,
-          ...(failed ? { errorMessage: errorMessage(finalText, lastWords) } : {}),
+          ...(failed ? { errorMessage: errorMessage(reported, lastWords) } : {}),
+          ...(failed && refusal ? { refusal } : {}),
         }
       },
     )
     const cancel = (): void => {
+      stoppedBy = 'user'
       running.cancel()
       // A guarded agent keeps its confinement for as long as it lives.
       if (!guarded) files.removeAll()
@@ -125,12 +154,12 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
 function guardArgs(
   { guard }: AgentRunOptions,
   servers: readonly ResolvedMcpServer[],
-  mcpFile: string | undefined,
+  mcp: ClaudeMcpConfig,
   files: PrivateFiles,
 ): readonly string[] {
   if (!guard) return []
-  const privateFolders = [...(mcpFile ? [dirname(mcpFile)] : []), ...mcpPrivateDirs(servers)]
-  const settings = claudeGuardSettings(guard, privateFolders)
+  const privateFolders = [...(mcp.file ? [dirname(mcp.file)] : []), ...mcpPrivateDirs(servers)]
+  const settings = claudeGuardSettings(guard, privateFolders, Object.keys(mcp.env))
   files.add(settings.cleanup)
   return ['--setting-sources', '', '--settings', settings.file]
 }
@@ -166,7 +195,7 @@ function writingArgs(
   const allowed = [...web, ...trusted.map(({ name }) => `mcp__${name}`)]
   return [
     '--permission-mode',
-    'auto',
+    WRITING_MODE,
     ...(guarded ? ['--tools', [...GUARDED_BASE_TOOLS, ...web].join(','), '--disable-slash-commands'] : []),
     ...(guarded ? ['--strict-mcp-config', '--disallowedTools', disallowed(webSearch)] : []),
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
@@ -176,6 +205,12 @@ function writingArgs(
 function disallowed(webSearch: boolean | undefined, writingTools: readonly string[] = []): string {
   const web = webSearch ? [] : WEB_TOOLS
   return [...writingTools, ...GUARDED_DISALLOWED_BUILTINS, ...web, ...CLAUDE_DENY_RULES].join(',')
+}
+
+/** Claude Code says in each guarded run that its sandbox keeps logins from commands, which is what it is for. */
+function withoutNoise(text: string): string {
+  const lines = text.split('\n').filter((line) => !line.startsWith('⚠ Sandboxed commands can'))
+  return lines.join('\n').trim()
 }
 
 function toolTimeout(): string {

@@ -12,13 +12,14 @@ import { shellQuote } from '../base/shellQuote.ts'
 export function claudeGuardSettings(
   guard: PreparedGuard,
   privateFolders: readonly string[],
+  secretVariables: readonly string[] = [],
 ): { readonly file: string; readonly cleanup: () => void } {
   validateClaudeGuard(guard)
   const folder = makePrivateTemp('claude-settings')
   const cleanup = (): void => removePrivateTemp(folder)
   try {
     const file = join(folder, 'settings.json')
-    writePrivateFile(file, JSON.stringify(settingsFor(guard, [folder, ...privateFolders])))
+    writePrivateFile(file, JSON.stringify(settingsFor(guard, [folder, ...privateFolders], secretVariables)))
     return { file, cleanup }
   } catch (error) {
     cleanup()
@@ -26,9 +27,15 @@ export function claudeGuardSettings(
   }
 }
 
-function settingsFor(guard: PreparedGuard, privateFolders: readonly string[]): object {
-  const hook = { type: 'command', command: hookCommand(guard) }
-  const denied = new Set([...guard.sandboxDenyWrite, ...kivoPrivateSandboxDenies(guard, privateFolders)])
+function settingsFor(
+  guard: PreparedGuard,
+  privateFolders: readonly string[],
+  secretVariables: readonly string[],
+): object {
+  // Else a call runs when the hook takes too long, or when the shell that runs it is killed.
+  const hook = { type: 'command', command: hookCommand(guard), onFailure: 'block' }
+  const privatePlaces = kivoPrivateSandboxDenies(guard, privateFolders)
+  const denied = new Set([...guard.sandboxDenyWrite, ...privatePlaces])
   return {
     disableAllHooks: false,
     sandbox: {
@@ -36,7 +43,9 @@ function settingsFor(guard: PreparedGuard, privateFolders: readonly string[]): o
       allowUnsandboxedCommands: false,
       failIfUnavailable: true,
       excludedCommands: [],
-      filesystem: { allowWrite: guard.sandboxAllowWrite, denyWrite: [...denied] },
+      filesystem: { allowWrite: guard.sandboxAllowWrite, denyWrite: [...denied], denyRead: privatePlaces },
+      // The tool servers get their credentials all the same: they run outside.
+      credentials: { envVars: secretVariables.map((name) => ({ name, mode: 'deny' })) },
       network: { allowedDomains: ['registry.npmjs.org'], strictAllowlist: true, allowLocalBinding: true },
     },
     hooks: {

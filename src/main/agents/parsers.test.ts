@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../shared/types.ts'
+import { parseClaudeLine } from './claudeLines.ts'
 import {
   type LineParser,
-  parseClaudeLine,
   parseCodexLine,
   parseCursorLine,
   parseGeminiLine,
@@ -26,21 +26,6 @@ it('takes lines of any shape', () => {
   for (const parser of [parseClaudeLine, parseCodexLine, parseGeminiLine, parseCursorLine]) {
     expect(() => parse(parser, [...shapes, ...odd, { type: 'result' }, { event: 'result', result: [] }])).not.toThrow()
   }
-})
-
-it('tells a repeated tool call of Claude Code once, and one without an id each time', () => {
-  const use = (id?: string): object => ({
-    type: 'assistant',
-    message: { content: [{ type: 'tool_use', id, name: 'mcp__docs__find__all', input: { query: 'x' } }] },
-  })
-  const { events } = parse(parseClaudeLine, [use('a'), use('a'), use(), use()])
-  expect(events).toEqual(Array(3).fill({ type: 'tool', name: 'docs.find__all', input: 'x' }))
-})
-
-it('shows a structured answer of Claude Code as text', () => {
-  const { events, state } = parse(parseClaudeLine, [{ type: 'result', result: '', structured_output: { a: 1 } }])
-  expect(events.at(-1)).toEqual({ type: 'result', text: '{"a":1}', isError: false })
-  expect(state).toMatchObject({ finalText: '', structured: { a: 1 } })
 })
 
 it("forgives Codex's errors when the turn completes, but not a failed turn", () => {

@@ -1,4 +1,5 @@
 import { normalizeUsage } from '../../shared/agentUsage.ts'
+import type { FallbackFailure } from '../../shared/fallback.ts'
 import { asRecord, isRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import {
@@ -19,12 +20,17 @@ export interface ParserState {
   isError: boolean
   errorMessage: string
   rateLimited: boolean
+  refusal: FallbackFailure | undefined
+  /** What Claude Code says it may do without asking. */
+  permissionMode: string | undefined
   /** Pieces of an answer that was streamed. */
   streamedText: string
   resultEmitted: boolean
   turnFailed: boolean
   readonly startedTools: Set<unknown>
   readonly finishedTools: Set<unknown>
+  /** Calls that are told only when they fail. */
+  readonly untoldTools: Map<unknown, AgentEvent>
   readonly onRateLimit: (info: JsonRecord) => void
 }
 
@@ -41,24 +47,27 @@ export function parserState(
     isError: false,
     errorMessage: '',
     rateLimited: false,
+    refusal: undefined,
+    permissionMode: undefined,
     streamedText: '',
     resultEmitted: false,
     turnFailed: false,
     startedTools: new Set(),
     finishedTools: new Set(),
+    untoldTools: new Map(),
     onRateLimit,
   }
 }
 
 /** Tools repeat themselves: a call is told once. A call without an id can't be recognised and is never held back. */
-function isRepeat(seen: Set<unknown>, id: unknown): boolean {
+export function isRepeat(seen: Set<unknown>, id: unknown): boolean {
   if (typeof id !== 'string' || id === '') return false
   if (seen.has(id)) return true
   seen.add(id)
   return false
 }
 
-function startSession(id: unknown, state: ParserState): readonly AgentEvent[] {
+export function startSession(id: unknown, state: ParserState): readonly AgentEvent[] {
   const sessionId = stringOf(id)
   if (sessionId === '') return []
   state.sessionId = sessionId
@@ -67,60 +76,6 @@ function startSession(id: unknown, state: ParserState): readonly AgentEvent[] {
 
 function resultEvent({ finalText, structured, isError }: ParserState): AgentEvent {
   return { type: 'result', text: finalText || structuredText(structured), isError }
-}
-
-// Claude Code: claude -p --output-format stream-json --verbose
-
-export function parseClaudeLine(line: unknown, state: ParserState): readonly AgentEvent[] {
-  const entry = asRecord(line)
-  const blocks = (): readonly JsonRecord[] => listOf(asRecord(entry['message'])['content']).map(asRecord)
-  switch (entry['type']) {
-    case 'system':
-      return entry['subtype'] === 'init' ? startSession(entry['session_id'], state) : []
-    case 'assistant':
-      return blocks().flatMap((block) => claudeBlock(block, state))
-    case 'user':
-      return blocks()
-        .filter((block) => block['type'] === 'tool_result' && !isRepeat(state.finishedTools, block['tool_use_id']))
-        .map((block) => ({
-          type: 'tool_result',
-          output: clip(stringifyContent(block['content'])),
-          isError: Boolean(block['is_error']),
-        }))
-    case 'rate_limit_event': {
-      if (!entry['rate_limit_info']) return []
-      const info = asRecord(entry['rate_limit_info'])
-      if (info['status'] === 'rejected') state.rateLimited = true
-      state.onRateLimit(info)
-      return []
-    }
-    case 'result':
-      state.finalText = stringOf(entry['result'])
-      state.structured = entry['structured_output'] ?? null
-      state.isError = Boolean(entry['is_error'])
-      return [normalizeUsage('claude', entry['usage'], entry['total_cost_usd']), resultEvent(state)]
-    default:
-      return []
-  }
-}
-
-function claudeBlock(block: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  const spoken = (text: string, type: 'text' | 'thinking'): readonly AgentEvent[] =>
-    text.trim() === '' ? [] : [{ type, text }]
-  switch (block['type']) {
-    case 'text':
-      return spoken(stringOf(block['text']), 'text')
-    case 'thinking':
-      return spoken(stringOf(block['thinking']), 'thinking')
-    case 'tool_use': {
-      if (isRepeat(state.startedTools, block['id'])) return []
-      const tool = stringOf(block['name'])
-      const name = tool.replace(/^mcp__(.+?)__/, '$1.')
-      return [{ type: 'tool', name, input: summarizeToolInput(tool, block['input']) }]
-    }
-    default:
-      return []
-  }
 }
 
 // Codex: codex exec --json

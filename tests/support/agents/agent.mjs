@@ -223,7 +223,7 @@ async function main() {
   const voice = voices[tool]
   const rule = pickRule(run)
   const end = rule.end ?? 'ok'
-  print(voice.start(run.session))
+  print(voice.start(run.session, run))
   for (const step of rule.do ?? []) await play(step, run, voice)
 
   const resetsIn = rule.resetsIn ?? DEFAULT_RESET_SECONDS

@@ -11,6 +11,12 @@ const valueAfter = (args, flag) => {
 const readJson = (file) => JSON.parse(readFileSync(file, 'utf8'))
 const parseIf = (value) => (value === undefined ? undefined : JSON.parse(value))
 
+/** Claude Code puts variables of its environment in the place of `${NAME}` in its list of servers. */
+const readServers = (file) =>
+  JSON.parse(readFileSync(file, 'utf8'), (_key, value) =>
+    typeof value === 'string' ? value.replace(/\$\{(\w+)\}/g, (_, name) => process.env[name] ?? '') : value,
+  ).mcpServers
+
 const readers = {
   claude(args, input) {
     if (args[0] !== '-p' || valueAfter(args, '--output-format') !== 'stream-json') return undefined
@@ -22,7 +28,8 @@ const readers = {
       schema: parseIf(valueAfter(args, '--json-schema')),
       resume: valueAfter(args, '--resume'),
       settings: settings && readJson(settings),
-      mcpServers: mcp ? readJson(mcp).mcpServers : {},
+      mcpServers: mcp ? readServers(mcp) : {},
+      permissionMode: valueAfter(args, '--permission-mode'),
       privateFiles: [settings, mcp],
     }
   },

@@ -5,7 +5,7 @@ const claudeStart = (session) => [{ type: 'system', subtype: 'init', session_id:
 const tokens = { input_tokens: 10, output_tokens: 5 }
 
 const claude = {
-  start: claudeStart,
+  start: (session, { permissionMode }) => [{ ...claudeStart(session)[0], permissionMode }],
   text: (text) => [claudeText(text)],
   toolCall: (id, { name, server, input }) => [
     {
@@ -20,16 +20,25 @@ const claude = {
     },
   ],
   success: (text) => [claudeResult({ result: text })],
-  structured: (reply) => [claudeResult({ result: '', structured_output: reply })],
-  failure: (message) => [{ type: 'result', is_error: true, result: message }],
+  // The answer is given by a tool call, and then once more in the result.
+  structured: (reply) => [
+    ...claude.toolCall('answer', { name: 'StructuredOutput', input: reply }),
+    ...claude.toolResult('answer', {}, 'Structured output provided successfully', false),
+    claudeResult({ result: JSON.stringify(reply), structured_output: reply }),
+  ],
+  failure: (message, fields = { terminal_reason: 'api_error' }) => [
+    claudeText(message),
+    { ...claudeResult({ result: message }), is_error: true, ...fields },
+  ],
   quota: (message, resetsAt) => [
     { type: 'rate_limit_event', rate_limit_info: { status: 'rejected', rateLimitType: 'five_hour', resetsAt } },
-    ...claude.failure(message),
+    ...claude.failure(message, { api_error_status: 429, api_error: 'usage_limit_reached' }),
   ],
 }
 
 function claudeResult(answer) {
-  return { type: 'result', subtype: 'success', is_error: false, ...answer, usage: tokens, total_cost_usd: 0.001 }
+  const cost = { total_cost_usd: 0.005, model_usage_since_last_result: { model: { costUSD: 0.001 } } }
+  return { type: 'result', subtype: 'success', is_error: false, ...answer, usage: tokens, ...cost }
 }
 
 const codexItem = (id, { name, server, input }) => {

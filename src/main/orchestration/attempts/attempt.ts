@@ -51,6 +51,7 @@ export async function runOnce(
   assertActive(control)
   const run = openRun(task, role, agent)
   const who = `${options.promptKind === 'planner' ? 'Planner' : roleTitle(role)} · ${label(agent)}`
+  const atWork = `${who} is ${ACTIVITIES[options.promptKind]}…`
   const metrics = newMetrics(options)
   const files = privateFiles()
   const heard: Heard = { sessionId: options.resumeSessionId ?? null, silent: true }
@@ -61,7 +62,7 @@ export async function runOnce(
     setRunAccount(run.id, accountId)
     if (heard.sessionId) run.change({ cliSessionId: heard.sessionId })
     for (const note of [options.note, role === 'imageGenerator' ? noBitmaps(agent) : undefined]) if (note) run.log(note)
-    setStatus(task.id, `${who} is ${ACTIVITIES[options.promptKind]}…`)
+    setStatus(task.id, atWork)
     if (options.cwd === getProject(task.projectId).path) workspaceWarning = watchWorkspaceGit(options.cwd)
 
     const launch = await prepareLaunch({ control, task, role, agent, options, run, accountId, metrics, files })
@@ -71,7 +72,7 @@ export async function runOnce(
     metrics.outcome = 'process_failed'
     const process = getAdapter(agent.provider).run(
       launch,
-      listener(control, task, run, who, options.cwd, metrics, heard),
+      listener(control, task, run, { who, atWork }, options.cwd, metrics, heard),
     )
     control.current = process
     control.currentRole = role
@@ -114,23 +115,38 @@ function listener(
   control: PipelineControl,
   task: Task,
   run: OpenRun,
-  who: string,
+  { who, atWork }: { readonly who: string; readonly atWork: string },
   cwd: string,
   metrics: AttemptMetrics,
   heard: Heard,
 ): AgentListener {
   let toolShownAt = -Infinity
+  let waiting = false
+  const show = (text: string): void => {
+    if (!control.cancelled) setStatus(task.id, cut(text, MAX_STATUS_CHARS))
+  }
   return (event) => {
-    if (SIGNS_OF_LIFE.has(event.type)) heard.silent = false
+    if (event.type === 'status') {
+      waiting = true
+      return show(`${who} · ${event.text}`)
+    }
+    if (SIGNS_OF_LIFE.has(event.type)) {
+      heard.silent = false
+      if (waiting) show(atWork)
+      waiting = false
+    } else if (event.type === 'stderr' && heard.silent && event.text.trim() !== '') {
+      // A tool that waits for a login says so here, and nothing else.
+      waiting = true
+      show(`${who} · ${event.text.trim().split('\n').at(-1)}`)
+    }
     if (event.type === 'tool') {
       metrics.toolEventCount++
       const input = withinFolder(event.input, cwd)
       run.record({ ...event, input })
       const now = performance.now()
-      if (control.cancelled || now - toolShownAt <= TOOL_STATUS_MS) return
+      if (now - toolShownAt <= TOOL_STATUS_MS) return
       toolShownAt = now
-      setStatus(task.id, cut(`${who} · ${event.name} ${input}`, MAX_STATUS_CHARS))
-      return
+      return show(`${who} · ${event.name} ${input}`)
     }
     run.record(event)
     if (event.type === 'session') {

@@ -81,7 +81,10 @@ let context: ProjectToolsContext
 function start(given: ProjectToolsContext): Client {
   const { file } = writeProjectToolsContext(given)
   const config = claudeMcpConfig([builtinProjectTools({ file, script })])
-  const text = readFileSync(config.file ?? '', 'utf8')
+  const text = readFileSync(config.file ?? '', 'utf8').replace(
+    /\$\{(\w+)\}/g,
+    (_, name: string) => config.env[name] ?? '',
+  )
   return connect((JSON.parse(text) as { mcpServers: { kivo_project: Launch } }).mcpServers.kivo_project)
 }
 

@@ -1,0 +1,141 @@
+import { expect, it } from 'vitest'
+import type { AgentEvent } from '../../shared/types.ts'
+import { parseClaudeLine } from './claudeLines.ts'
+import { classifyFallbackFailure } from './fallback.ts'
+import { parserState, type ParserState } from './parsers.ts'
+
+function parse(...lines: readonly object[]): { readonly events: readonly AgentEvent[]; readonly state: ParserState } {
+  const state = parserState()
+  return { events: lines.flatMap((line) => parseClaudeLine(line, state)), state }
+}
+
+const assistant = (content: object, more: object = {}): object => ({
+  type: 'assistant',
+  message: { content: [content] },
+  ...more,
+})
+const call = (name: string, id?: string, more?: object): object =>
+  assistant({ type: 'tool_use', id, name, input: { query: 'x' } }, more)
+const answer = (id: string, content: string, is_error = false): object => ({
+  type: 'user',
+  message: { content: [{ type: 'tool_result', tool_use_id: id, content, is_error }] },
+})
+const done = (result: string, more: object = {}): object => ({ type: 'result', is_error: false, result, ...more })
+const limit = (info: object): object => ({ type: 'rate_limit_event', rate_limit_info: { status: 'rejected', ...info } })
+
+/** As Claude Code 2.1 prints them: its text, the name of the failure, and what the result says of it. */
+it.each<[text: string, error: string, result: object, reason: string | undefined, before?: object]>([
+  ['Not logged in · Please run /login', 'authentication_failed', { api_error: 'no_credential' }, 'is unavailable'],
+  [
+    'Failed to authenticate. API Error: 401 OAuth token has expired.',
+    'authentication_failed',
+    { api_error_status: 401 },
+    'is unavailable',
+  ],
+  [
+    "Claude Code can't use your Claude subscription, usually because your plan has ended",
+    'oauth_org_not_allowed',
+    { api_error_status: 403 },
+    'is unavailable',
+  ],
+  ['Credit balance is too low', 'billing_error', { api_error_status: 400 }, 'is unavailable'],
+  [
+    "There's an issue with the selected model (claude-nonesuch-9).",
+    'model_not_found',
+    { api_error_status: 404 },
+    'model is unavailable',
+  ],
+  [
+    "You've hit your 5-hour limit · resets 3:47pm (UTC)",
+    'rate_limit',
+    { api_error_status: 429, api_error: 'usage_limit_reached' },
+    'hit its usage limit',
+    limit({ rateLimitType: 'five_hour', resetsAt: 1_798_040_853 }),
+  ],
+  [
+    'API Error: Server is temporarily limiting requests (not your usage limit) · Rate limited',
+    'rate_limit',
+    { api_error_status: 429 },
+    'is busy',
+    limit({ isUsingOverage: false }),
+  ],
+  ['API Error: 529 Overloaded. This is a server-side issue', 'server_error', { api_error_status: 529 }, 'is busy'],
+  [
+    'API Error: Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)',
+    'server_error',
+    { api_error_status: null, api_error: 'connection_failed' },
+    undefined,
+  ],
+  ['Prompt is too long', 'invalid_request', { api_error_status: 400, terminal_reason: 'prompt_too_long' }, undefined],
+])('reads the refusal "%s"', (text, error, result, reason, before = {}) => {
+  const { state } = parse(
+    before,
+    assistant({ type: 'text', text }, { error }),
+    done(text, { is_error: true, subtype: 'success', ...result }),
+  )
+  expect(state).toMatchObject({ isError: true, errorMessage: text })
+  const { finalText, errorMessage, rateLimited, refusal } = state
+  const failed = { exitCode: 1, sessionId: null, structured: null, isError: true, cancelled: false }
+  const outcome = { ...failed, finalText, errorMessage, rateLimited, ...(refusal ? { refusal } : {}) }
+  expect(classifyFallbackFailure(outcome)?.reason).toBe(reason)
+})
+
+it('reads why the tool did not begin', () => {
+  const errors = ['Sandbox required but unavailable: socat not installed']
+  const failed = { is_error: true, startup_failure_reason: 'sandbox_required_unavailable', errors }
+  expect(parse({ type: 'result', ...failed }).state).toMatchObject({
+    errorMessage: errors[0],
+    refusal: { scope: 'provider', reason: 'is unavailable' },
+  })
+})
+
+it('keeps the answers of all turns, and counts the cost of each once', () => {
+  const cost = (costUSD: number): object => ({
+    total_cost_usd: 7,
+    model_usage_since_last_result: { a: { costUSD }, b: { costUSD } },
+  })
+  const question = '<needs_input>Which colour?</needs_input>'
+  const { events, state } = parse(done(question, cost(1)), done('The command has ended.', cost(2)))
+  expect(state.finalText).toBe(`${question}\n\nThe command has ended.`)
+  expect(events.flatMap((event) => (event.type === 'usage' ? [event.costUsd] : []))).toEqual([2, 4])
+})
+
+it('tells a repeated tool call once, and one without an id each time', () => {
+  const { events } = parse(call('mcp__docs__find__all', 'a'), call('mcp__docs__find__all', 'a'), call('A'), call('A'))
+  expect(events.map((event) => event.type === 'tool' && event.name)).toEqual(['docs.find__all', 'A', 'A'])
+})
+
+it('tells of a structured answer only as the result, unless it was refused', () => {
+  const { events, state } = parse(
+    call('StructuredOutput', 'a'),
+    answer('a', 'It lacks a title', true),
+    call('StructuredOutput', 'b'),
+    answer('b', 'Structured output provided successfully'),
+    done('', { structured_output: { a: 1 } }),
+  )
+  expect(events).toEqual([
+    { type: 'tool', name: 'StructuredOutput', input: 'x' },
+    { type: 'tool_result', output: 'It lacks a title', isError: true },
+    { type: 'usage' },
+    { type: 'result', text: '{"a":1}', isError: false },
+  ])
+  expect(state).toMatchObject({ finalText: '', structured: { a: 1 } })
+})
+
+it('marks what a subagent does, and leaves out what it says', () => {
+  const parent = { parent_tool_use_id: 'a' }
+  const { events } = parse(assistant({ type: 'text', text: 'I am small' }, parent), call('Bash', 'b', parent))
+  expect(events).toEqual([{ type: 'tool', name: 'subagent.Bash', input: 'x' }])
+})
+
+it('tells what it waits for', () => {
+  const retry = { type: 'system', subtype: 'api_retry', attempt: 3, max_retries: 10 }
+  const { events } = parse(
+    { ...retry, error: 'overloaded', error_status: 529 },
+    { ...retry, error: 'unknown', error_status: null },
+  )
+  expect(events).toEqual([
+    { type: 'status', text: 'Trying again (3 of 10): the server is overloaded' },
+    { type: 'status', text: 'Trying again (3 of 10): no connection' },
+  ])
+})

@@ -1,0 +1,144 @@
+import { counter, normalizeUsage } from '../../shared/agentUsage.ts'
+import type { FallbackFailure } from '../../shared/fallback.ts'
+import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
+import type { AgentEvent } from '../../shared/types.ts'
+import { isRepeat, type ParserState, startSession } from './parsers.ts'
+import { clip, stringifyContent, stringOf, structuredText, summarizeToolInput } from './toolText.ts'
+
+/** Reads one line of `claude -p --output-format stream-json --verbose`. */
+export function parseClaudeLine(line: unknown, state: ParserState): readonly AgentEvent[] {
+  const entry = asRecord(line)
+  const blocks = (): readonly JsonRecord[] => listOf(asRecord(entry['message'])['content']).map(asRecord)
+  switch (entry['type']) {
+    case 'system':
+      if (entry['subtype'] === 'init') {
+        state.permissionMode = stringOf(entry['permissionMode']) || undefined
+        return startSession(entry['session_id'], state)
+      }
+      return entry['subtype'] === 'api_retry' ? [retryStatus(entry)] : []
+    case 'assistant': {
+      // A subagent's words are for the agent that asked it.
+      if (stringOf(entry['parent_tool_use_id']) !== '') return blocks().flatMap((block) => subagentBlock(block, state))
+      state.refusal = REFUSALS[stringOf(entry['error'])] ?? state.refusal
+      return blocks().flatMap((block) => messageBlock(block, state))
+    }
+    case 'user':
+      return blocks()
+        .filter((block) => block['type'] === 'tool_result' && !isRepeat(state.finishedTools, block['tool_use_id']))
+        .flatMap((block) => toolResult(block, state))
+    case 'rate_limit_event': {
+      if (!entry['rate_limit_info']) return []
+      const info = asRecord(entry['rate_limit_info'])
+      // One that names no limit only tells of a busy server.
+      if (info['status'] === 'rejected' && (info['rateLimitType'] || info['resetsAt'])) state.rateLimited = true
+      state.onRateLimit(info)
+      return []
+    }
+    case 'result':
+      return result(entry, state)
+    default:
+      return []
+  }
+}
+
+const UNAVAILABLE: FallbackFailure = { scope: 'provider', reason: 'is unavailable' }
+
+/** Failures by the tool's own names, as far as another agent could do better. */
+const REFUSALS: Readonly<Record<string, FallbackFailure>> = {
+  authentication_failed: UNAVAILABLE,
+  oauth_org_not_allowed: UNAVAILABLE,
+  billing_error: UNAVAILABLE,
+  sandbox_required_unavailable: UNAVAILABLE,
+  model_not_found: { scope: 'model', reason: 'model is unavailable' },
+  usage_limit_reached: { scope: 'provider', reason: 'hit its usage limit' },
+}
+
+const RETRY_REASONS: Readonly<Record<string, string>> = {
+  overloaded: 'the server is overloaded',
+  rate_limit: 'the server limits requests',
+  server_error: 'the server reports an error',
+  authentication_failed: 'the login was refused',
+}
+
+function retryStatus({ attempt, max_retries, error, error_status }: JsonRecord): AgentEvent {
+  const reason = error_status === null ? 'no connection' : (RETRY_REASONS[stringOf(error)] ?? 'the request failed')
+  return { type: 'status', text: `Trying again (${Number(attempt)} of ${Number(max_retries)}): ${reason}` }
+}
+
+function messageBlock(block: JsonRecord, state: ParserState): readonly AgentEvent[] {
+  const spoken = (text: string, type: 'text' | 'thinking'): readonly AgentEvent[] =>
+    text.trim() === '' ? [] : [{ type, text }]
+  switch (block['type']) {
+    case 'text':
+      return spoken(stringOf(block['text']), 'text')
+    case 'thinking':
+      return spoken(stringOf(block['thinking']), 'thinking')
+    case 'tool_use':
+      return toolCall(block, state)
+    default:
+      return []
+  }
+}
+
+function subagentBlock(block: JsonRecord, state: ParserState): readonly AgentEvent[] {
+  return block['type'] === 'tool_use' ? toolCall(block, state, 'subagent.') : []
+}
+
+/** The tool by which the agent gives a structured answer; the result holds it once more. */
+const ANSWERING_TOOL = 'StructuredOutput'
+
+function toolCall(block: JsonRecord, state: ParserState, owner = ''): readonly AgentEvent[] {
+  const { id } = block
+  if (isRepeat(state.startedTools, id)) return []
+  const tool = stringOf(block['name'])
+  const name = owner + tool.replace(/^mcp__(.+?)__/, '$1.')
+  const call: AgentEvent = { type: 'tool', name, input: summarizeToolInput(tool, block['input']) }
+  if (tool !== ANSWERING_TOOL) return [call]
+  state.untoldTools.set(id, call)
+  return []
+}
+
+function toolResult(block: JsonRecord, state: ParserState): readonly AgentEvent[] {
+  const isError = Boolean(block['is_error'])
+  const untold = state.untoldTools.get(block['tool_use_id'])
+  if (untold && !isError) return []
+  const outcome: AgentEvent = { type: 'tool_result', output: clip(stringifyContent(block['content'])), isError }
+  return untold ? [untold, outcome] : [outcome]
+}
+
+/** There can be several: the agent takes one more turn when a command or subagent in the background has ended. */
+function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
+  const text = stringOf(entry['result'])
+  const structured = entry['structured_output'] ?? null
+  state.finalText = [state.finalText, text].filter((part) => part !== '').join('\n\n')
+  state.structured = structured ?? state.structured
+  state.isError = Boolean(entry['is_error'])
+  if (state.isError) {
+    const errors = listOf(entry['errors']).map(stringOf)
+    state.errorMessage = [text, errors.join('\n')].find((reason) => reason.trim() !== '') ?? ''
+    state.refusal = refusalOf(entry) ?? state.refusal
+  } else {
+    state.refusal = undefined
+  }
+  return [
+    normalizeUsage('claude', entry['usage'], costSinceLastResult(entry)),
+    { type: 'result', text: text || structuredText(structured), isError: state.isError },
+  ]
+}
+
+function refusalOf(entry: JsonRecord): FallbackFailure | undefined {
+  const named = REFUSALS[stringOf(entry['api_error'])] ?? REFUSALS[stringOf(entry['startup_failure_reason'])]
+  const status = Number(entry['api_error_status'])
+  const isBusy = status === 429 || status >= 500
+  return named ?? (isBusy ? { scope: 'provider', reason: 'is busy' } : undefined)
+}
+
+/** The total counts everything that the session has cost so far, in earlier runs too. Older versions tell nothing else. */
+function costSinceLastResult(entry: JsonRecord): unknown {
+  const usage = entry['model_usage_since_last_result']
+  if (!usage) return entry['total_cost_usd']
+  return Object.values(asRecord(usage)).reduce<number>(
+    (sum, model) => sum + (counter(asRecord(model)['costUSD']) ?? 0),
+    0,
+  )
+}
