@@ -41,7 +41,7 @@ test.each<[AgentProvider, string, string, string | undefined]>([
   expect(await checkRuntimeGuardCompatibility(provider, 'image')).toBeUndefined()
 })
 
-test('a tool that hangs is asked once, holds up nothing and is refused', async () => {
+test('a tool that hangs is asked once more, holds up nothing and is refused', async () => {
   const folder = install({ claude: 'echo asked >> "$0.log"; exec sleep 60', codex: 'echo 1.2.3' })
   let refused = false
   const refusals = Promise.allSettled([
@@ -55,7 +55,12 @@ test('a tool that hangs is asked once, holds up nothing and is refused', async (
     { status: 'rejected', reason },
     { status: 'rejected', reason },
   ])
-  expect(readFileSync(join(folder, 'claude.log'), 'utf8')).toBe('asked\n')
+  expect(readFileSync(join(folder, 'claude.log'), 'utf8')).toBe('asked\nasked\n')
+}, 60_000)
+
+test('a tool that answers late is as good as one that answers at once', async () => {
+  install({ claude: 'sleep 4; echo 2.1.9' })
+  expect((await checkRuntimeGuardCompatibility('claude', 'worker'))?.cliVersion).toBe('2.1.9')
 }, 30_000)
 
 test('a refusal tells the state of every runtime once', async () => {

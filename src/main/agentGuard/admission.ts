@@ -1,15 +1,16 @@
 /**
  * Which agent runtimes may run a launch profile that needs the guard, and why not.
  *
- * Asking is asynchronous, for it starts the installed tool to learn its version. It takes at most three seconds, holds up
- * nothing else, and callers that ask at the same time share one answer. Nothing is kept after that: tools get updated.
+ * Asking is asynchronous, for it starts the installed tool to learn its version. It holds up nothing else, and callers that
+ * ask at the same time share one answer. A tool that doesn't answer in time is given more of it: on a busy machine it would
+ * be taken for missing, and an agent without a guard take its place.
  *
  *     const { cliVersion } = await requireRuntimeGuardCompatibility('claude', 'worker')   // or GUARD_UNAVAILABLE_MESSAGE
  *     const guard = prepareGuard({ provider: 'claude', cliVersion, profile: 'worker', context })
  */
 import type { AgentProvider } from '../../shared/types.ts'
 import { agentEnv } from '../base/env.ts'
-import { probe } from '../base/processes.ts'
+import { probe, type ProbeResult } from '../base/processes.ts'
 import { isMacSandboxAvailable } from './sandboxProfiles.ts'
 
 /** Other parts compare this text. */
@@ -152,6 +153,9 @@ export function parseCliVersion(provider: AgentProvider, output: string): string
   return new RegExp(String.raw`\b\d+\.\d+\.\d+${SUFFIX}\b`).exec(output)?.[0]
 }
 
+const ANSWER_MS = 3000
+const LATE_ANSWER_MS = 20_000
+
 /** Questions that have no answer yet. */
 const asked = new Map<AgentProvider, Promise<string | undefined>>()
 
@@ -166,7 +170,10 @@ export async function detectCliVersion(provider: AgentProvider): Promise<string 
 }
 
 async function askTool(provider: keyof typeof COMMANDS): Promise<string | undefined> {
-  const { code, stdout } = await probe(COMMANDS[provider], ['--version'], { env: agentEnv(), timeoutMs: 3000 })
+  const ask = (timeoutMs: number): Promise<ProbeResult> =>
+    probe(COMMANDS[provider], ['--version'], { env: agentEnv(), timeoutMs })
+  const first = await ask(ANSWER_MS)
+  const { code, stdout } = first.timedOut ? await ask(LATE_ANSWER_MS) : first
   if (code !== 0) return undefined
   return isUnguardedProvider(provider) ? UNGUARDED_CLI_VERSION : parseCliVersion(provider, stdout)
 }

@@ -7,11 +7,12 @@ import { freshestSnapshot, keepSnapshot, snapshotsOf } from './claudeSnapshots.t
 import {
   base,
   clampPercent,
+  isRecent,
   LOGIN_EXPIRED,
   NOT_LOGGED_IN,
   refreshWindow,
   timeOf,
-  timeOfSeconds,
+  timeOfStamp,
   type Transport,
 } from './records.ts'
 
@@ -28,6 +29,7 @@ const FALLBACK_VERSION = '2.1.329'
 type Reason = 'stale' | 'rate-limit' | 'error' | 'fresh'
 
 interface Backoff {
+  readonly since: number
   readonly nextAllowedAt: number
   /** Answers "too many requests" in a row. */
   readonly refusals: number
@@ -51,16 +53,17 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
   // Only the tool itself renews its token.
   if (state === 'stale') return shown('stale')
 
-  const backoff = backoffs.get(account)
+  const noted = backoffs.get(account)
+  const backoff = noted && isRecent(noted.since, Infinity, now) ? noted : undefined
   if (backoff && backoff.nextAllowedAt > now) return shown(backoff.reason, backoff.nextAllowedAt)
-  const { api, stream } = snapshotsOf(account)
-  const streamIsFresh = stream !== undefined && now - stream.fetchedAt < MIN_GAP_MS
+  const { api, stream } = snapshotsOf(account, now)
+  const streamIsFresh = stream !== undefined && isRecent(stream.fetchedAt, MIN_GAP_MS, now)
   if (streamIsFresh && stream.fetchedAt >= (api?.fetchedAt ?? 0)) return shown('fresh')
-  if (now - (answeredAt.get(account) ?? 0) < MIN_GAP_MS) return shown('fresh')
+  if (isRecent(answeredAt.get(account) ?? 0, MIN_GAP_MS, now)) return shown('fresh')
 
   const failed = (): SubscriptionUsage => {
     const nextAllowedAt = now + TRANSIENT_BACKOFF_MS
-    backoffs.set(account, { nextAllowedAt, refusals: backoff?.refusals ?? 0, reason: 'error' })
+    backoffs.set(account, { since: now, nextAllowedAt, refusals: backoff?.refusals ?? 0, reason: 'error' })
     return shown('error', nextAllowedAt)
   }
   try {
@@ -85,18 +88,16 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
         parseRetryAfter(response.headers.get('retry-after'), now) ??
         Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** (refusals - 1))
       answeredAt.set(account, now)
-      backoffs.set(account, { nextAllowedAt: now + wait, refusals, reason: 'rate-limit' })
+      backoffs.set(account, { since: now, nextAllowedAt: now + wait, refusals, reason: 'rate-limit' })
       return shown('rate-limit', now + wait)
     }
     if (response.status >= 500) return failed()
     if (!response.ok) return { ...start, status: 'error', message: `HTTP ${response.status}` }
 
-    const usage: SubscriptionUsage = {
-      ...start,
-      status: 'ok',
-      source: 'api',
-      ...readEndpoint(asRecord(await response.json()), now),
-    }
+    const reading = readEndpoint(asRecord(await response.json()), now)
+    // It says nothing, and would take the place of figures that may still hold.
+    if (!reading.fiveHour && !reading.weekly) return failed()
+    const usage: SubscriptionUsage = { ...start, status: 'ok', source: 'api', ...reading }
     answeredAt.set(account, now)
     backoffs.delete(account)
     keepSnapshot(account, 'api', usage)
@@ -114,7 +115,7 @@ export function claudeFallback(
   reason: Reason,
   retryAt = now + MIN_GAP_MS,
 ): SubscriptionUsage {
-  const snapshots = snapshotsOf(account)
+  const snapshots = snapshotsOf(account, now)
   const snapshot = freshestSnapshot(snapshots, now)
   if (!snapshot) {
     const seconds = Math.max(1, Math.ceil((retryAt - now) / 1000))
@@ -156,7 +157,7 @@ export function claudeFallback(
 export function keepRateLimitEvent(info: unknown, account: string, now: number): boolean {
   const updates = isRecord(info) ? limitUpdates(info) : []
   if (updates.length === 0) return false
-  const { api, stream } = snapshotsOf(account)
+  const { api, stream } = snapshotsOf(account, now)
   const apiIsNewer = api !== undefined && (!stream || api.fetchedAt > stream.fetchedAt)
   const windows = {
     fiveHour: apiIsNewer && api.fiveHour ? null : refreshWindow(stream?.fiveHour ?? null, now),
@@ -187,7 +188,7 @@ function limitUpdates(info: JsonRecord): readonly LimitUpdate[] {
   const update = (window: LimitUpdate['window'], own: JsonRecord): LimitUpdate => ({
     window,
     usedPercent: percentOf(own['utilization']),
-    resetsAt: timeOfSeconds(own['resetsAt'] ?? info['resetsAt']),
+    resetsAt: timeOfStamp(own['resetsAt'] ?? info['resetsAt']),
     rejected: (own['status'] ?? info['status']) === 'rejected',
   })
   const unified = asRecord(info['unifiedWindows'])
@@ -246,8 +247,7 @@ export function readResets(answer: JsonRecord, now: number): UsageResets | undef
 }
 
 function expiryOf(value: unknown): number | null {
-  if (typeof value === 'number') return value < 1_000_000_000_000 ? value * 1000 : value
-  return timeOf(value)
+  return timeOfStamp(value) ?? timeOf(value)
 }
 
 function tokenState(login: ClaudeLogin | null, now: number): 'missing' | 'valid' | 'stale' | 'expired' {

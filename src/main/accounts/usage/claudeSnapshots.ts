@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { asRecord, isRecord, numberOf, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { userDataDir } from '../../base/userData.ts'
-import { clampPercent } from './records.ts'
+import { clampPercent, isRecent } from './records.ts'
 
 /**
  * The last readings of every account: one from the provider's endpoint, one from running sessions.
@@ -20,9 +20,12 @@ const snapshots = new Map<string, Snapshots>()
 let loaded = false
 let timer: NodeJS.Timeout | undefined
 
-export function snapshotsOf(account: string): Readonly<Snapshots> {
+export function snapshotsOf(account: string, now: number): Readonly<Snapshots> {
   load()
-  return snapshots.get(account) ?? {}
+  const { api, stream } = snapshots.get(account) ?? {}
+  const known = (reading: SubscriptionUsage | undefined): SubscriptionUsage | undefined =>
+    reading && isRecent(reading.fetchedAt, Infinity, now) ? reading : undefined
+  return present({ api: known(api), stream: known(stream) })
 }
 
 export function keepSnapshot(account: string, source: 'api' | 'stream', usage: SubscriptionUsage): void {

@@ -36,11 +36,20 @@ export function timeOf(value: unknown): number | null {
   return Number.isNaN(time) ? null : time
 }
 
-/** Seconds since the epoch as milliseconds. */
-export function timeOfSeconds(value: unknown): number | null {
-  const seconds = numberOf(value)
-  return seconds === undefined ? null : seconds * 1000
+/** A time stamp as epoch milliseconds, whether it counts seconds or milliseconds itself. */
+export function timeOfStamp(value: unknown): number | null {
+  const stamp = numberOf(value)
+  if (stamp === undefined) return null
+  return stamp < 1_000_000_000_000 ? stamp * 1000 : stamp
 }
+
+/** Whether something happened within the last `limit` milliseconds. What lies ahead was noted while the clock was wrong. */
+export function isRecent(at: number, limit: number, now: number): boolean {
+  return at <= now + CLOCK_TOLERANCE_MS && now - at < limit
+}
+
+/** Requests go on for some seconds with the time of their beginning. */
+const CLOCK_TOLERANCE_MS = 60_000
 
 function labelOf(provider: SubscriptionProvider): string | undefined {
   try {

@@ -81,6 +81,40 @@ test('a restart shows the last readings, and a window that has reset since is em
   expect(transport).not.toHaveBeenCalled()
 })
 
+test('readings and pauses from ahead are ignored once the clock is right again', async () => {
+  vi.resetModules()
+  const claude = await import('./claude.ts')
+  const ahead = now + 30 * 24 * 60 * MINUTE
+  writeLogin({ accessToken: 't', refreshToken: 'r', expiresAt: ahead + 9 * MINUTE })
+  const transport = answers(used(100), new Response(null, { status: 429 }), used(40))
+  await claude.fetchClaude(transport, ahead)
+  claude.keepRateLimitEvent({ rateLimitType: 'five_hour', status: 'rejected' }, 'claude-default', ahead)
+  await claude.fetchClaude(transport, ahead + 2 * MINUTE)
+  expect(await claude.fetchClaude(transport, now)).toMatchObject({ status: 'ok', fiveHour: { usedPercent: 40 } })
+})
+
+test.each([{}, [], { five_hour: 'full' }])('the answer %j leaves the last reading in place', async (empty) => {
+  vi.resetModules()
+  const claude = await import('./claude.ts')
+  const transport = answers(used(100), Response.json(empty))
+  await claude.fetchClaude(transport, now)
+  expect(await claude.fetchClaude(transport, now + 2 * MINUTE)).toMatchObject({
+    status: 'ok',
+    fiveHour: { usedPercent: 100 },
+    message: 'Updated 2 min ago',
+  })
+})
+
+test.each([1000, 1])('a limit names its end in units of %d ms', async (unit) => {
+  const resetsAt = now + 60 * MINUTE
+  keepRateLimitEvent(
+    { rateLimitType: 'five_hour', status: 'rejected', resetsAt: resetsAt / unit },
+    'claude-default',
+    now,
+  )
+  expect((await fetchClaude(answers(), now + 1000)).fiveHour).toEqual({ usedPercent: 100, resetsAt })
+})
+
 test.each([
   ['a share', { rateLimitType: 'five_hour', utilization: 0.42 }, { fiveHour: 42, weekly: undefined }],
   ['a rejection', { rateLimitType: 'seven_day', status: 'rejected' }, { fiveHour: undefined, weekly: 100 }],

@@ -3,7 +3,7 @@ import { activeAccountId } from '../store.ts'
 import { claudeFallback, fetchClaude, keepRateLimitEvent } from './claude.ts'
 import { fetchCodex } from './codex.ts'
 import { fetchCursor, fetchGemini } from './otherTools.ts'
-import { base } from './records.ts'
+import { base, isRecent } from './records.ts'
 
 const REUSE_MS = 60_000
 
@@ -33,7 +33,7 @@ export async function getSubscriptionUsage(
   fetchers: Fetchers = tools,
   now: () => number = Date.now,
 ): Promise<SubscriptionUsageReport> {
-  if (cached && now() - cached.at < (force ? minAge : REUSE_MS)) return cached.report
+  if (cached && isRecent(cached.at, force ? minAge : REUSE_MS, now())) return cached.report
   const asked = generation
   const [claude, codex, gemini, cursor] = await Promise.all([
     fetchOnce('claude', fetchers),
