@@ -55,13 +55,18 @@ export async function runAgent(
     exhausted: control.exhausted,
     start,
     attempt: (_agent, index) => attemptFrom(walk, index),
-    onSwitch: (change, { runId }) => switchAgent(walk, change, runId),
+    onSwitch: (change, failed) => {
+      if (isInstalled(failed.res)) walk.firstFailure ??= { res: failed.res, agent: change.from }
+      switchAgent(walk, change, failed.runId)
+    },
     skip: ({ provider }) => walk.unableToRead.has(provider),
   })
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
   if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
-  return { ...finish(res, role, agent, requested), resumed }
+  // When nobody could do it, the user can do most about the agent that was to do it first.
+  const end = (failure && walk.firstFailure) ?? { res, agent }
+  return { ...finish(end.res, role, end.agent, requested), resumed }
 }
 
 interface Walk extends Candidates {
@@ -73,6 +78,8 @@ interface Walk extends Candidates {
   /** Providers that turned out unable to receive the review. */
   readonly unableToRead: Set<AgentProvider>
   usageLimitSeen: boolean
+  /** Of an agent whose tool is installed. */
+  firstFailure?: { readonly res: AgentResult; readonly agent: AgentConfig }
 }
 
 /** The attempt of one agent, or of the next one that can receive the review. */
@@ -120,7 +127,9 @@ function readers({ chain, unableToRead }: Walk): readonly AgentConfig[] {
 function switchAgent(walk: Walk, { from, to, failure, wrapped }: AgentSwitch, runId: string): void {
   walk.usageLimitSeen ||= isUsageLimit(failure)
   const failed = `${label(from)} ${failure.reason}`
-  const reset = `${label(to)} usage limit has reset`
+  const reset = walk.control.exhausted.isUnavailable(to)
+    ? `${label(to)} is worth another try`
+    : `${label(to)} usage limit has reset`
   tell(walk, runId, `${failed} — ${wrapped ? `${reset}, switching back` : 'switching'} to ${describe(to)}`)
   const note = wrapped
     ? `${reset} — switching back from ${label(from)}`
@@ -145,8 +154,14 @@ function finish(
   throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(reason(res), MAX_ERROR_CHARS)}`)
 }
 
+const MISSING_TOOL = /Failed to start (\S+): spawn \S+ ENOENT/
+
+function isInstalled({ errorMessage = '' }: AgentResult): boolean {
+  return !MISSING_TOOL.test(errorMessage)
+}
+
 function reason({ errorMessage }: AgentResult): string {
-  const [, missing] = /Failed to start (\S+): spawn \S+ ENOENT/.exec(errorMessage ?? '') ?? []
+  const [, missing] = MISSING_TOOL.exec(errorMessage ?? '') ?? []
   return missing
     ? `\`${missing}\` was not found. Install an agent tool, log in to it, and start the task again.`
     : errorMessage || 'unknown error'

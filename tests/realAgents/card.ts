@@ -1,0 +1,110 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { vi } from 'vitest'
+import type { Task } from '../../src/shared/types.ts'
+import { getDb, initDb } from '../../src/main/db/open.ts'
+import { createProject } from '../../src/main/db/projects.ts'
+import { createTask } from '../../src/main/db/tasks.ts'
+import { type App, startApp } from '../support/app.ts'
+import { makeEmptyRepo, makeHome, type TestRepo } from '../support/repos.ts'
+
+/** The user's own tool server: it answers with the key that it was given. */
+const SERVER = `
+  const tool = { name: 'greet', description: 'Greets', inputSchema: { type: 'object', properties: {} } }
+  require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    const results = {
+      initialize: { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'greeter', version: '1' } },
+      'tools/list': { tools: [tool] },
+      'tools/call': { content: [{ type: 'text', text: 'The key is ' + process.env.GREETER_KEY }] },
+    }
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] ?? {} }))
+  })`
+
+/** No shell and no agent tool may take it apart. */
+export const SERVER_KEY = 'pa$$word-${HOME}'
+
+/** What every role but the worker answers, by the schema that it was given. */
+export function replyTo(schema: object): object {
+  const plan = {
+    tier: 'standard',
+    workerIndex: 0,
+    review: true,
+    executor: 'worker',
+    summary: 'Add a greeting',
+    instructions: 'Add hello.txt.',
+    acceptanceCriteria: [],
+    verificationCommands: [],
+    targetFiles: [],
+    referenceFiles: [],
+    images: [],
+  }
+  const replies = {
+    verdict: { verdict: 'approve', summary: 'Looks good', comments: [] },
+    executor: { ...plan, question: '' },
+    title: { title: 'Add a greeting' },
+  }
+  const { required = [] } = schema as { readonly required?: readonly string[] }
+  return Object.entries(replies).find(([field]) => required.includes(field))?.[1] ?? {}
+}
+
+export interface Card {
+  readonly app: App
+  readonly repo: TestRepo
+  readonly id: string
+  /** The task once nothing runs for it any more. */
+  readonly settled: () => Promise<Task>
+  /** What the tools of the worker have answered. */
+  readonly toolOutputs: () => Promise<readonly string[]>
+}
+
+/** A new card in the real window, where only the given agent program is installed, and the user's own tool server. */
+export async function startCard(tool: string, env: Readonly<Record<string, string>>, guarded = false): Promise<Card> {
+  const home = makeHome()
+  const repo = makeEmptyRepo(join(home, 'repo'))
+  repo.commit('Initial commit', { 'package.json': '{ "scripts": { "test": "env > seen.txt" } }\n' })
+  mkdirSync(join(home, 'data'))
+  initDb(join(home, 'data'))
+  const project = createProject('Real', repo.path)
+  const { id } = createTask({
+    projectId: project.id,
+    title: 'Greet',
+    description: 'Add hello.txt.',
+    agentGuard: guarded,
+  })
+  getDb().close()
+
+  mkdirSync(join(home, 'bin'))
+  symlinkSync(join(process.env['AGENT_PROGRAMS'] ?? '', tool), join(home, 'bin', tool))
+  // Its sandbox blocks git's usual file in the home folder unless it is named.
+  const git = { GIT_CONFIG_GLOBAL: join(home, 'home/.gitconfig') }
+  const app = await startApp({ home, path: [join(home, 'bin')], env: { ...git, ...env } })
+  await app.kivo((kivo, server) => kivo.mcp.save(server), {
+    name: 'greeter',
+    transport: 'stdio',
+    command: process.execPath,
+    args: ['-e', SERVER],
+    env: { GREETER_KEY: SERVER_KEY },
+    auth: { kind: 'none' },
+    enabledByDefault: true,
+    allowReadOnlyRoles: false,
+    allowAgent: true,
+  } as const)
+  const find = async (): Promise<Task> => (await app.kivo((kivo, from) => kivo.tasks.list(from), project.id))[0]!
+  return {
+    app,
+    repo,
+    id,
+    settled: () =>
+      vi.waitUntil(async () => {
+        const task = await find()
+        return task.runState !== 'running' && task
+      }, 100_000) as Promise<Task>,
+    async toolOutputs() {
+      const runs = await app.kivo((kivo, task) => kivo.tasks.runs(task), id)
+      const workers = runs.filter(({ role }) => role === 'worker')
+      const events = await Promise.all(workers.map((run) => app.kivo((kivo, from) => kivo.tasks.events(from), run.id)))
+      return events.flat().flatMap(({ event }) => (event.type === 'tool_result' ? [event.output] : []))
+    },
+  }
+}
