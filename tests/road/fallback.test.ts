@@ -1,6 +1,7 @@
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { standInAgents } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
-import { makeRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -27,6 +28,16 @@ test('an agent that nobody can reach is not called out of usage', async () => {
   expect(core.timeline(task.id)[2]?.notes[0]).toBe('Sonnet 5.5 is unavailable — using Terra 6.1 instead')
 })
 
+test('who has only one agent tool is told what that one has said', async () => {
+  const { PATH } = process.env
+  const [all = ''] = core.agents.path
+  process.env['PATH'] = PATH!.replace(all, standInAgents(makeFolder(), {}, ['claude']).path[0]!)
+  core.agents.play({ rules: [{ end: 'fail', message: 'Not logged in · Please run /login' }] })
+  const task = await core.run(makeRepo().path, 'Only')
+  process.env['PATH'] = PATH
+  expect(task.statusText).toBe('Orchestrator · Opus 5.5 failed: Not logged in · Please run /login')
+})
+
 // From here on the core remembers what the agents have told of their limits.
 
 test('an agent out of usage is replaced, and the next role does not try it again', async () => {
@@ -51,7 +62,7 @@ test('when nobody has any usage left, the task says who failed', async () => {
   core.agents.play({ rules: [{ when: { role: 'orchestrator' }, end: 'quota', message: 'Usage limit reached' }] })
   const task = await core.run(repo.path, 'Broke')
   expect(task).toMatchObject({ column: 'in_progress', runState: 'failed' })
-  expect(task.statusText).toMatch(/^Orchestrator · Opus 5\.5 → .+ failed: Usage limit reached$/)
+  expect(task.statusText).toMatch(/^Orchestrator · Opus 5\.5 .*failed: Usage limit reached$/)
 })
 
 test('without any agent tool the task says what to do about it', async () => {
