@@ -96,6 +96,7 @@ test('a small follow-up goes to the warm session; when the agent has forgotten i
   const fresh = core.played(repo.path).findLast(({ role }) => role === 'worker')
   expect(fresh?.session).not.toBe(first?.session)
   expect(fresh?.prompt).toContain('Title: Grow')
+  expect(fresh?.prompt).toContain('<earlier>\nAlso fix the typo\n</earlier>')
   expect(fresh?.prompt).toContain('And the other typo')
 })
 

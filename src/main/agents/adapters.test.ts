@@ -300,6 +300,20 @@ it.each([
   expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
 })
 
+it('stops Claude Code where it may not write, and can still be stopped by the user', async () => {
+  const init = JSON.stringify({ type: 'system', subtype: 'init', session_id: 's', permissionMode: 'default' })
+  installTool('claude', `echo '${init}'; exec sleep 60`)
+  const result = await start('claude').process.result
+  expect(result).toMatchObject({ isError: true, cancelled: false })
+  expect(result.errorMessage).toMatch(/may not change files/)
+  expect(classifyFallbackFailure(result)).toEqual({ scope: 'model', reason: 'is unavailable' })
+
+  const { process, events } = start('claude', { readOnly: true })
+  await vi.waitFor(() => expect(events).toHaveLength(1), 20_000)
+  process.cancel()
+  expect((await process.result).cancelled).toBe(true)
+})
+
 it('keeps little of what a tool prints beside its lines', async () => {
   installTool(
     'claude',
@@ -403,7 +417,14 @@ describe('a guarded run', () => {
       '',
       '--settings',
     ])
-    expect(args.slice(12).join(' ').replace(CLAUDE_DENY_RULES.join(','), 'DENIED')).toBe(expected)
+    // On Linux, writers are told of files that the sandbox makes up.
+    const told = args.indexOf('--append-system-prompt')
+    expect(
+      args
+        .slice(12, told === -1 ? undefined : told)
+        .join(' ')
+        .replace(CLAUDE_DENY_RULES.join(','), 'DENIED'),
+    ).toBe(expected)
   })
 
   it('of Codex has a home of its own with our rules', async () => {

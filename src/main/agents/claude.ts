@@ -62,6 +62,12 @@ export const claudeAdapter: AgentAdapter = {
 const WRITING_MODE = 'auto'
 const UNFIT_MODEL: FallbackFailure = { scope: 'model', reason: 'is unavailable' }
 
+/** On Linux, Claude Code's sandbox covers these names with empty files, so that no command can make them. */
+const SANDBOX_FILES =
+  process.platform === 'linux'
+    ? 'Your sandbox shows files in the working folder that do not exist: `git status` may list .bash_profile, .bashrc, .claude, .gitconfig, .gitmodules, .idea, .mcp.json, .profile, .ripgreprc, .vscode, .zprofile and .zshrc as untracked. Ignore those that it lists so, and never name them as changed files.'
+    : ''
+
 /** Claude Code takes another mode without a word where the model or the user's settings don't allow the one it was given. */
 const MAY_NOT_WRITE =
   'Claude Code may not change files here: its "auto" permission mode is not available for this model, or is turned off in your settings.'
@@ -71,7 +77,9 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   const files = privateFiles()
   const state = parserState(null, rateLimitRecorder(options.accountId))
   // What can't stand on the command line is told with the prompt: a long text, or one that was never UTF-8.
-  const { systemAppend = '' } = options
+  const systemAppend = [options.systemAppend ?? '', guarded && !options.readOnly ? SANDBOX_FILES : '']
+    .filter((text) => text !== '')
+    .join('\n\n')
   const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES && !systemAppend.includes('\0')
   let stoppedBy: 'user' | 'mode' | undefined
   const parse: LineParser = (line) => {

@@ -72,6 +72,11 @@ export function allThatWasSaid(taskId: string): string {
   return wordsOf([...done, ...(open?.said ?? [])])
 }
 
+/** What earlier runs have dealt with. */
+export function saidBefore(taskId: string): string {
+  return wordsOf(load(taskId).done)
+}
+
 function hasResult({ id, worktreePath, appliedCommit, repo }: Task): boolean {
   if (repo === WORKSPACE_TARGET) return listRuns(id).some(({ role }) => role === 'worker')
   return Boolean(worktreePath || appliedCommit)

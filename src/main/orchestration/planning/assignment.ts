@@ -11,6 +11,7 @@ import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/wo
 import { askUser } from '../question.ts'
 import { parseImageRequests, parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
+import { saidBefore } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker } from '../types.ts'
@@ -76,6 +77,7 @@ function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: Orchestr
       ...files.followUp,
       applied: earlierWork === 'on main',
       resumed: sessionId !== null && !mode.fresh,
+      saidBefore: saidBefore(task.id),
       repoCtx,
       repoDesc,
       plan,

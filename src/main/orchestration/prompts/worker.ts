@@ -74,6 +74,8 @@ export interface HumanFeedbackInput extends PromptFiles {
   readonly applied: boolean
   /** The worker goes on in its earlier session. */
   readonly resumed: boolean
+  /** Earlier follow-ups and answers of the user, for a worker that doesn't remember them. */
+  readonly saidBefore?: string
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined
   /** Only when the follow-up was planned anew. */
@@ -83,7 +85,7 @@ export interface HumanFeedbackInput extends PromptFiles {
 
 /** A user's follow-up for the worker. One that remembers the task is told only what is new. */
 export function humanFeedbackPrompt(task: PromptTask, comment: string, input: HumanFeedbackInput): string {
-  const { applied, resumed, images, documents = [], repoCtx, repoDesc, plan, mode } = input
+  const { applied, resumed, saidBefore = '', images, documents = [], repoCtx, repoDesc, plan, mode } = input
   const notes = [
     applied
       ? 'Note: the earlier changes were already applied to main. This worktree is a fresh branch from main that contains them; make only the follow-up changes.'
@@ -109,6 +111,9 @@ export function humanFeedbackPrompt(task: PromptTask, comment: string, input: Hu
     taskBlock(task, comment) + descriptionBlock(repoDesc, mode),
     repoBlock(repoCtx),
     ...(notes.length > 0 ? [...notes, ''] : []),
+    ...(saidBefore === ''
+      ? []
+      : [`Said earlier and already dealt with, for your information:\n<earlier>\n${saidBefore}\n</earlier>`, '']),
     comment + attachmentsBlock({ images, documents }, FOLLOWUP_FILES) + planBlock(plan) + contextGuidance(mode),
     '',
     FOLLOW_UP_CLOSING,
