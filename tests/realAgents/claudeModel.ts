@@ -21,7 +21,9 @@ const ANSWERING_TOOL = 'StructuredOutput'
 /** Plays the model behind Claude Code: the public Messages interface, streamed. Gives its address. */
 export async function playClaudeModel(answer: (request: ModelRequest) => ModelTurn): Promise<string> {
   let count = 0
-  const server = createServer((request, response) => void respond(request, response))
+  const server = createServer((request, response) => {
+    respond(request, response).catch(() => response.destroy())
+  })
   const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const body = asRecord(JSON.parse((await text(request)) || '{}'))
     if (request.method !== 'POST' || !request.url?.startsWith('/v1/messages?'))
