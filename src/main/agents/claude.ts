@@ -7,6 +7,7 @@ import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import { accountEnv, accountExists, activeAccountId } from '../accounts/store.ts'
 import { recordClaudeRateLimitEvent } from '../accounts/usage/usage.ts'
+import type { Env } from '../base/env.ts'
 import { claudeGuardSettings, mcpPrivateDirs } from './claudeGuard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
 import { parseClaudeLine } from './claudeLines.ts'
@@ -46,7 +47,7 @@ const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TO
 const TEST_TOOLS_CALL_TIMEOUT_MS = 1_920_000
 
 /** Else the tool goes on after its answer, for as long as a command in the background runs or until a time it has set. */
-const RUN_ENVIRONMENT = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }
+const ENDS_WITH_ITS_ANSWER = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }
 
 /** Linux refuses a program whose single argument is longer than this, with its closing NUL. */
 const MAX_ARGUMENT_BYTES = 131_071
@@ -99,13 +100,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
       {
         command: 'claude',
         args: [
-          '-p',
-          '--output-format',
-          'stream-json',
-          '--verbose',
-          '--model',
-          options.model,
-          ...(mcp.file ? ['--mcp-config', mcp.file] : []),
+          ...modelArgs(options, mcp),
           ...guardArgs(options, servers, mcp, files),
           ...(options.readOnly ? readOnlyArgs(options, guarded, servers) : writingArgs(options, guarded, servers)),
           ...(systemAppend !== '' && appendFits ? ['--append-system-prompt', systemAppend] : []),
@@ -115,13 +110,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
         ],
         cwd: options.cwd,
         stdin: appendFits ? options.prompt : withInstructions([systemAppend], options.prompt),
-        env: {
-          ...RUN_ENVIRONMENT,
-          ...mcp.env,
-          ...accountEnv('claude', options.accountId),
-          ...(options.effort ? { CLAUDE_CODE_EFFORT_LEVEL: options.effort } : {}),
-          ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),
-        },
+        env: runEnvironment(options, servers, mcp),
         parse,
         state,
         filterStderr: withoutNoise,
@@ -156,6 +145,25 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   } catch (error) {
     files.removeAll()
     throw error
+  }
+}
+
+function modelArgs({ model }: AgentRunOptions, { file }: ClaudeMcpConfig): readonly string[] {
+  const output = ['-p', '--output-format', 'stream-json', '--verbose']
+  return [...output, '--model', model, ...(file ? ['--mcp-config', file] : [])]
+}
+
+function runEnvironment(
+  { accountId, effort }: AgentRunOptions,
+  servers: readonly ResolvedMcpServer[],
+  mcp: ClaudeMcpConfig,
+): Env {
+  return {
+    ...ENDS_WITH_ITS_ANSWER,
+    ...mcp.env,
+    ...accountEnv('claude', accountId),
+    ...(effort ? { CLAUDE_CODE_EFFORT_LEVEL: effort } : {}),
+    ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),
   }
 }
 
