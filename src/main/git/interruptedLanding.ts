@@ -1,10 +1,10 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { unmergedFiles } from './conflicts.ts'
-import { withIndexCopy } from './indexCopy.ts'
-import { resetMerge, unsavedFiles } from './mainCheckout.ts'
-import { git, headCommit, readGit, resolveGitDir, runGit } from './run.ts'
-import { findStash, restoreStash } from './stash.ts'
+import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
+import { forgetOriginals } from './originals.ts'
+import { commitArgs, git, headCommit, isMerging, readGit, resolveGitDir, runGit } from './run.ts'
+import { findStash, restoreStash, type StashEntry } from './stash.ts'
+import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
 
 /**
  * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded:
@@ -26,6 +26,7 @@ export function noteLanding(repo: string, note: LandingNote): void {
 }
 
 export function forgetLanding(repo: string): void {
+  forgetOriginals(repo)
   rmSync(noteFile(repo), { force: true })
 }
 
@@ -43,32 +44,58 @@ export interface SettledLanding {
 
 export async function settleLanding(repo: string, note: LandingNote): Promise<SettledLanding> {
   const { branch, worktree, head, stash } = note
+  await removeDeadLocks(repo)
   const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
   const commit = (await readGit(repo, landed)).trim()
   const entry = stash === null ? undefined : await findStash(repo, stash)
+  const isTheirs = await isInOperationOfTheirs(repo, branch)
   // Without its stash the checkout was never touched, or is whole again.
-  const touched = stash === null || entry !== undefined
-  if (touched && (await headCommit(repo)) === head && (await holdsOnlyTheTask(repo, branch))) {
-    await resetMerge(repo)
+  const touched = entry !== undefined || (stash === null && commit === '')
+  if (touched && !isTheirs && (commit !== '' || (await headCommit(repo)) === head)) {
+    await takeBackWritten(repo, await writtenTrees(repo, branch, entry))
   }
   const stashKept =
     entry !== undefined &&
-    !(await restoreStash(repo, entry).then(
-      () => true,
-      () => false,
-    ))
+    (isTheirs ||
+      !(await restoreStash(repo, entry).then(
+        () => true,
+        () => false,
+      )))
   const landedWhole = commit !== '' && !(existsSync(worktree) && (await unsavedFiles(worktree)).length > 0)
   return { stashKept, ...(landedWhole ? { commit } : {}) }
 }
 
-/** What the user has staged, merged or resolved since is not ours to take back. */
-async function holdsOnlyTheTask(repo: string, branch: string): Promise<boolean> {
-  const { stdout } = await runGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', 'HEAD', branch])
-  const [merged] = stdout.split('\n')
-  if ((await unmergedFiles(repo)).length === 0) return (await git(repo, ['write-tree'])).trim() === merged
-  // An index with conflicts makes no tree. Git's own merge has written its files as they stand, with their markers.
-  return withIndexCopy(repo, async (env) => {
-    await git(repo, ['add', '-u'], { env })
-    return (await git(repo, ['write-tree'], { env })).trim() === merged
-  })
+/** What the user has begun since is not ours to take back. */
+async function isInOperationOfTheirs(repo: string, branch: string): Promise<boolean> {
+  if (operationInProgress(repo) === undefined) return false
+  if (!isMerging(repo)) return true
+  const [merged, ours] = (await readGit(repo, ['rev-parse', 'MERGE_HEAD', `refs/heads/${branch}`])).split('\n')
+  return merged !== ours
+}
+
+/** All that the landing may have been writing when it was killed. */
+async function writtenTrees(
+  repo: string,
+  branch: string,
+  stash: StashEntry | undefined,
+): Promise<readonly WrittenTree[]> {
+  const merge = async (one: string, other: string): Promise<string | undefined> => {
+    const { stdout } = await runGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', one, other])
+    return stdout.split('\n')[0] || undefined
+  }
+  const task = await merge('HEAD', branch)
+  const trees = [task]
+  if (stash === undefined) return trees.flatMap((tree) => (tree ? [{ tree }] : []))
+  const [, staged = '', untracked] = (await readGit(repo, ['rev-parse', `${stash.commit}^@`])).split('\n')
+  trees.push(stash.commit, staged)
+  const bases = ['HEAD']
+  if (task) {
+    const copied = [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Copy', task]
+    bases.push((await git(repo, copied)).trim())
+  }
+  for (const base of bases) trees.push(await merge(base, stash.commit), await merge(base, staged))
+  return [
+    ...[...new Set(trees)].flatMap((tree) => (tree ? [{ tree }] : [])),
+    ...(untracked ? [{ tree: untracked, onlyNew: true }] : []),
+  ]
 }

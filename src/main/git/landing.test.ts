@@ -215,7 +215,8 @@ describe('applying', () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     repo.write({ a: 'mine' })
     expect(await apply(repo, tree, { stash: true })).toMatchObject({
-      message: 'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
+      message:
+        'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy.',
     })
     expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
   })
@@ -286,14 +287,18 @@ describe('applying', () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     repo.git('config', 'status.showUntrackedFiles', 'no')
     addHook(repo.path, 'post-merge', `[ -e ${tree.path}/late ] || echo 1 > ${tree.path}/late`)
-    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('but late changed meanwhile') })
-    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    const strategy = 'merge'
+    const message = expect.stringContaining('but late changed meanwhile')
+    expect(await apply(repo, tree, { strategy })).toMatchObject({ message })
+    expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
     expect(repo.read('late')).toBe('1\n')
   })
 
-  test('of nothing new gives git’s own words', async () => {
+  test('of nothing new says what to do', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
-    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('nothing to commit') })
+    expect(await apply(repo, tree)).toMatchObject({
+      message: 'Main already has these changes. Move the task to Done.',
+    })
     expect(repo.git('status', '--porcelain')).toBe('')
   })
 

@@ -27,7 +27,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
-import { restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
+import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { forkPoint } from './taskDiff.ts'
 import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
@@ -45,14 +45,23 @@ export function checkConflicts(repo: string, worktree: string, branch: string): 
 }
 
 async function conflictsWithMain(repo: string, branch: string): Promise<readonly string[]> {
+  return (await foreseeMerge(repo, branch)).conflicts
+}
+
+interface ForeseenMerge {
+  /** Absent when there are conflicts, and with an old git, which can't merge without a checkout. */
+  readonly tree?: string | undefined
+  readonly conflicts: readonly string[]
+}
+
+async function foreseeMerge(repo: string, branch: string): Promise<ForeseenMerge> {
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', branch]
   try {
-    await readGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', branch])
-    return []
+    return { tree: splitNul(await readGit(repo, merge))[0], conflicts: [] }
   } catch (error) {
-    // An old git can't merge without a checkout.
-    if (!(error instanceof GitError) || isUnknownToGit(error)) return []
+    if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
     const [, ...paths] = splitNul(error.stdout)
-    return [...new Set(paths)]
+    return { conflicts: [...new Set(paths)] }
   }
 }
 
@@ -122,8 +131,9 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     if (marked.length > 0) {
       return refusal(`Conflict markers remain in: ${marked.join(', ')}. Resolve them in the task worktree first.`)
     }
-    const ready = await prepareMain(options, state, `kivo: before copying ${branch}`)
-    if (!ready.ok) return ready
+    const main = await prepareMain(options, state)
+    if (!main.ok) return main
+    const ready = await setAside(options, main, `kivo: before copying ${branch}`)
     let conflicts: readonly string[] = []
     try {
       await squash(repo, ready.committer, branch)
@@ -131,8 +141,8 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
     }
-    const restored = await tryRestore(repo, ready.stash)
-    return { ok: true, conflicts, ...(restored ? {} : { warning: STASH_KEPT }) }
+    const warning = await tryRestore(repo, ready.stash)
+    return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
 }
 
@@ -150,16 +160,27 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         `${nameSome(unsaved)} is a submodule with changes in the task worktree that would not land. Commit and push them there first.`,
       )
     }
-    const ready = await prepareMain(options, state, `kivo: before applying ${taskId}`, { onBranch: true })
-    if (!ready.ok) return ready
+    const main = await prepareMain(options, state, { onBranch: true })
+    if (!main.ok) return main
+    // Not every merge with conflicts can be taken back.
+    const foreseen = await foreseeMerge(repo, branch)
+    if (foreseen.conflicts.length > 0 && !(await settlesConflicts(repo))) {
+      return { ok: false, reason: 'conflict', files: foreseen.conflicts }
+    }
+    if (strategy === 'squash' && foreseen.tree === (await readGit(repo, ['rev-parse', 'HEAD^{tree}'])).trim()) {
+      return refusal('Main already has these changes. Move the task to Done.')
+    }
+    const ready = await setAside(options, main, `kivo: before applying ${taskId}`)
     const message = `${title}\n\nApplied from kivo task ${taskId} (${branch})`
     try {
       const { committer } = ready
       if (strategy === 'merge') {
-        await git(repo, [...committer, 'merge', '--no-ff', '-m', message, branch])
+        const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
+        await git(repo, [...committer, 'merge', ...how, '-m', message, branch])
+        await readGit(repo, ['merge-base', '--is-ancestor', branch, 'HEAD'])
       } else {
         await squash(repo, committer, branch)
-        await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', '-m', message])
+        await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', KEEP_MESSAGE, '-m', message])
       }
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
@@ -167,10 +188,9 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       if (conflicts.length === 0 || remains.length > 0) return refusal(failureText(error), ...remains)
       return { ok: false, reason: 'conflict', files: conflicts }
     }
-    if (!(await tryRestore(repo, ready.stash))) {
-      return refusal(
-        'Changes were applied, but restoring your stashed changes conflicted. Run `git stash pop` manually.',
-      )
+    const notRestored = await tryRestore(repo, ready.stash)
+    if (notRestored !== undefined) {
+      return refusal(`Changes were applied, but restoring your stashed changes conflicted. ${notRestored}`)
     }
     const [late, commit] = await Promise.all([unsavedFiles(worktree), readGit(repo, ['rev-parse', '--short', 'HEAD'])])
     if (late.length === 0) return { ok: true, commit: commit.trim() }
@@ -208,20 +228,24 @@ async function readTask(repo: string, worktree: string): Promise<TaskState> {
   return { base, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }
 }
 
-interface ReadyMain {
+interface SafeMain {
   readonly ok: true
   readonly committer: readonly string[]
   readonly brought: readonly BroughtPath[]
+  readonly head: string
+  readonly isDirty: boolean
+}
+
+interface ReadyMain extends SafeMain {
   readonly stash: StashEntry | undefined
 }
 
-/** Commits the task's work, makes sure that a landing can harm nothing in the main checkout, and sets changes aside. */
+/** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 async function prepareMain(
   { repo, worktree, branch, title, stash }: CopyOptions,
   { base, pending }: TaskState,
-  stashMessage: string,
   { onBranch = false } = {},
-): Promise<ReadyMain | LandingRefusal> {
+): Promise<SafeMain | LandingRefusal> {
   // Processes start one after the other, so the longest way comes first.
   const [, mainBranch, head, dirty, overlooked, committer] = await Promise.all([
     commitAll(worktree, `kivo: ${title}`, pending),
@@ -256,9 +280,23 @@ async function prepareMain(
       `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Mark these files with \`git update-index --no-assume-unchanged\` and \`--skip-worktree\` instead, or commit the changes first.`,
     )
   }
-  const stashing = dirty.length > 0
-  noteLanding(repo, { branch, worktree, head, stash: stashing ? stashMessage : null })
-  return { ok: true, committer, brought, stash: stashing ? await stashChanges(repo, stashMessage) : undefined }
+  return { ok: true, committer, brought, head, isDirty: dirty.length > 0 }
+}
+
+/** From here on the main checkout changes. */
+async function setAside(
+  { repo, worktree, branch }: CopyOptions,
+  main: SafeMain,
+  stashMessage: string,
+): Promise<ReadyMain> {
+  noteLanding(repo, { branch, worktree, head: main.head, stash: main.isDirty ? stashMessage : null })
+  return { ...main, stash: main.isDirty ? await stashChanges(repo, stashMessage) : undefined }
+}
+
+/** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
+async function settlesConflicts(repo: string): Promise<boolean> {
+  const name = `branch.${await currentBranch(repo)}.mergeOptions`
+  return /(^|\s)(-X|-s|--strategy)/.test(await readGit(repo, ['config', name]).catch(() => ''))
 }
 
 async function changedSince(
@@ -273,9 +311,13 @@ async function changedSince(
   )
 }
 
+/** Titles may begin with "#". */
+const KEEP_MESSAGE = '--cleanup=whitespace'
+
 /** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
 async function squash(repo: string, committer: readonly string[], branch: string): Promise<void> {
-  await git(repo, [...committer, 'merge', '--squash', '--ff', branch])
+  const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
+  await git(repo, [...committer, ...NO_HOOKS, 'merge', ...how, branch])
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
@@ -291,14 +333,19 @@ async function undoLanding(repo: string, { brought, stash }: ReadyMain, failure:
   } catch (error) {
     return [failureText(error), ...(stash ? [STASH_KEPT] : [])]
   }
-  return (await tryRestore(repo, stash)) ? [] : [STASH_KEPT]
+  const notRestored = await tryRestore(repo, stash)
+  return notRestored === undefined ? [] : [notRestored]
 }
 
-async function tryRestore(repo: string, stash: StashEntry | undefined): Promise<boolean> {
-  if (!stash) return true
+/** Gives what is left for the user to do. */
+async function tryRestore(repo: string, stash: StashEntry | undefined): Promise<string | undefined> {
+  if (!stash) return undefined
   return restoreStash(repo, stash).then(
-    () => true,
-    () => false,
+    () => undefined,
+    (error: unknown) =>
+      error instanceof RestoreConflict
+        ? `Resolve the conflicts in ${nameSome(error.files)}. The stash is kept as a copy.`
+        : STASH_KEPT,
   )
 }
 

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { brokenParent, look } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { git, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
+import { gitWithoutHooks, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
 
@@ -23,7 +23,7 @@ export function operationInProgress(repo: string): string | undefined {
 
 /** Takes back a merge that was not committed. Users who have git reset submodules as well would lose their work in them. */
 export async function resetMerge(repo: string): Promise<void> {
-  await git(repo, ['reset', '--merge', '--no-recurse-submodules'])
+  await gitWithoutHooks(repo, ['reset', '--merge', '--no-recurse-submodules'])
 }
 
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
@@ -105,8 +105,8 @@ export async function overlookedEdits(repo: string): Promise<readonly string[]> 
   if (overlooked.size === 0) return []
   return withIndexCopy(repo, async (env) => {
     const input = [...overlooked].join('\0')
-    await git(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
-    const edited = splitNul(await git(repo, ['diff', '--name-only', '--diff-filter=d', '-z'], { env }))
+    await gitWithoutHooks(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
+    const edited = splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--diff-filter=d', '-z'], { env }))
     return edited.filter((path) => overlooked.has(path))
   })
 }

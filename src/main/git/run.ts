@@ -84,7 +84,8 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
     await options.undo?.()
     const detail = stderr.trim() || failure
     // "stash push" says nothing at all when the index is locked.
-    const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args[0] === 'stash' && args[1] === 'push')
+    const locked =
+      LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args.includes('stash') && args.includes('push'))
     const delay = LOCK_RETRY_DELAYS_MS[attempt - 1]
     if (locked && delay !== undefined) {
       await sleep(delay)
@@ -99,6 +100,11 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
 
 function clip(text: string): string {
   return text.length > MAX_TOLD_ARGUMENTS ? `${text.slice(0, MAX_TOLD_ARGUMENTS)}…` : text
+}
+
+/** `git` for steps of ours that no hook of the user waits for: whatever writes an index or a branch would start some. */
+export function gitWithoutHooks(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {
+  return git(cwd, [...NO_HOOKS, ...args], options)
 }
 
 /** `git` for commands that only look. */

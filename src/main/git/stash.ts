@@ -1,9 +1,10 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { deleteFile, lookInside } from './checkoutFiles.ts'
-import { unmergedFiles } from './conflicts.ts'
+import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
+import { pendingChanges, unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { commitArgs, failureText, git, GitError, isUnknownToGit, readGit, splitNul } from './run.ts'
+import { keepOriginals, putBackOriginals } from './originals.ts'
+import { commitArgs, failureText, GitError, gitWithoutHooks as git, isUnknownToGit, readGit, splitNul } from './run.ts'
 
 // The user's uncommitted changes, set aside while a task lands.
 
@@ -13,29 +14,16 @@ export const STASH_KEPT =
 export interface StashEntry {
   readonly commit: string
   readonly subject: string
-  /** Of the files in it, as they were on disk. */
-  readonly modes?: FileModes
 }
-
-type FileModes = ReadonlyMap<string, number>
 
 /** Sets all uncommitted changes aside. Gives nothing when git found none that it can stash. */
 export async function stashChanges(repo: string, message: string): Promise<StashEntry | undefined> {
-  const deleted = splitNul(await readGit(repo, ['diff', '--name-only', '--diff-filter=D', '-z']))
-  const replaced = deleted.filter((path) => existsSync(join(repo, path)))
-  if (replaced.length > 0) {
-    // Such as a folder, which git would take away and could not bring back.
-    throw new GitError(
-      `Your changes can’t be set aside: something else stands where git knows the file ${replaced[0]}. Stage or commit that first.`,
-    )
-  }
-  const modes = await changedModes(repo)
+  const obstacle = await whatStashBreaks(repo)
+  if (obstacle !== undefined) throw new GitError(`Your changes can’t be set aside: ${obstacle}`)
+  await keepOriginals(repo, (await pendingChanges(repo)).paths)
   const before = new Set((await stashEntries(repo)).map((entry) => entry.commit))
-  const made = async (): Promise<StashEntry | undefined> => {
-    const entries = await stashEntries(repo)
-    const entry = entries.find(({ commit, subject }) => !before.has(commit) && subject.endsWith(message))
-    return entry && { ...entry, modes }
-  }
+  const made = async (): Promise<StashEntry | undefined> =>
+    (await stashEntries(repo)).find(({ commit, subject }) => !before.has(commit) && subject.endsWith(message))
   const undo = async (): Promise<void> => {
     const entry = await made()
     if (!entry) return
@@ -52,8 +40,40 @@ export async function stashChanges(repo: string, message: string): Promise<Stash
   )
 }
 
+/** What git refuses to stash without naming the reason, or would delete instead. */
+async function whatStashBreaks(repo: string): Promise<string | undefined> {
+  const changed = (filter: string, ...args: readonly string[]): Promise<readonly string[]> =>
+    readGit(repo, ['diff', '--no-renames', '--name-only', `--diff-filter=${filter}`, '-z', ...args]).then(splitNul)
+  const [announced, deleted, gone] = await Promise.all([changed('A'), changed('D'), changed('DT', 'HEAD')])
+  if (announced.length > 0) {
+    return `${announced[0]} is marked with \`git add -N\`. Stage it or unstage it first.`
+  }
+  const replaced = deleted.find((path) => lookInside(repo, path))
+  if (replaced !== undefined) {
+    // Such as a folder, which git would take away and could not bring back.
+    return `something else stands where git knows the file ${replaced}. Stage or commit that first.`
+  }
+  const inTheWay = new Set(gone.flatMap((path) => standsAt(repo, path) ?? []))
+  if (inTheWay.size === 0) return undefined
+  const taken = new Set(splitNul(await readGit(repo, ['ls-files', '-c', '-o', '--exclude-standard', '-z'])))
+  const lost = [...inTheWay].find((path) => !holdsOnly(repo, path, taken))
+  return lost && `${lost} stands where the last commit has something else, and git would delete it. Move it away first.`
+}
+
+/** What git has to take away to bring the file back: a folder in its place, or what is no folder where one of its own was. */
+function standsAt(repo: string, path: string): string | undefined {
+  const parent = brokenParent(repo, path)
+  if (parent) return parent.exists ? parent.path : undefined
+  return look(repo, path)?.isDirectory() ? path : undefined
+}
+
+function holdsOnly(root: string, path: string, known: ReadonlySet<string>): boolean {
+  if (!look(root, path)?.isDirectory()) return known.has(path)
+  return readdirSync(join(root, path)).every((name) => holdsOnly(root, `${path}/${name}`, known))
+}
+
 /** Git first makes the entry and then clears the checkout, where it may fail in the middle. */
-async function takeBackHalfStashed(repo: string, { commit, modes }: StashEntry): Promise<void> {
+async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promise<void> {
   const deleted = ['diff', '--no-renames', '--diff-filter=D', '--name-only', '-z', `${commit}^1`, commit]
   for (const path of splitNul(await readGit(repo, deleted))) deleteFile(repo, path)
   const parents = (await readGit(repo, ['rev-parse', `${commit}^@`])).split('\n').filter(Boolean)
@@ -65,28 +85,8 @@ async function takeBackHalfStashed(repo: string, { commit, modes }: StashEntry):
     })
   }
   await stageTree(repo, `${commit}^2`)
-  restoreModes(repo, modes)
+  putBackOriginals(repo, () => true)
   await dropStash(repo, commit)
-}
-
-async function changedModes(repo: string): Promise<FileModes> {
-  const paths = splitNul(await readGit(repo, ['ls-files', '--modified', '--others', '--exclude-standard', '-z']))
-  return new Map(
-    paths.flatMap((path) => {
-      const entry = lookInside(repo, path)
-      return entry?.isFile() ? [[path, entry.mode]] : []
-    }),
-  )
-}
-
-/** Git itself knows only whether a file can be run: a private key would come back readable for everybody. */
-function restoreModes(repo: string, modes: FileModes = new Map()): void {
-  const others = 0o066
-  for (const [path, mode] of modes) {
-    const entry = lookInside(repo, path)
-    const wanted = ((entry?.mode ?? 0) & ~others) | (mode & others)
-    if (entry?.isFile() && entry.mode !== wanted) chmodSync(join(repo, path), wanted)
-  }
 }
 
 async function stageTree(repo: string, tree: string): Promise<void> {
@@ -99,17 +99,37 @@ export async function findStash(repo: string, message: string): Promise<StashEnt
 }
 
 /** Brings exactly these changes back and stages again what was staged, beside what a landing has staged. */
-export async function restoreStash(repo: string, { commit, modes }: StashEntry): Promise<void> {
+export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
   const index = await indexWithStaged(repo, commit)
+  const landed = new Set(await changedPaths(repo, '--cached', `${commit}^1`))
+  const conflictsBefore = await unmergedFiles(repo)
   try {
     // By its own id: a position in the list means another entry as soon as somebody else stashes.
-    await git(repo, ['stash', 'apply', commit])
+    // What the user has added to a folder stays there, also when the task has renamed it.
+    await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', commit])
   } catch (error) {
-    if (!(await allIsBack(repo, commit, error))) throw error
+    if (!(await allIsBack(repo, commit, error))) {
+      const conflicts = await unmergedFiles(repo)
+      if (conflicts.length === 0 || conflictsBefore.length > 0) throw error
+      // All the rest is back.
+      putBackOriginals(repo, (path) => !landed.has(path) && !conflicts.includes(path))
+      throw new RestoreConflict(conflicts)
+    }
   }
   if (index !== undefined) await stageTree(repo, index)
-  restoreModes(repo, modes)
+  putBackOriginals(repo, (path) => !landed.has(path))
   await dropStash(repo, commit)
+}
+
+/** The changes are back, with conflicts in these files; the stash is still there as well. */
+export class RestoreConflict extends Error {
+  readonly files: readonly string[]
+
+  constructor(files: readonly string[]) {
+    super(`Your stashed changes conflict in ${files.join(', ')}.`)
+    this.name = 'RestoreConflict'
+    this.files = files
+  }
 }
 
 /**
@@ -122,7 +142,15 @@ async function indexWithStaged(repo: string, stash: string): Promise<string | un
   const tree = (await git(repo, ['write-tree'])).trim()
   const now = await git(repo, [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Index', tree])
   try {
-    const merge = ['merge-tree', '--write-tree', '--no-messages', now.trim(), `${stash}^2`]
+    const merge = [
+      '-c',
+      'merge.directoryRenames=false',
+      'merge-tree',
+      '--write-tree',
+      '--no-messages',
+      now.trim(),
+      `${stash}^2`,
+    ]
     return (await readGit(repo, merge)).trim()
   } catch (error) {
     if (isUnknownToGit(error)) return undefined

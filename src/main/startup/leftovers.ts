@@ -1,9 +1,13 @@
 import { uptime } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { emptyPrivateTemp } from '../base/privateTemp.ts'
 import { probe, signalGroup } from '../base/processes.ts'
 import { readProcessNotes } from '../base/processNotes.ts'
+
+/** From SIGTERM to SIGKILL. The user is waiting for the window. */
+const GRACE_MS = 2000
 
 /** Ends the agents that a killed core left running, and removes their private files. Only for the holder of the instance lock. */
 export async function clearLeftovers(): Promise<void> {
@@ -24,11 +28,23 @@ async function endLeftoverProcesses(): Promise<void> {
     timeoutMs: 5000,
   })
   const found = parseProcessTable(stdout)
-  for (const { group, startedAt } of notes) {
+  const ours = notes.flatMap(({ group, startedAt }) => {
     const members = found.filter((entry) => entry.group === group)
     const leader = members.find((entry) => entry.pid === group)
-    const ours = leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0
-    if (ours) signalGroup(group, 'SIGKILL')
+    return (leader ? Math.abs(leader.startedAt - startedAt) < 5000 : members.length > 0) ? [group] : []
+  })
+  // A git that is killed outright leaves its locks behind, and no other git can write there any more.
+  for (const group of ours) signalGroup(group, 'SIGTERM')
+  const end = Date.now() + GRACE_MS
+  while (ours.some(isAlive) && Date.now() < end) await sleep(20)
+  for (const group of ours.filter(isAlive)) signalGroup(group, 'SIGKILL')
+}
+
+function isAlive(group: number): boolean {
+  try {
+    return process.kill(-group, 0)
+  } catch {
+    return false
   }
   await Promise.all(notes.flatMap(({ mark }) => (mark ? [endMarkedProcesses(mark, 0)] : [])))
 }

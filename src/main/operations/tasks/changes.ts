@@ -19,6 +19,7 @@ import {
   copyToMain as copyBranchToMain,
   mergeMainIntoWorktree,
 } from '../../git/landing.ts'
+import { failureText } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
@@ -137,6 +138,8 @@ export async function settleLandings(): Promise<void> {
       forgetLanding(repo)
     } catch (error) {
       console.warn('An interrupted landing could not be settled', error)
+      const statusText = `An interrupted landing could not be taken back: ${failureText(error)}`
+      updateTask(task.id, { statusText })
     }
   }
 }

@@ -1,0 +1,68 @@
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { constants, copyFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { brokenParent, look, lookInside } from './checkoutFiles.ts'
+import { resolveGitDir } from './run.ts'
+
+// The user's changed files byte for byte, while git holds them in a stash. Git converts line ends and runs filters on
+// the way in and out, and of a file's mode it knows only whether it can be run.
+
+const folderOf = (repo: string): string => join(resolveGitDir(repo), 'kivo-originals')
+const listOf = (repo: string): string => join(folderOf(repo), 'list')
+
+/** Copies the regular files among the paths into the git folder, where they outlive this process. */
+export async function keepOriginals(repo: string, paths: readonly string[]): Promise<void> {
+  forgetOriginals(repo)
+  const folder = folderOf(repo)
+  mkdirSync(folder, { mode: 0o700 })
+  const files = paths.filter((path) => lookInside(repo, path)?.isFile())
+  for (const [index, path] of files.entries()) {
+    // Many disks share the contents instead of writing them twice.
+    await copyFile(join(repo, path), join(folder, String(index)), constants.COPYFILE_FICLONE)
+  }
+  writeFileSync(listOf(repo), JSON.stringify(files))
+}
+
+/** Puts back the files that `isUntouched` names. Others have been merged: they only get back who may read them. */
+export function putBackOriginals(repo: string, isUntouched: (path: string) => boolean): void {
+  if (!existsSync(listOf(repo))) return
+  const files = JSON.parse(readFileSync(listOf(repo), 'utf8')) as readonly string[]
+  for (const [index, path] of files.entries()) {
+    const copy = join(folderOf(repo), String(index))
+    const entry = lookInside(repo, path)
+    if (!existsSync(copy) || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path))))
+      continue
+    const file = join(repo, path)
+    if (isUntouched(path)) {
+      mkdirSync(dirname(file), { recursive: true })
+      moveFile(copy, file)
+    } else if (entry) {
+      const others = 0o066
+      chmodSync(file, (entry.mode & ~others) | (statSync(copy).mode & others))
+    }
+  }
+}
+
+export function forgetOriginals(repo: string): void {
+  rmSync(folderOf(repo), { recursive: true, force: true })
+}
+
+/** In one step, unless the git folder lies on another disk. */
+function moveFile(from: string, to: string): void {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    copyFileSync(from, to)
+  }
+}

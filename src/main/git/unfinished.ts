@@ -1,0 +1,101 @@
+import { readdirSync, rmdirSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { probe } from '../base/processes.ts'
+import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
+import { withIndexCopy } from './indexCopy.ts'
+import { commonGitDir, gitWithoutHooks, readGit, resolveGitDir, splitNul } from './run.ts'
+
+// What a git that was killed leaves behind: its locks, and files of which only some were written.
+
+const SETTLED_LOCK_MS = 500
+
+/** Those that watch files or remember passwords run for days. */
+const RUNNING_GIT = /^(?:\S*\/)?git(?: (?!.*daemon)|$)/m
+
+/** Removes the locks of a git that is no more. Nothing happens while any git is running: they may be its own. */
+export async function removeDeadLocks(repo: string): Promise<void> {
+  const before = findLocks(repo)
+  if (before.length === 0) return
+  await sleep(SETTLED_LOCK_MS)
+  const { code, stdout } = await probe('ps', ['-A', '-o', 'args='], { timeoutMs: 5000 })
+  if (code !== 0 || RUNNING_GIT.test(stdout)) return
+  const still = new Set(findLocks(repo))
+  for (const lock of before.filter((path) => still.has(path))) rmSync(lock, { force: true })
+}
+
+function findLocks(repo: string): readonly string[] {
+  const locksIn = (folder: string, recursive = false): readonly string[] =>
+    (readdirSync(folder, { recursive }) as string[])
+      .filter((name) => name.endsWith('.lock'))
+      .map((name) => join(folder, name))
+  const common = commonGitDir(repo)
+  return [...new Set([...locksIn(resolveGitDir(repo)), ...locksIn(common), ...locksIn(join(common, 'refs'), true)])]
+}
+
+/** A tree that git may have been writing into the checkout; one of new files alone deletes none. */
+export interface WrittenTree {
+  readonly tree: string
+  readonly onlyNew?: boolean
+}
+
+const GONE = /^0+$/
+
+/**
+ * Takes the checkout back to its last commit wherever it holds nothing but what one of these trees has there, or
+ * nothing at all. Leaves everything as it is when something else has been staged, for that is the user's.
+ */
+export async function takeBackWritten(repo: string, trees: readonly WrittenTree[]): Promise<void> {
+  const written = new Map<string, Set<string>>()
+  const asWritten = new Set<string>()
+  for (const { tree, onlyNew } of trees) {
+    const entries = await changedEntries(repo, 'HEAD', tree)
+    const ours = entries.filter(({ id }) => !onlyNew || !GONE.test(id))
+    const differing = await withIndexCopy(repo, async (env) => {
+      await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
+      return new Set(splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--no-renames', '-z'], { env })))
+    })
+    for (const { path, id } of ours) {
+      written.set(path, (written.get(path) ?? new Set()).add(id))
+      const isThere = !brokenParent(repo, path) && look(repo, path) !== undefined
+      if (isThere ? !GONE.test(id) && !differing.has(path) : true) asWritten.add(path)
+    }
+  }
+  const staged = await changedEntries(repo, '--cached', 'HEAD')
+  const isOurs = ({ path, id, state }: ChangedEntry): boolean =>
+    state === 'U' ? asWritten.has(path) : (written.get(path)?.has(id) ?? false)
+  if (!staged.every(isOurs)) return
+  await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
+  const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
+  for (const path of asWritten) if (!committed.has(path)) deleteWithFolders(repo, path)
+  const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z']))
+  const missing = changed.filter(
+    (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),
+  )
+  await gitWithoutHooks(repo, ['checkout-index', '--force', '-z', '--stdin'], { input: missing.join('\0') })
+}
+
+interface ChangedEntry {
+  readonly path: string
+  readonly id: string
+  readonly state: string
+}
+
+async function changedEntries(repo: string, ...from: readonly string[]): Promise<readonly ChangedEntry[]> {
+  // ":<mode> <mode> <id> <id> <state>", then the path.
+  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-abbrev', '--no-renames', '-z', ...from]))
+  return pieces.flatMap((piece, index) => {
+    if (index % 2 === 1) return []
+    const [, , , id = '', state = ''] = piece.split(' ')
+    return [{ path: pieces[index + 1] ?? '', id, state }]
+  })
+}
+
+function deleteWithFolders(repo: string, path: string): void {
+  deleteFile(repo, path)
+  try {
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) rmdirSync(join(repo, folder))
+  } catch {
+    // It holds something else, or is gone.
+  }
+}

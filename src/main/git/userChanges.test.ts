@@ -1,0 +1,130 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import {
+  type Files,
+  makeFolder,
+  makeRepo,
+  makeWorktree,
+  openRepo,
+  type TestRepo,
+} from '../../../tests/support/repos.ts'
+import { type ApplyOptions, applyToMain, copyToMain } from './landing.ts'
+
+// What the user has in the main checkout, and has set, while a task lands there with their changes set aside.
+
+const BRANCH = 'kivo/work-abcde'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+function withTask(start: Files, task: Files): readonly [TestRepo, TestRepo] {
+  const repo = makeRepo(start)
+  const tree = makeWorktree(repo, BRANCH)
+  tree.commit('Task', task)
+  return [repo, tree]
+}
+
+function apply(repo: TestRepo, tree: TestRepo, options: Partial<ApplyOptions> = {}): ReturnType<typeof applyToMain> {
+  const task = { title: '# Work', taskId: 'task1', strategy: 'squash', stash: true } as const
+  return applyToMain({ repo: repo.path, worktree: tree.path, branch: BRANCH, ...task, ...options })
+}
+
+function makeInnerRepo(repo: TestRepo, path: string): void {
+  mkdirSync(join(repo.path, path))
+  const inner = openRepo(join(repo.path, path))
+  inner.git('init', '--quiet')
+  inner.commit('First', { x: '1' })
+}
+
+test.each<readonly [string, string, (repo: TestRepo) => void]>([
+  ['an ignored file in place of a file', 'F/x.ignored', ({ write }) => write({ F: null, 'F/x.ignored': 'mine' })],
+  ['a repository in place of a file', 'F/.git/HEAD', (repo) => (repo.write({ F: null }), makeInnerRepo(repo, 'F'))],
+  ['an ignored file in place of a folder', 'log', ({ write }) => (write({ log: null }), write({ log: 'mine' }))],
+  ['an ignored folder in place of a link', 'modules/m', ({ write }) => write({ modules: null, 'modules/m': 'mine' })],
+])('a stash that would delete %s is refused', async (_, path, replace) => {
+  const repo = makeRepo({ F: '1', 'log/a': '1', '.gitignore': '*.ignored\nlog\nmodules\n' })
+  repo.git('add', '--force', 'log')
+  symlinkSync('/nowhere', join(repo.path, 'modules'))
+  repo.git('add', '--force', 'modules')
+  repo.commit('Link')
+  const tree = makeWorktree(repo, BRANCH)
+  tree.commit('Task', { b: '2' })
+  replace(repo)
+  const mine = repo.read(path)
+  for (const prepare of [() => undefined, () => repo.git('rm', '-r', '--cached', '--quiet', 'F', 'log', 'modules')]) {
+    prepare()
+    const status = repo.git('status', '--porcelain')
+    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('can’t be set aside') })
+    expect([repo.read(path), repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([mine, status, ''])
+  }
+})
+
+test.each<readonly [string, Files, Files]>([
+  ['as the rule for line ends says', { '.gitattributes': '* text=auto\n', 'run.bat': 'x\n' }, {}],
+  ['as a rule says that has just landed', { 'run.bat': 'x\n' }, { '.gitattributes': '* text eol=crlf\n* ident\n' }],
+])('no file comes back written anew %s', async (_, start, task) => {
+  const [repo, tree] = withTask(start, { ...task, a: '1\n' })
+  const own = { 'run.bat': 'a\r\nb\r\n', 'export.csv': 'a\r\nb\r\n', new: 'a\nb\n$Id: mine $\n' }
+  repo.write(own)
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  for (const [path, text] of Object.entries(own)) expect(repo.read(path)).toBe(text)
+  expect(repo.git('status', '--porcelain')).toBe(' M run.bat\n?? export.csv\n?? new')
+})
+
+test.each(['a file', 'a link'])(
+  'a conflict over a folder that main has replaced by %s changes nothing',
+  async (kind) => {
+    const [repo, tree] = withTask({ 'd/f': '1\n', b: '1' }, { 'd/f': '2\n' })
+    repo.write({ d: null })
+    if (kind === 'a link') symlinkSync('b', join(repo.path, 'd'))
+    else repo.write({ d: '1' })
+    repo.commit('Replace')
+    repo.write({ b: 'mine' })
+    expect(await apply(repo, tree)).toMatchObject({ reason: 'conflict' })
+    expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M b', ''])
+  },
+)
+
+test.each(['squash', 'merge'] as const)('a landing by %s is whole whatever the user has set', async (strategy) => {
+  const [repo, tree] = withTask({ a: '1' }, { a: '2' })
+  repo.git('config', 'branch.main.mergeOptions', strategy === 'merge' ? '--no-commit' : '--commit')
+  repo.git('config', 'merge.verifySignatures', 'true')
+  repo.git('config', 'commit.cleanup', 'strip')
+  expect(await apply(repo, tree, { strategy })).toEqual({ ok: true, commit: repo.git('rev-parse', '--short', 'HEAD') })
+  expect(repo.git('log', '-1', '--format=%s')).toBe('# Work')
+  expect(repo.git('show', 'HEAD:a')).toBe('2')
+})
+
+test('hooks that the task brings don’t run before anybody has seen them', async () => {
+  const [repo, tree] = withTask({ 'hooks/README': '', b: '1' }, {})
+  const log = join(makeFolder(), 'log')
+  for (const hook of ['post-merge', 'post-index-change', 'reference-transaction', 'post-checkout']) {
+    tree.write({ [`hooks/${hook}`]: `#!/bin/sh\necho ${hook} >> ${log}\n` })
+    chmodSync(join(tree.path, 'hooks', hook), 0o755)
+  }
+  tree.commit('Hooks')
+  repo.git('config', 'core.hooksPath', 'hooks')
+  repo.write({ b: 'mine' })
+  const task = { repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work' }
+  expect(await copyToMain({ ...task, stash: true })).toEqual({ ok: true, conflicts: [] })
+  expect(existsSync(log) ? readFileSync(log, 'utf8') : '').toBe('')
+})
+
+test('a new file stays in its folder when the task has renamed that', async () => {
+  const files = { a: '1\n2\n3\n', b: '4\n5\n6\n' }
+  const [repo, tree] = withTask({ 'd/a': files.a, 'd/b': files.b }, { d: null, 'e/a': files.a, 'e/b': files.b })
+  repo.write({ 'd/new': 'mine' })
+  repo.git('add', 'd/new')
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.read('d/new'), repo.git('status', '--porcelain')]).toEqual(['mine', 'A  d/new'])
+})
+
+test('a file that is only announced to git is named', async () => {
+  const [repo, tree] = withTask({}, { a: '2' })
+  repo.write({ new: 'mine' })
+  repo.git('add', '--intent-to-add', 'new')
+  const message = expect.stringContaining('new is marked with `git add -N`. Stage it or unstage it first.')
+  expect(await apply(repo, tree)).toMatchObject({ message })
+})
