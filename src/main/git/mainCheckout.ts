@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { unquoteNames } from '../../shared/gitNames.ts'
 import { brokenParent, look } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { gitWithoutHooks, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
@@ -31,7 +32,7 @@ export async function dirtyFiles(repo: string, ...options: readonly string[]): P
   const status = await readGit(repo, ['status', '--porcelain', ...options])
   return status
     .split('\n')
-    .map((line) => line.slice(3))
+    .map((line) => unquoteNames(line.slice(3)))
     .filter((path) => path !== '' && !path.startsWith('.kivo/'))
 }
 

@@ -116,6 +116,29 @@ describe('discarding', () => {
   })
 })
 
+test('a renamed file is shown and unstaged as one', async () => {
+  const repo = makeRepo({ a: '1\n2\n3\n4\n' })
+  repo.git('mv', 'a', 'b')
+  repo.write({ b: '1\n2\n3\n5\n' })
+  repo.git('add', 'b')
+  expect(await fileDiff(repo.path, { file: 'b', staged: true })).toMatch(/rename from a\nrename to b\n[^]*\n-4\n\+5\n$/)
+  await unstage(repo.path, ['b'])
+  expect(repo.git('status', '--porcelain')).toBe(' D a\n?? b')
+})
+
+test('a merge without a difference can be concluded, and a branch pushed that a tag is named after', async () => {
+  const repo = makeRepo({ a: '1' })
+  repo.git('branch', 'side')
+  repo.commit('Same', { a: '2' })
+  repo.git('checkout', '--quiet', 'side')
+  repo.commit('Same too', { a: '2' })
+  repo.git('merge', '--no-commit', '--no-ff', 'main')
+  expect(await commit(repo.path, 'Merge')).toMatchObject({ ok: true })
+  repo.git('tag', 'side')
+  repo.git('remote', 'add', 'origin', makeEmptyRepo().path)
+  expect(await push(repo.path)).toMatchObject({ ok: true })
+})
+
 test('a file’s diff is one that the window can read', async () => {
   const repo = makeRepo({ a: '1\n' })
   repo.git('config', 'diff.noprefix', 'true')

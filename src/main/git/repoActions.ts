@@ -7,6 +7,7 @@ import {
   failureText,
   git,
   GitError,
+  isMerging,
   isRepositoryRoot,
   PLAIN_PATCH,
   readGit,
@@ -35,8 +36,9 @@ export async function stage(folder: string, files: FileSelection, nested: readon
 
 export async function unstage(folder: string, files: FileSelection): Promise<void> {
   await assertRoot(folder)
-  const paths = files === 'all' ? ['.'] : files
-  if (paths.length === 0) return
+  if (files.length === 0) return
+  // Half a rename would stay staged as a deletion.
+  const paths = files === 'all' ? ['.'] : [...files, ...(await renamedFrom(folder, files))]
   const command = (await hasCommits(folder))
     ? ['restore', '--staged']
     : ['rm', '--cached', '-r', '-f', '-q', '--ignore-unmatch']
@@ -61,7 +63,9 @@ export async function discard(
 export async function fileDiff(folder: string, { file, staged, untracked }: FileDiffRequest): Promise<string> {
   await assertRoot(folder)
   if (!untracked || file === undefined) {
-    const scope = [...(staged ? ['--cached'] : []), ...(file === undefined ? [] : ['--', file])]
+    // Without its old name a renamed file looks wholly new.
+    const names = file === undefined ? [] : ['--', file, ...(staged ? await renamedFrom(folder, [file]) : [])]
+    const scope = [...(staged ? ['--cached', '--find-renames'] : []), ...names]
     return readGit(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...scope])
   }
   try {
@@ -77,7 +81,8 @@ export async function commit(folder: string, message: string): Promise<RepoActio
   await assertRoot(folder)
   if (message.trim() === '') return { ok: false, message: 'Commit message is empty.' }
   const staged = await readGit(folder, ['diff', '--cached', '--name-only'])
-  if (staged.trim() === '') return { ok: false, message: 'Nothing is staged.' }
+  // A merge is worth its commit also when it brings no difference.
+  if (staged.trim() === '' && !isMerging(folder)) return { ok: false, message: 'Nothing is staged.' }
   try {
     const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-m', message])
     return { ok: true, message: output.split('\n')[0] ?? '' }
@@ -99,7 +104,8 @@ export async function push(folder: string): Promise<RepoActionResult> {
       }
     }
     if (status.branch === null) return { ok: false, message: 'Detached HEAD: check out a branch before pushing.' }
-    args.push('-u', 'origin', status.branch)
+    // A tag may have the same name.
+    args.push('-u', 'origin', `refs/heads/${status.branch}`)
   }
   const { ok, stdout, stderr, failure } = await runGit(folder, args, { maxOutput: MAX_PUSH_OUTPUT })
   return { ok, message: (stdout + stderr).trim() || (ok ? 'Pushed.' : failure) }
@@ -135,6 +141,14 @@ export async function deploy(
 async function assertRoot(folder: string): Promise<void> {
   if (await isRepositoryRoot(folder)) return
   throw new GitError(`Git operation refused in ${folder}: not a git repository root.`)
+}
+
+/** The old names of those of the files that are staged as renamed. */
+async function renamedFrom(folder: string, files: readonly string[]): Promise<readonly string[]> {
+  const renames = ['diff', '--cached', '--find-renames', '--diff-filter=R', '--name-status', '-z']
+  const pieces = splitNul(await readGit(folder, renames))
+  // "R100", the old name, the new one.
+  return pieces.filter((_, index) => index % 3 === 1 && files.includes(pieces[index + 1] ?? ''))
 }
 
 function hasCommits(folder: string): Promise<boolean> {

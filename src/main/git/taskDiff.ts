@@ -1,3 +1,4 @@
+import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
 import { git, GitError, headCommit, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
 import { assertWorktree, holdsWorktreeLock, withTempIndex, withWorktreeLock } from './worktrees.ts'
@@ -79,7 +80,7 @@ export function parseNumstat(output: string): DiffSummary {
     .filter(Boolean)
     .map((line): DiffFile => {
       const [insertions, deletions, ...path] = line.split('\t')
-      return { path: path.join('\t'), insertions: count(insertions), deletions: count(deletions) }
+      return { path: unquoteNames(path.join('\t')), insertions: count(insertions), deletions: count(deletions) }
     })
   return {
     files,

@@ -18,13 +18,15 @@ index 1111111..2222222 100644
 diff --git a/run.sh b/run.sh
 old mode 100644
 new mode 100755
+diff --git "a/say \\"hi\\"\\t.txt" "b/say \\"hi\\"\\t.txt"
 `
   expect(parseDiff(patch)).toEqual([
     {
-      path: 'new name.sql',
+      path: 'old.sql → new name.sql',
       lines: ['@@ -1,3 +1,3 @@', ' select 1;', '--- drop the old rows', '+++ counter;', '\\ No newline at end of file'],
     },
     { path: 'run.sh', lines: ['old mode 100644', 'new mode 100755'] },
+    { path: 'say "hi"\t.txt', lines: [] },
   ])
   expect(parseDiff('')).toEqual([])
 })

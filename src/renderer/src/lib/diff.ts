@@ -1,9 +1,12 @@
+import { unquoteNames } from '../../../shared/gitNames.ts'
+
 export interface DiffFile {
   readonly path: string
   /** Everything from the first hunk on, and of the lines before it those that say something to a reader. */
   readonly lines: readonly string[]
 }
 
+const RENAMED = 'rename from '
 const HEADERS = ['index ', '--- ', '+++ ', 'new file mode', 'deleted file mode', 'similarity', 'rename ']
 
 /** The files of a patch in git's format. */
@@ -16,6 +19,9 @@ export function parseDiff(patch: string): readonly DiffFile[] {
       files.push({ path: newPath(line), lines: [], inHunk: false })
     } else if (file) {
       file.inHunk ||= line.startsWith('@@')
+      if (!file.inHunk && line.startsWith(RENAMED)) {
+        file.path = `${unquoteNames(line.slice(RENAMED.length))} → ${file.path}`
+      }
       // Inside a hunk "--- " is a removed line that begins with two dashes.
       if (file.inHunk || !HEADERS.some((header) => line.startsWith(header))) file.lines.push(line)
     }
@@ -24,6 +30,8 @@ export function parseDiff(patch: string): readonly DiffFile[] {
 }
 
 function newPath(header: string): string {
+  const [quoted] = / "b\/(?:[^"\\]|\\.)*"$/.exec(header) ?? []
+  if (quoted !== undefined) return unquoteNames(quoted).slice(' b/'.length)
   const at = header.indexOf(' b/')
   return at < 0 ? header : header.slice(at + 3)
 }
