@@ -237,6 +237,8 @@ export interface RepoStatus {
   readonly behind: number
   readonly hasCommits: boolean
   readonly hasOrigin: boolean
+  /** In the middle of a merge, which a commit concludes also when it changes nothing. */
+  readonly merging?: true
   readonly files: readonly RepoFile[]
   readonly error?: string
 }

@@ -9,6 +9,7 @@ import {
   commonGitDir,
   GitError,
   headCommit,
+  isMerging,
   isRepositoryRoot,
   READ_ONLY_ENV,
   readGit,
@@ -215,7 +216,8 @@ export async function repoStatus(folder: string, path = '.', exclude: readonly s
       readGit(folder, ['status', '--porcelain=v2', '--branch', '-z', '-uall']),
       readGit(folder, ['remote']),
     ])
-    return { ...unread, ...parseStatus(status, exclude), hasOrigin: remotes.split('\n').includes('origin') }
+    const hasOrigin = remotes.split('\n').includes('origin')
+    return { ...unread, ...parseStatus(status, exclude), hasOrigin, ...(isMerging(folder) ? { merging: true } : {}) }
   } catch (error) {
     return { ...unread, error: (error as Error).message }
   }

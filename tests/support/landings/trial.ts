@@ -76,7 +76,7 @@ function editText(old: string, owner: string, d: Dice): string {
 
 /** Changes a few files, as a task, main's next commit or the user would. */
 function change(repo: TestRepo, owner: string, d: Dice, count: number): void {
-  const has = (path: string): boolean => lstatSync(join(repo.path, path), { throwIfNoEntry: false })?.isFile() ?? false
+  const has = (path: string): boolean => lstat(repo, path)?.isFile() ?? false
   for (let n = 0; n < count; n += 1) {
     const path = d.pick(NAMES)
     const free = [path, dirname(path)].every(
@@ -98,8 +98,13 @@ function change(repo: TestRepo, owner: string, d: Dice, count: number): void {
   }
 }
 
-const lstat = (repo: TestRepo, path: string): ReturnType<typeof lstatSync> | undefined =>
-  lstatSync(join(repo.path, path), { throwIfNoEntry: false })
+function lstat(repo: TestRepo, path: string): ReturnType<typeof lstatSync> | undefined {
+  try {
+    return lstatSync(join(repo.path, path))
+  } catch {
+    return undefined
+  }
+}
 
 function tryGit(repo: TestRepo, ...args: readonly string[]): string {
   try {

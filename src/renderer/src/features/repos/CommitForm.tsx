@@ -6,14 +6,17 @@ import { Textarea } from '../../kit/Textarea.tsx'
 export interface CommitFormProps {
   /** How many files would go into the commit. */
   readonly staged: number
+  /** A merge is open and has no conflicts left: it can be committed without any file. */
+  readonly concludesMerge: boolean
   readonly committing: boolean
   readonly disabled: boolean
   readonly onCommit: (message: string, onDone: () => void) => void
 }
 
-export function CommitForm({ staged, committing, disabled, onCommit }: CommitFormProps) {
+export function CommitForm({ staged, concludesMerge, committing, disabled, onCommit }: CommitFormProps) {
   const [message, setMessage] = useState('')
-  const canCommit = staged > 0 && message.trim() !== '' && !disabled
+  const hasContent = staged > 0 || concludesMerge
+  const canCommit = hasContent && message.trim() !== '' && !disabled
   const commit = (): void => {
     if (canCommit) onCommit(message, () => setMessage(''))
   }
@@ -22,7 +25,7 @@ export function CommitForm({ staged, committing, disabled, onCommit }: CommitFor
       <Textarea
         rows={3}
         aria-label="Commit message"
-        placeholder={staged > 0 ? 'Commit message' : 'Stage files to commit'}
+        placeholder={hasContent ? 'Commit message' : 'Stage files to commit'}
         value={message}
         onChange={(event) => setMessage(event.target.value)}
         onKeyDown={(event) => {

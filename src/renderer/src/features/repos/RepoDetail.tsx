@@ -92,6 +92,7 @@ export const RepoDetail = memo(function RepoDetail({ projectId, repo, onChanged 
             </div>
             <CommitForm
               staged={staged.length}
+              concludesMerge={repo.merging === true && !files.some((file) => file.conflicted)}
               committing={acting === 'Commit'}
               disabled={acting !== null}
               onCommit={(text, onDone) =>
