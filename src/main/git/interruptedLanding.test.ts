@@ -87,3 +87,15 @@ test('drops a stash that was brought back already', async () => {
   expect(repo.git('stash', 'list')).toBe('')
   expect(repo.git('status', '--porcelain')).toBe(' M a\n?? new')
 })
+
+test('brings back what was only half set aside, and what git was just replacing', async () => {
+  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    main.write({ a: 'mine\n', new: 'x\n' })
+    main.git('stash', 'push', '--include-untracked', '--message', 'kivo: x')
+    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x' })
+    main.write({ a: null, c: '1\n', new: 'x\n' })
+  })
+  expect(settled).toEqual({ stashKept: false })
+  expect([repo.read('a'), repo.read('c'), repo.read('new')]).toEqual(['mine\n', null, 'x\n'])
+  expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a\n?? new', ''])
+})

@@ -100,6 +100,7 @@ test('the status tells every kind of change and leaves nested repositories out',
 
   const { files, ...status } = await repoStatus(repo.path, 'web/app', ['nested'])
   expect(status).toEqual({
+    merging: true,
     path: 'web/app',
     absPath: repo.path,
     name: 'app',
