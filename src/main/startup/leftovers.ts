@@ -38,6 +38,7 @@ async function endLeftoverProcesses(): Promise<void> {
   const end = Date.now() + GRACE_MS
   while (ours.some(isAlive) && Date.now() < end) await sleep(20)
   for (const group of ours.filter(isAlive)) signalGroup(group, 'SIGKILL')
+  await Promise.all(notes.flatMap(({ mark }) => (mark ? [endMarkedProcesses(mark, 0)] : [])))
 }
 
 function isAlive(group: number): boolean {
@@ -46,7 +47,6 @@ function isAlive(group: number): boolean {
   } catch {
     return false
   }
-  await Promise.all(notes.flatMap(({ mark }) => (mark ? [endMarkedProcesses(mark, 0)] : [])))
 }
 
 interface ProcessEntry {
