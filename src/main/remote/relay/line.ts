@@ -1,0 +1,273 @@
+import type { CryptoSuite, Identity } from './crypto.ts'
+import {
+  authTranscript,
+  ClientMessage,
+  CLOSE,
+  type ErrorCode,
+  LIMITS,
+  type RelayRequest,
+  type Role,
+  ServerMessage,
+} from './protocol.ts'
+import type { RelaySocket, RelaySocketConstructor } from './socket.ts'
+
+const OPEN = 1
+const MAX_UNSENT_BYTES = 4 * LIMITS.frameBytes
+const MAX_WAIT_MS = 30_000
+
+type ClientErrorCode = ErrorCode | 'DISCONNECTED' | 'TIMEOUT' | 'SESSION_UNAVAILABLE' | 'CONNECTION_REJECTED'
+
+/** A failure by its code; those of the relay and those of the client itself. */
+export class ClientError extends Error {
+  override readonly name = 'ClientError'
+  readonly code: string
+
+  constructor(code: ClientErrorCode | (string & {})) {
+    super(code)
+    this.code = code
+  }
+}
+
+export interface LineOptions {
+  readonly url: string
+  readonly identity: Identity
+  readonly crypto: CryptoSuite
+  readonly WebSocket: RelaySocketConstructor
+  readonly reconnectBaseMs?: number
+  readonly requestTimeoutMs?: number
+  readonly authTimeoutMs?: number
+  readonly heartbeatMs?: number
+}
+
+/** What the line tells its owner. None of these may throw, but for `frame`, whose failure is reported as `error`. */
+export interface LineOwner {
+  readonly connected: () => void
+  /** All that belonged to the connection is over. */
+  readonly reset: () => void
+  readonly disconnected: (code: number) => void
+  readonly error: (error: Error) => void
+  /** One at a time, in the order of arrival. Replies don't wait for their turn, so a handler may wait for one. */
+  readonly frame: (frame: ServerMessage) => Promise<void>
+}
+
+interface Pending {
+  /** The device that the request sends something to. */
+  readonly to: string | undefined
+  readonly resolve: (reply: ServerMessage) => void
+  readonly reject: (error: unknown) => void
+  readonly timer: NodeJS.Timeout
+}
+
+/** The connection to the relay: proves who we are, matches replies to requests, and comes back when it is lost. */
+export class RelayLine {
+  private readonly role: Role
+  private readonly options: LineOptions
+  private readonly owner: LineOwner
+  private readonly requestTimeoutMs: number
+  private readonly pending = new Map<string, Pending>()
+  private socket: RelaySocket | undefined
+  private stopped = true
+  private authenticated = false
+  /** Waits since the relay has last accepted us. */
+  private attempts = 0
+  private reconnectTimer: NodeJS.Timeout | undefined
+  private connectTimer: NodeJS.Timeout | undefined
+  private heartbeatTimer: NodeJS.Timeout | undefined
+
+  constructor(role: Role, options: LineOptions, owner: LineOwner) {
+    this.role = role
+    this.options = options
+    this.owner = owner
+    this.requestTimeoutMs = options.requestTimeoutMs ?? 10_000
+  }
+
+  get connected(): boolean {
+    return this.authenticated
+  }
+
+  start(): void {
+    if (!this.stopped) return
+    this.stopped = false
+    this.open()
+  }
+
+  stop(): void {
+    this.stopped = true
+    clearTimeout(this.reconnectTimer)
+    this.socket?.close(1000, 'Client stopped')
+    this.reset()
+  }
+
+  /** Gives the relay's reply; an error reply fails with its code. */
+  request(frame: RelayRequest): Promise<ServerMessage> {
+    if (!this.authenticated) return Promise.reject(new ClientError('UNAUTHENTICATED'))
+    const id = this.options.crypto.randomId()
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.take(id)?.reject(new ClientError('TIMEOUT')), this.requestTimeoutMs)
+      this.pending.set(id, { to: 'to' in frame ? frame.to : undefined, resolve, reject, timer })
+      try {
+        this.write({ ...frame, v: 1, id })
+      } catch (error) {
+        this.take(id)?.reject(error)
+      }
+    })
+  }
+
+  /** Stops waiting for what is on its way to a device. */
+  abandonSends(to: string): void {
+    for (const [id, request] of this.pending) {
+      if (request.to === to) this.take(id)?.reject(new ClientError('SESSION_UNAVAILABLE'))
+    }
+  }
+
+  private open(): void {
+    let socket: RelaySocket
+    try {
+      socket = new this.options.WebSocket(this.options.url)
+    } catch {
+      this.reconnect(1006)
+      return
+    }
+    this.socket = socket
+    const isCurrent = (): boolean => this.socket === socket && !this.stopped
+    let queue = Promise.resolve()
+    const inTurn = (handle: () => void | Promise<void>): void => {
+      queue = queue
+        .then(() => (isCurrent() ? handle() : undefined))
+        .catch((error) => this.owner.error(error instanceof Error ? error : new Error('Client protocol failure')))
+    }
+    this.connectTimer = setTimeout(
+      () => socket.close(4000, 'Connection timeout'),
+      this.options.authTimeoutMs ?? LIMITS.authTimeoutMs,
+    )
+    // A close always follows.
+    socket.addEventListener('error', () => undefined)
+    socket.addEventListener('open', () => inTurn(() => this.sayHello()))
+    socket.addEventListener('message', ({ data }) => {
+      if (!isCurrent()) return
+      const frame = readFrame(data)
+      if (!frame) {
+        this.owner.error(new Error('Invalid relay frame'))
+        socket.close(CLOSE.invalid, 'Invalid relay frame')
+      } else if (!this.settle(frame)) inTurn(() => this.handle(frame, socket))
+    })
+    socket.addEventListener('close', ({ code }) => {
+      if (this.socket !== socket) return
+      this.reset()
+      this.owner.disconnected(code)
+      // The owner may have started anew.
+      if (this.socket === socket) this.reconnect(code)
+    })
+  }
+
+  private sayHello(): void {
+    const { identity, crypto } = this.options
+    this.write({
+      v: 1,
+      type: 'hello',
+      id: crypto.randomId(),
+      role: this.role,
+      deviceId: identity.deviceId,
+      publicKey: identity.publicKey,
+      versions: [1],
+      clientVersion: 'kivo-relay/0.1.0',
+    })
+  }
+
+  private settle(frame: ServerMessage): boolean {
+    const request = 'replyTo' in frame && frame.replyTo !== undefined ? this.take(frame.replyTo) : undefined
+    if (!request) return false
+    if (frame.type === 'error') request.reject(new ClientError(frame.code))
+    else request.resolve(frame)
+    return true
+  }
+
+  private async handle(frame: ServerMessage, socket: RelaySocket): Promise<void> {
+    switch (frame.type) {
+      case 'challenge':
+        return this.authenticate(frame.nonce, frame.origin)
+      case 'auth_ok':
+        clearTimeout(this.connectTimer)
+        this.authenticated = true
+        this.attempts = 0
+        this.owner.connected()
+        return this.watch(socket)
+      case 'error':
+        return this.owner.error(new ClientError(frame.code))
+      default:
+        return this.owner.frame(frame)
+    }
+  }
+
+  /** Signs for the relay that we have dialled, not for one that it passes us on to. */
+  private authenticate(nonce: string, claimed: string): void {
+    const { url, identity, crypto } = this.options
+    const { protocol, host } = new URL(url)
+    const origin = `${protocol === 'wss:' ? 'https:' : 'http:'}//${host}`
+    if (claimed !== origin) throw new Error('Relay origin mismatch')
+    const signature = crypto.sign(identity, authTranscript(nonce, origin, identity.deviceId, this.role))
+    this.write({ v: 1, type: 'auth', id: crypto.randomId(), signature })
+  }
+
+  private watch(socket: RelaySocket): void {
+    // The owner may have stopped the line as soon as it heard of the connection.
+    if (this.stopped) return
+    clearInterval(this.heartbeatTimer)
+    this.heartbeatTimer = setInterval(() => {
+      this.request({ type: 'ping' }).catch(() => socket.close(4000, 'Heartbeat timeout'))
+    }, this.options.heartbeatMs ?? LIMITS.heartbeatMs)
+  }
+
+  private write(frame: ClientMessage): void {
+    const text = JSON.stringify(ClientMessage.parse(frame))
+    const { socket } = this
+    if (socket?.readyState !== OPEN) throw new ClientError('DISCONNECTED')
+    if (Buffer.byteLength(text) > LIMITS.frameBytes || socket.bufferedAmount > MAX_UNSENT_BYTES) {
+      throw new ClientError('MESSAGE_TOO_LARGE')
+    }
+    socket.send(text)
+  }
+
+  private take(id: string): Pending | undefined {
+    const request = this.pending.get(id)
+    clearTimeout(request?.timer)
+    this.pending.delete(id)
+    return request
+  }
+
+  private reset(): void {
+    clearTimeout(this.connectTimer)
+    clearInterval(this.heartbeatTimer)
+    this.authenticated = false
+    this.owner.reset()
+    for (const id of this.pending.keys()) this.take(id)?.reject(new ClientError('DISCONNECTED'))
+  }
+
+  private reconnect(code: number): void {
+    if (this.stopped) return
+    if (code === CLOSE.revoked || code === CLOSE.replaced) {
+      this.stopped = true
+      this.owner.error(new ClientError(code === CLOSE.revoked ? 'DEVICE_REVOKED' : 'CONNECTION_REJECTED'))
+      return
+    }
+    this.reconnectTimer = setTimeout(() => this.open(), this.waitAfter(code))
+  }
+
+  private waitAfter(code: number): number {
+    const random = this.options.crypto.random(4)
+    const share = new DataView(random.buffer, random.byteOffset).getUint32(0) / 2 ** 32
+    if (code === CLOSE.restart) return 100 + 200 * share
+    const longest = Math.min(MAX_WAIT_MS, (this.options.reconnectBaseMs ?? 500) * 2 ** Math.min(10, this.attempts))
+    this.attempts += 1
+    return longest * (0.5 + 0.5 * share)
+  }
+}
+
+function readFrame(data: unknown): ServerMessage | undefined {
+  if (typeof data !== 'string' || Buffer.byteLength(data) > LIMITS.frameBytes) return undefined
+  try {
+    return ServerMessage.parse(JSON.parse(data))
+  } catch {
+    return undefined
+  }
+}
