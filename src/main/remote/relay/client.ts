@@ -303,13 +303,13 @@ export class RelayClient {
         return session
       } catch (error) {
         const busy = error instanceof ClientError && error.code === 'BACKPRESSURE'
-        if (!busy || this.now() > until || !isCurrent()) {
+        if (!busy || this.now() > until) {
           // The peer may have started a new one meanwhile, which has missed nothing.
           if (isCurrent()) this.sessions.delete(peer)
           throw error
         }
       }
-      await delay(wait)
+      if (isCurrent()) await delay(wait)
       if (!isCurrent()) throw new ClientError('SESSION_UNAVAILABLE')
     }
   }
