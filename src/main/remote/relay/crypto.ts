@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import type Sodium from 'libsodium-wrappers-sumo'
 import { z } from 'zod'
 import { LABELS } from './labels.ts'
@@ -14,8 +15,6 @@ const KEY_BYTES = 32
 const ID_BYTES = 16
 const NONCE_BYTES = 24
 const TAG_BYTES = 16
-
-const strictUtf8 = new TextDecoder('utf-8', { fatal: true })
 
 /** The library is large, and most users never switch remote access on. */
 export async function createCrypto(random?: (bytes: number) => Uint8Array): Promise<CryptoSuite> {
@@ -135,5 +134,7 @@ export class CryptoSuite {
 
 /** Bytes that are no UTF-8 fail instead of turning into other characters. */
 export function parseUtf8Json(bytes: Uint8Array): unknown {
-  return JSON.parse(strictUtf8.decode(bytes))
+  // Many times as fast as a strict TextDecoder.
+  if (!isUtf8(bytes)) throw new Error('Invalid UTF-8')
+  return JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString())
 }
