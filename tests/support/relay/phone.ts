@@ -29,6 +29,10 @@ export interface UploadedImage {
   readonly upload: { readonly sha256: string; readonly size: number }
 }
 
+type RemoteAnswer =
+  | { readonly ok: true; readonly result?: Json }
+  | { readonly ok: false; readonly error: { readonly code: string; readonly message: string } }
+
 /** What a phone does: it scans a code, asks until it is answered, and sends pictures. */
 export class TestPhone extends RelayClient {
   private pairing: Pairing | undefined
@@ -116,18 +120,30 @@ export class TestPhone extends RelayClient {
     })
   }
 
-  /** Asks again with the same id until there is an answer, however often the line is lost. */
+  /** Gives what the desktop answers, or fails with its refusal. */
+  async ask(desktop: string, method: string, params: Json = {}): Promise<Json> {
+    const answer = (await this.call(desktop, method, params)) as unknown as RemoteAnswer
+    if (answer.ok) return answer.result ?? null
+    throw new Error(`${answer.error.code}: ${answer.error.message}`)
+  }
+
+  /** Gives the outcome of one operation. Asks again with the same id until there is one, however often the line is lost. */
   async call(desktop: string, method: string, params: Json = {}): Promise<Json> {
     const requestId = this.options.crypto.randomId()
-    return this.insist(desktop, async () => {
-      const result = await this.command(desktop, method, params, requestId)
+    const again = this.on('session', () => {
+      this.sendApp(desktop, { kind: 'command', requestId, method, params }).catch(() => undefined)
+    })
+    try {
+      const result = await this.insist(desktop, () => this.command(desktop, method, params, requestId))
       if (result === null || typeof result !== 'object' || !('transferred' in result)) return result
       const { sha256 } = result.transferred as { readonly sha256: string }
       const bytes = this.received.get(sha256)
       if (!bytes) throw new Error('The answer names a transfer that has not arrived')
       this.received.delete(sha256)
       return JSON.parse(Buffer.from(bytes).toString()) as Json
-    })
+    } finally {
+      again()
+    }
   }
 
   /** Sends a picture and gives what a command needs to name it. */
