@@ -15,13 +15,13 @@ let numbered = 0
 const operations: Record<string, (params: Record<string, Json>) => Json> = {
   say: ({ n }) => {
     said.push(n!)
-    publish('taskRemoved', { id: String(n), projectId: 'p' }, 'p')
+    publish('taskRemoved', { id: String(Number(n)), projectId: 'p' }, 'p')
     return null
   },
   large: ({ size }) => 'x'.repeat(Number(size)),
   report: () => ({ said: [...said], uploads: [...uploads] }),
   'sync.snapshot': () => ({ epoch, seq: currentSeq(), projects: [], tasks: {}, chat: {} }),
-  'sync.resume': (params) => eventsSince(params['sinceSeq'], String(params['epoch'])) as unknown as Json,
+  'sync.resume': (params) => eventsSince(params['sinceSeq'], params['epoch'] as string) as unknown as Json,
 }
 
 client.on('transfer', ({ data }) => uploads.add(transferHash(data)))

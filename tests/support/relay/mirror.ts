@@ -28,7 +28,9 @@ export class Mirror {
   constructor(phone: TestPhone, desktop: string) {
     this.phone = phone
     this.desktop = desktop
-    phone.on('session', () => this.follow().catch((error) => console.error('The mirror is lost', error)))
+    phone.on('session', () => {
+      this.follow().catch((error) => console.error('The mirror is lost', error))
+    })
     phone.on('message', ({ message }) => {
       if (message.kind !== 'event' || typeof message.data !== 'object') return
       const { event } = message.data as unknown as { readonly event?: BusEvent }

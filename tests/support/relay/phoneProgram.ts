@@ -41,7 +41,7 @@ while (mirror.events.length < Number(count)) await delay(5)
 process.send!({
   ...((await phone.ask(desktop, 'report')) as object),
   uploaded,
-  missing: size - String(answer).length,
+  missing: size - (answer as string).length,
   events: mirror.events.map(({ payload }) => Number((payload as { readonly id: string }).id)),
 })
 phone.stop()
