@@ -16,6 +16,7 @@ test.each<[command: string, ...targets: string[]]>([
   ['echo "a b" c\\ d \'$e\' ""', 'read a b', 'read c d', 'read $e'],
   ['cat <in 2>>err >&2', 'read in', 'write err'],
   ['echo x "2">f', 'write f', 'read x', 'read 2'],
+  ['cat <&- 2>&- a', 'read -', 'read a'],
   ['ls \\\n  -l # a comment; rm x'],
   ['ls; > f', 'write f'],
   ['ls src > /dev/null 2>/dev/null', 'read src'],
@@ -93,6 +94,9 @@ test.each([
   // zsh removes the file "12", too.
   ['rm a 12> f', CONTROL],
   ['ls >& f', 'Unverified file descriptor redirection'],
+  // bash takes "/any" and "any" for further arguments.
+  ['rm -rf sub <&-/any', 'Unverified file descriptor redirection'],
+  ['touch a 2>&-any', 'Unverified file descriptor redirection'],
   ['ls &&', 'Incomplete shell command'],
   ['> f', 'Incomplete shell command'],
   ['# only a comment', 'Incomplete shell command'],
@@ -102,6 +106,13 @@ test.each([
   ['grep -q x f && cd sub && ls; rm a', MOVED],
   ['git -C sub status || true', 'Ambiguous working directory'],
   ['cd -', 'Unverifiable working directory'],
+  // For zsh this is no folder's name but the directory that the shell is in.
+  ['cd +0 && rm -rf ../../other', 'Unverifiable working directory'],
+  // These move a process of their own, or some shells only.
+  ['env cd sub && touch ../x', 'Unverifiable working directory'],
+  ['A=1 cd sub && touch ../x', 'Unverifiable working directory'],
+  ['command cd sub && touch ../x', 'Unverifiable working directory'],
+  ['/usr/bin/cd sub && touch ../x', 'Unverifiable working directory'],
 
   ['PATH=. ls', ENVIRONMENT],
   ['path=. ls', ENVIRONMENT],

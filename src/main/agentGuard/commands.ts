@@ -83,10 +83,9 @@ function findTargets(
 
 function redirect(operator: string, target: ShellToken | undefined, directory: string): CommandTarget | undefined {
   if (!target || target.operator) return refuse('Missing redirection target')
-  if (operator.endsWith('>&')) {
-    if (!/^\d+$/.test(target.value)) refuse('Unverified file descriptor redirection')
-    return undefined
-  }
+  // After "<&-" and ">&-" bash closes the descriptor and takes the rest of the word for an argument of the command.
+  if (operator.endsWith('&') && !/^(?:\d+|-)$/.test(target.value)) refuse('Unverified file descriptor redirection')
+  if (operator.endsWith('>&')) return undefined
   // Nothing is kept there, so nothing can be lost.
   if (target.value === '/dev/null') return undefined
   const writes = operator.includes('>')

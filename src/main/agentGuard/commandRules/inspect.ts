@@ -48,7 +48,11 @@ export function inspect(words: readonly string[], scope: CommandScope): string {
   }
   const inspectNested = (nested: readonly string[], cwd: string): void => void inspect(nested, { ...scope, cwd })
   const command = { ...scope, name, args, inspectNested }
-  if (name === 'cd') return changeDirectory(command)
+  if (name === 'cd') {
+    // Behind a prefix it can be a program, which moves only itself.
+    if (words[0] !== 'cd') refuse('Unverifiable working directory')
+    return changeDirectory(command)
+  }
   const rule = RULES.get(name)
   if (!rule) return refuse('Unknown command cannot be verified')
   rule(command)
@@ -57,7 +61,8 @@ export function inspect(words: readonly string[], scope: CommandScope): string {
 
 function changeDirectory(command: SimpleCommand): string {
   const [folder, ...more] = command.args
-  if (folder === undefined || folder.startsWith('-') || more.length > 0) return refuse('Unverifiable working directory')
+  // Behind a sign stands a number in zsh: of a directory that the shell was in before, and 0 for the present one.
+  if (folder === undefined || /^[-+]/.test(folder) || more.length > 0) return refuse('Unverifiable working directory')
   record(command, folder, 'cwd')
   return resolve(command.cwd, folder)
 }
