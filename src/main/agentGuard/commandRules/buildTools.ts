@@ -1,22 +1,45 @@
+import { resolve } from 'node:path'
+import { within, type CommandTarget } from '../targets.ts'
 import { refuse } from '../verdict.ts'
-import { hasShortOption, reading, record, splitOption, type CommandRule, type SimpleCommand } from './simpleCommand.ts'
+import {
+  beforeOptionEnd,
+  hasShortOption,
+  reading,
+  record,
+  splitOption,
+  type CommandRule,
+  type SimpleCommand,
+} from './simpleCommand.ts'
 
-interface OutputOptions {
-  readonly files: readonly string[]
-  readonly directories: readonly string[]
+/** Options that lead a tool to files. Their value follows after "=" or as the next argument. */
+interface FileOptions {
+  readonly files?: readonly string[]
+  readonly directories?: readonly string[]
+  /** These can stand alone; with a value they write that file. */
+  readonly optionalFiles?: readonly string[]
+  /** The tool works in the folder that these name, or beside the file: there it puts caches and results unasked. */
+  readonly places?: readonly string[]
+  /** Places that relative output paths start from. */
+  readonly roots?: readonly string[]
 }
 
-const OUTPUT_OPTIONS: Readonly<Record<string, OutputOptions>> = {
+const FILE_OPTIONS: Readonly<Record<string, FileOptions>> = {
   tsc: {
     files: ['--out', '--outfile', '--tsbuildinfofile', '--generatecpuprofile'],
     directories: ['--outdir', '--declarationdir', '--generatetrace', '--pprofdir'],
+    places: ['--project', '--p'],
   },
-  vitest: { files: ['--outputFile'], directories: ['--coverage.reportsDirectory'] },
+  vitest: {
+    files: ['--outputFile', '--outputJson', '--benchmark.outputFile', '--benchmark.outputJson'],
+    directories: ['--coverage.reportsDirectory', '--attachmentsDir', '--experimental.fsModuleCachePath'],
+    optionalFiles: ['--json'],
+    places: ['--dir', '--config', '-c'],
+    roots: ['--root', '-r'],
+  },
   eslint: {
     files: ['-o', '--output-file', '--cache-file', '--cache-location', '--suppressions-location'],
-    directories: [],
   },
-  prettier: { files: ['--cache-location'], directories: [] },
+  prettier: { files: ['--cache-location'] },
   go: {
     files: [
       '-o',
@@ -28,19 +51,47 @@ const OUTPUT_OPTIONS: Readonly<Record<string, OutputOptions>> = {
       '-trace',
       '-testlogfile',
     ],
-    directories: ['-outputdir'],
+    directories: ['-outputdir', '-gocoverdir', '-fuzzcachedir', '-pkgdir'],
+    places: ['-modfile'],
+    roots: ['-C'],
   },
-  cargo: { files: [], directories: ['--target-dir', '--artifact-dir', '--out-dir', '--build-dir'] },
-  pytest: { files: ['--junitxml', '--junit-xml', '--log-file'], directories: ['--basetemp'] },
-  terraform: { files: ['-out'], directories: [] },
-  pulumi: { files: ['--save-plan'], directories: [] },
+  cargo: {
+    files: ['--logfile'],
+    directories: ['--target-dir', '--artifact-dir', '--out-dir', '--build-dir'],
+    places: ['--manifest-path', '--lockfile-path'],
+  },
+  pytest: {
+    files: [
+      '--junitxml',
+      '--junit-xml',
+      '--log-file',
+      '--html',
+      '--report-log',
+      '--json-report-file',
+      '--benchmark-json',
+    ],
+    directories: ['--basetemp', '--alluredir', '--benchmark-storage'],
+    optionalFiles: ['--benchmark-histogram', '--benchmark-cprofile-dump'],
+    places: ['--rootdir', '-c', '--config-file'],
+  },
+  terraform: { files: ['-out', '-generate-config-out'] },
+  pulumi: {
+    files: ['--save-plan', '--import-file', '--event-log', '--tracing', '--profiling'],
+    roots: ['--cwd', '-C'],
+  },
+  kubectl: { files: ['--profile-output'], directories: ['--cache-dir'] },
+  helm: { directories: ['--repository-cache', '--content-cache'] },
 }
 
-/** Options that run other programs or write where the command line doesn't say. */
+/** Options that run other programs, or write or send something where the command line doesn't say. */
 const REFUSED_OPTIONS: Readonly<Record<string, RegExp>> = {
+  vitest: /^--(?:(?:.*\.)?execArgv|typecheck\.checker)$/,
   cargo: /^(?:--config$|-Z)/,
-  pytest: /^(?:-o|--(?:override-ini|cov-report|debug)$)/,
+  pytest: /^(?:-o|--(?:override-ini|cov-report|debug|pastebin)$)/,
   go: /^-(?:args|-|exec|toolexec|vettool)$/,
+  // A configuration can name a program that gives the credentials.
+  kubectl: /^--(?:kubeconfig|kuberc)$/,
+  helm: /^--kubeconfig$/,
 }
 
 const BUILD_COMMANDS: Readonly<Record<string, readonly string[]>> = {
@@ -51,7 +102,7 @@ const BUILD_COMMANDS: Readonly<Record<string, readonly string[]>> = {
 export const BUILD_RULES: readonly (readonly [name: string, rule: CommandRule])[] = [
   ['tsc', reading(inspectTypeScript)],
   ['vitest', reading(recordOutputs)],
-  ['pytest', reading(recordOutputs)],
+  ['pytest', reading(inspectPytest)],
   ['eslint', reading(inspectFormatter)],
   ['prettier', reading(inspectFormatter)],
   ['go', reading(inspectBuild)],
@@ -69,44 +120,114 @@ function inspectFormatter(command: SimpleCommand): void {
 
 function inspectBuild(command: SimpleCommand): void {
   recordOutputs(command)
-  if (!BUILD_COMMANDS[command.name]?.includes(command.args[0] ?? '')) refuse('Unverified execution or output option')
+  const [subcommand = '', ...args] = command.args
+  if (!BUILD_COMMANDS[command.name]?.includes(subcommand)) refuse('Unverified execution or output option')
+  if (subcommand === 'clippy') requireLintLevels(args)
+}
+
+/** After "--" clippy hands everything on to the compiler, which can write any file. */
+function requireLintLevels(args: readonly string[]): void {
+  const handedOn = args.slice(beforeOptionEnd(args).length + 1)
+  const isLevel = (argument: string): boolean =>
+    /^(?:-[AWDF]|--(?:allow|warn|deny|forbid)$|--no-deps$|[^-])/.test(argument)
+  if (!handedOn.every(isLevel)) refuse(OVERRIDE)
+}
+
+const OVERRIDE = 'Unverified build/test output or execution override'
+
+/** The arguments of pytest name tests, and it works in the folder that they have in common. */
+function inspectPytest(command: SimpleCommand): void {
+  recordOutputs(command)
+  for (const argument of command.args) {
+    const path = argument.replace(/::.*$/s, '')
+    if (path !== '' && !path.startsWith('-')) record(command, path, 'cwd')
+  }
 }
 
 /** Notes the files and directories that a tool is told to write. */
 export function recordOutputs(command: SimpleCommand): void {
   const { name: tool, args } = command
-  const { files = [], directories = [] } = OUTPUT_OPTIONS[tool] ?? {}
-  if (['go', 'cargo', 'terraform'].includes(tool) && args[0] === 'fmt') {
-    refuse('Unverified build/test output or execution override')
-  }
+  const { files = [], directories = [], optionalFiles = [], places = [], roots = [] } = FILE_OPTIONS[tool] ?? {}
+  if (['go', 'cargo', 'terraform'].includes(tool) && args[0] === 'fmt') refuse(OVERRIDE)
+  const outputs: CommandTarget[] = []
+  const noteOutput = (path: string | undefined, isDirectory = false): void =>
+    recordOutput({ ...command, targets: outputs }, path, isDirectory)
+  let root = command.cwd
   for (let index = 0; index < args.length; index += 1) {
     const argument = args[index]!
-    const [written, attached] = splitOption(argument)
-    const option = canonicalOption(tool, written)
-    if (REFUSED_OPTIONS[tool]?.test(option)) refuse('Unverified build/test output or execution override')
+    const [option, attached] = readOption(tool, argument)
+    if (REFUSED_OPTIONS[tool]?.test(option)) refuse(OVERRIDE)
+    const value = attached ?? args[index + 1]
     const isDirectory = directories.includes(option)
     if (isDirectory || files.includes(option) || (tool === 'vitest' && option.startsWith('--outputFile.'))) {
-      if (attached === undefined) index += 1
-      recordOutput(command, attached ?? args[index], isDirectory)
-    } else if ((tool === 'eslint' || tool === 'go') && /^-o./s.test(argument)) {
-      if (/^-o[=-]/.test(argument)) refuse('Unverified output option')
-      record(command, argument.slice(2))
+      noteOutput(value, isDirectory)
+    } else if (optionalFiles.includes(option)) {
+      if (value === undefined || value === 'true' || value.startsWith('-')) continue
+      noteOutput(value)
+    } else if (places.includes(option) || roots.includes(option)) {
+      record(command, value, 'cwd')
+      if (roots.includes(option)) root = resolve(command.cwd, value!)
+    } else if (tool === 'go' && COMPILER_FLAGS.includes(option)) {
+      requireHarmlessFlags(value ?? '')
+    } else {
+      if ((tool === 'eslint' || tool === 'go') && /^-o./s.test(argument)) {
+        if (/^-o[=-]/.test(argument)) refuse('Unverified output option')
+        noteOutput(argument.slice(2))
+      }
+      continue
     }
+    if (attached === undefined) index += 1
+  }
+  command.targets.push(...outputs.map((target) => ({ ...target, cwd: root })))
+}
+
+const COMPILER_FLAGS = ['-ldflags', '-gcflags', '-asmflags', '-gccgoflags']
+const HARMLESS_FLAG =
+  /^-(?:[swvNlBeS]|m(?:=\d)?|X(?:=.*)?|(?:H|linkmode|buildid|trimpath|compressdwarf|checklinkname|extldflags)(?:=[\w./-]*)?)$/s
+const FLAGS_WITH_VALUE = ['-X', '-H', '-linkmode', '-buildid', '-trimpath', '-extldflags']
+
+/** What the go tool hands on to its compiler and linker, split as it does: those write any file and run any program. */
+function requireHarmlessFlags(text: string): void {
+  const flags = text.trim().replace(/^[^-][^=]*=/, '')
+  const words = [...flags.matchAll(/'([^']*)'|"([^"]*)"|[^\s'"]\S*/g)].map(
+    ([word, single, double]) => single ?? double ?? word,
+  )
+  for (let index = 0; index < words.length; index += 1) {
+    const word = words[index]!
+    if (!HARMLESS_FLAG.test(word)) refuse(OVERRIDE)
+    if (!FLAGS_WITH_VALUE.includes(word)) continue
+    index += 1
+    // The linker that this one calls has output options too.
+    if (word === '-extldflags' && words[index] !== '-static') refuse(OVERRIDE)
   }
 }
 
-/** Some tools know an option by more than one spelling. */
-function canonicalOption(tool: string, written: string): string {
+/** An option as its table names it, and the value that is attached to it. */
+function readOption(tool: string, argument: string): readonly [name: string, value: string | undefined] {
+  const [written, attached] = splitOption(argument)
   switch (tool) {
     case 'go':
-      return written.replace(/^--?(?:test\.)?(?=.)/, '-')
+      return [written.replace(/^--?(?:test\.)?(?=.)/, '-'), attached]
     case 'terraform':
-      return written.replace(/^--(?=.)/, '-')
+      return [written.replace(/^--(?=.)/, '-'), attached]
+    case 'kubectl':
+      return [written.replaceAll(/(?<=\w)_/g, '-'), attached]
     case 'vitest':
-      return written.replaceAll(/(?<=\w)-([a-z])/g, (_, letter: string) => letter.toUpperCase())
+      return [written.replaceAll(/(?<=\w)-([a-z])/g, (_, letter: string) => letter.toUpperCase()), attached]
+    case 'pytest':
+      return lastShortOption(/^-[xvqslhV]*([co])=?(.*)$/s.exec(argument)) ?? [written, attached]
+    case 'pulumi':
+      return lastShortOption(/^-[a-zA-Z]*?(C)=?(.*)$/s.exec(argument)) ?? [written, attached]
     default:
-      return written
+      return [written, attached]
   }
+}
+
+/** The last of a row of short options may have its value behind it. */
+function lastShortOption(
+  match: RegExpExecArray | null,
+): readonly [name: string, value: string | undefined] | undefined {
+  return match ? [`-${match[1]}`, match[2] || undefined] : undefined
 }
 
 function recordOutput(command: SimpleCommand, path: string | undefined, isDirectory: boolean): void {
@@ -119,9 +240,10 @@ const QUESTIONS = ['--version', '-v', '--help', '-h', '--init']
 /** The compiler writes beside every source file unless it is told otherwise. Its options ignore letter case and dashes. */
 function inspectTypeScript(command: SimpleCommand): void {
   const { args } = command
-  const { files, directories } = OUTPUT_OPTIONS['tsc']!
+  const { files = [], directories = [], places = [] } = FILE_OPTIONS['tsc']!
   let emits = true
   let bounded = false
+  let sourceRoot: string | undefined
   for (let index = 0; index < args.length; index += 1) {
     const [written, attached] = splitOption(args[index]!)
     const option = written.replace(/^--?/, '--').toLowerCase()
@@ -137,6 +259,8 @@ function inspectTypeScript(command: SimpleCommand): void {
       if (attached === undefined && isFlag) index += 1
       emits = value === 'false'
     }
+    if (places.includes(option)) record(command, attached ?? args[index + 1], 'cwd')
+    if (option === '--rootdir') sourceRoot = resolve(command.cwd, attached ?? args[index + 1] ?? '')
     const isDirectory = directories.includes(option)
     if (!isDirectory && !files.includes(option)) continue
     if (attached === undefined) index += 1
@@ -144,6 +268,15 @@ function inspectTypeScript(command: SimpleCommand): void {
     if (path === 'null') refuse('Unverified TypeScript output reset')
     recordOutput(command, path, isDirectory)
     bounded ||= ['--out', '--outdir', '--outfile'].includes(option)
+  }
+  // Below the output folder, a source lies where it lies seen from this root: one outside it is written outside.
+  const isSource = (argument: string): boolean => /^[^-].*\.[cm]?[jt]sx?$/is.test(argument)
+  if (
+    emits &&
+    sourceRoot !== undefined &&
+    args.some((argument) => isSource(argument) && !within(sourceRoot, resolve(command.cwd, argument)))
+  ) {
+    refuse('TypeScript emission outside the output target')
   }
   const onlyAsks = args.length === 1 && QUESTIONS.includes(args[0]!.toLowerCase())
   if (emits && !bounded && !onlyAsks) refuse('TypeScript emission requires an explicit output target or --noEmit')

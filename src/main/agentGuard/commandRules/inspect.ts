@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { CLOUD, DB, HIDDEN, REMOTE, SYSTEM_DENY } from '../denyTables.ts'
 import { refuse } from '../verdict.ts'
 import { BUILD_RULES } from './buildTools.ts'
+import { changesExecution } from './environment.ts'
 import { FILE_RULES } from './fileTools.ts'
 import { inspectGit } from './git.ts'
 import { inspectPackageManager } from './packageManagers.ts'
@@ -69,35 +70,23 @@ function changeDirectory(command: SimpleCommand): string {
 
 const ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*=/
 
-/**
- * Variables that decide what is run, or that make a program do more than its command line says: also by naming the folder
- * of its settings. In zsh "path" is another name of PATH.
- */
-const CHANGES_EXECUTION = [
-  /^(?:[A-Z0-9_]*(?:PATH|HOME)|(?:cd|f|module_)?path|EDITOR|VISUAL)=/,
-  /^(?:(?:GIT|LD|DYLD)_[A-Z0-9_]+|BASH_ENV|ENV|SHELLOPTS|BASHOPTS|NODE_OPTIONS|(?:PERL|RUBY)[A-Z0-9_]*)=/,
-  /^(?:npm_config_|pnpm_|yarn_)/i,
-]
-
 /** The words from the command's name on. Only harmless prefixes may stand before it. */
 function unwrap(words: readonly string[]): readonly string[] {
-  let rest = words
+  let index = 0
   const skip = (...prefixes: readonly string[]): boolean => {
-    if (rest[0] === undefined || !prefixes.includes(rest[0])) return false
-    rest = rest.slice(1)
-    return true
+    const found = prefixes.includes(words[index] ?? '')
+    if (found) index += 1
+    return found
   }
   if (skip('env', '/usr/bin/env')) {
     skip('-i', '--ignore-environment')
     skip('--')
   }
-  for (; rest[0] !== undefined && ASSIGNMENT.test(rest[0]); rest = rest.slice(1)) {
-    const assignment = rest[0]
-    if (CHANGES_EXECUTION.some((pattern) => pattern.test(assignment)) || hidesCommand(assignment)) {
-      refuse('Execution-changing environment prefix')
-    }
+  for (; ASSIGNMENT.test(words[index] ?? ''); index += 1) {
+    const assignment = words[index]!
+    if (changesExecution(assignment) || hidesCommand(assignment)) refuse('Execution-changing environment prefix')
   }
   if (skip('command')) skip('--')
-  if (!rest[0] || rest[0].startsWith('-')) refuse('Unverifiable command prefix')
-  return rest
+  if (!words[index] || words[index]!.startsWith('-')) refuse('Unverifiable command prefix')
+  return words.slice(index)
 }

@@ -54,7 +54,8 @@ export function hasShortOption(argument: string, letter: string): boolean {
  * command.
  */
 export function hidesCommand(word: string): boolean {
-  return /\[.*[$`]/s.test(word)
+  const index = word.indexOf('[')
+  return index !== -1 && /[$`]/.test(word.slice(index))
 }
 
 /** The arguments up to the first "--", after which there are no options. */
