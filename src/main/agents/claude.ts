@@ -3,6 +3,7 @@ import type { FallbackFailure } from '../../shared/fallback.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
 import { type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
+import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
 import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import { accountEnv, accountExists, activeAccountId } from '../accounts/store.ts'
@@ -154,13 +155,14 @@ function modelArgs({ model }: AgentRunOptions, { file }: ClaudeMcpConfig): reado
 }
 
 function runEnvironment(
-  { accountId, effort }: AgentRunOptions,
+  { accountId, effort, guard }: AgentRunOptions,
   servers: readonly ResolvedMcpServer[],
   mcp: ClaudeMcpConfig,
 ): Env {
   return {
     ...ENDS_WITH_ITS_ANSWER,
     ...mcp.env,
+    ...(guard ? guardedGitEnv() : {}),
     ...accountEnv('claude', accountId),
     ...(effort ? { CLAUDE_CODE_EFFORT_LEVEL: effort } : {}),
     ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),

@@ -1,3 +1,4 @@
+import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
 import { codexMcpConfig } from '../mcp/agentConfig.ts'
 import { makePrivateFile } from '../base/privateTemp.ts'
 import { codexDefaultHome } from '../accounts/credentials.ts'
@@ -38,7 +39,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
     const args = [...optionArgs(options), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
     const account = accountEnv('codex', options.accountId)
-    const env = { ...mcp.env, ...account }
+    const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
     if (guard) {
       const overlay = createCodexHomeOverlay(account['CODEX_HOME'] ?? codexDefaultHome(), guard.codexRules)
       files.add(overlay.cleanup)
