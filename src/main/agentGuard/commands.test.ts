@@ -49,6 +49,7 @@ test.each<[command: string, ...targets: string[]]>([
   ['truncate -s 0 log', 'write log', 'read 0', 'read log'],
   ['uniq in out', 'write out', 'read in', 'read out'],
   ["printf '%5.2f%%\\n' 3", 'read %5.2f%%\\n', 'read 3'],
+  ["printf '%s: %03d\\n' A=1 7 b 0x1f", 'read %s: %03d\\n', 'read A=1', 'read 7', 'read b', 'read 0x1f'],
   ['sort -r --key=2 f', 'read 2', 'read f'],
   // tools
   ['tsc --noEmit -p tsconfig.json', 'cwd tsconfig.json', 'read tsconfig.json'],
@@ -185,6 +186,10 @@ test.each([
   ['npx rm', 'Missing deletion target'],
 
   ['printf -v PATH x', 'Unverified printf option or shell variable assignment'],
+  // zsh would run the project's own "0/rg" after this.
+  ['printf %d PATH=0 && rg x', 'Unverified or state-changing printf conversion'],
+  ["printf '%s %*d' a 1 2 b PATH=0", 'Unverified or state-changing printf conversion'],
+  ['test -t PATH=0', 'Shell variable assignment'],
   ['printf %n x', 'Unverified or state-changing printf conversion'],
   ["printf %d 'a[$(id)]'", EXPANSION],
   ["test -v 'a[$(id)]'", EXPANSION],

@@ -2,11 +2,14 @@
  * The guard hook: a program that an agent tool starts before every tool call of a guarded run. It is told of the call on
  * its input and denies it with one line of output. It must start quickly, so it loads nothing but the guard's own rules.
  */
+import { runInNewContext } from 'node:vm'
 import { GUARD_INPUT_LIMIT } from './context.ts'
 import { hookOutput, runHook } from './hookAnswer.ts'
 import { deny } from './verdict.ts'
 
 const INPUT_TIME_LIMIT = 4000
+/** More than the checks give themselves, and less than any agent tool waits before it lets the call run. */
+const JUDGEMENT_TIME_LIMIT = 5000
 
 const pieces: Buffer[] = []
 let size = 0
@@ -36,4 +39,14 @@ process.stdin.on('data', (piece: Buffer) => {
   if (size > GUARD_INPUT_LIMIT) refuse('Agent guard input limit exceeded')
 })
 process.stdin.on('error', () => refuse('Cannot read hook input'))
-process.stdin.on('end', () => answer(runHook(process.argv[2], Buffer.concat(pieces).toString('utf8'))))
+process.stdin.on('end', () => answer(judge(Buffer.concat(pieces).toString('utf8'))))
+
+/** No timer fires while the checks run: this way they are ended wherever they are. */
+function judge(input: string): string {
+  try {
+    const run = (): string => runHook(process.argv[2], input)
+    return runInNewContext('run()', { run }, { timeout: JUDGEMENT_TIME_LIMIT }) as string
+  } catch {
+    return hookOutput(deny('Agent guard timed out'))
+  }
+}

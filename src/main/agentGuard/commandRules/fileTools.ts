@@ -111,20 +111,33 @@ function isSortOutput(argument: string): boolean {
   return isLong || hasShortOption(argument, 'o') || hasShortOption(argument, 'T')
 }
 
-const CONVERSION = /%(?:%|[-+ #0]*(?:\d+|\*)?(?:\.(?:\d+|\*))?[sbcdiouxXfeEgGaAq])/g
+const CONVERSION = /%(?:%|[-+ #0]*(?:\d{1,9}|\*)?(?:\.(?:\d{1,9}|\*))?[sbcdiouxXfeEgGaAq])/g
+const NUMBER = /^(?:[-+]?(?:\d+\.?\d*|\.\d+|0x[\da-f]+)(?:e[-+]?\d+)?|['"].)?$/isu
 
 /** Some shells can set a variable with printf, also one that decides what is run next. */
 function inspectPrintf({ args }: SimpleCommand): void {
-  const format = args[0] === '--' ? args[1] : args[0]
-  if (format === undefined || (format.startsWith('-') && args[0] !== '--')) {
+  const start = args[0] === '--' ? 1 : 0
+  const format = args[start]
+  if (format === undefined || (format.startsWith('-') && start === 0)) {
     return refuse('Unverified printf option or shell variable assignment')
   }
   if (args.some(hidesCommand)) refuse('Shell expansion cannot be verified')
   if (format.replaceAll(CONVERSION, '').includes('%')) refuse('Unverified or state-changing printf conversion')
+  // zsh calculates where a number is wanted, and "PATH=0" is a calculation. The format starts anew for further values.
+  const wantsNumber = (format.match(CONVERSION) ?? []).flatMap((conversion) =>
+    conversion === '%%' ? [] : [...conversion.matchAll(/\*|.$/g)].map(([taker]) => !'sbcq'.includes(taker)),
+  )
+  const isCalculation = (value: string, index: number): boolean =>
+    wantsNumber[index % wantsNumber.length] === true && !NUMBER.test(value)
+  if (args.slice(start + 1).some(isCalculation)) refuse('Unverified or state-changing printf conversion')
 }
 
 function inspectTest({ args }: SimpleCommand): void {
   if (args.some(hidesCommand)) refuse('Shell expansion cannot be verified')
+  // Here zsh calculates too.
+  if (args.some((argument, index) => args[index - 1] === '-t' && argument.includes('=') && argument !== '=')) {
+    refuse('Shell variable assignment')
+  }
 }
 
 const SIZE = /^[+-]?\d+[A-Za-z]*$/

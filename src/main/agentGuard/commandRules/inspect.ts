@@ -38,6 +38,9 @@ const RULES: ReadonlyMap<string, CommandRule> = new Map([
   ['git', inspectGit],
 ])
 
+/** Each reads all the words that are left. */
+const NESTING_LIMIT = 2
+
 /** Judges one simple command by the rule of its name, and gives the directory that the shell is in after it. */
 export function inspect(words: readonly string[], scope: CommandScope): string {
   const [path = '', ...args] = unwrap(words)
@@ -47,11 +50,15 @@ export function inspect(words: readonly string[], scope: CommandScope): string {
   if (INTERPRETERS.test(name) && (args.length !== 1 || !['--version', '-v', '-V'].includes(args[0]!))) {
     refuse('Interpreter execution cannot be verified')
   }
-  const inspectNested = (nested: readonly string[], cwd: string): void => void inspect(nested, { ...scope, cwd })
+  const nesting = (scope.nesting ?? 0) + 1
+  const inspectNested = (nested: readonly string[], cwd: string): void => {
+    if (nesting > NESTING_LIMIT) refuse('Too many package executions in one command')
+    inspect(nested, { ...scope, cwd, nesting })
+  }
   const command = { ...scope, name, args, inspectNested }
   if (name === 'cd') {
     // Behind a prefix it can be a program, which moves only itself.
-    if (words[0] !== 'cd') refuse('Unverifiable working directory')
+    if (words[0] !== 'cd' || nesting > 1) refuse('Unverifiable working directory')
     return changeDirectory(command)
   }
   const rule = RULES.get(name)

@@ -6,6 +6,8 @@ export interface CommandScope {
   readonly cwd: string
   readonly allowGitCommit: boolean
   readonly targets: CommandTarget[]
+  /** How many package managers run this command one inside the other. */
+  readonly nesting?: number
 }
 
 export interface SimpleCommand extends CommandScope {
