@@ -102,6 +102,15 @@ test.concurrent.each([
   ['find . -fprint0 /any/file', 'Find mutation or hidden execution'],
   ['git push', 'Git history or remote mutation'],
   ['echo $(id)', 'Shell expansion cannot be verified'],
+  ['cd +0 && rm -rf ../../other', 'Unverifiable working directory'],
+  ['rm -rf src <&-/any', 'Unverified file descriptor redirection'],
+  ['env cd src && touch ../../x', 'Unverifiable working directory'],
+  ['cargo check --manifest-path ../other/Cargo.toml', OUTSIDE],
+  ['vitest list --json=../r.json', OUTSIDE],
+  ['CARGO_TARGET_DIR=../other cargo check', 'Execution-changing environment prefix'],
+  ['printf %d PATH=0 && rg x', 'Unverified or state-changing printf conversion'],
+  [`${'pnpm exec '.repeat(2000)}ls${' ab'.repeat(15_000)}`, 'Too many package executions in one command'],
+  [`ls${' ab'.repeat(20_000)}`, 'Too many paths in one command'],
 ])('the hook answers the command %j with "%s"', async (command, reason) => {
   await expectAnswer('Bash', { command }, reason)
 })
@@ -141,6 +150,14 @@ test('a hook that fails in mid-work denies the call', async () => {
   const answer = await runHookCommand(command, announce('WebFetch', {}))
   expect(answer).toEqual({ code: 0, output: denial('Agent guard failed') })
 })
+
+test.each(['>/dev/full', '>&-'])(
+  'a denial that can not be told (%s) blocks the call by its exit code',
+  async (output) => {
+    const command = `(${hookCommand(guard)}) ${output}`
+    expect((await runHookCommand(command, announce('Task', {}))).code).toBe(2)
+  },
+)
 
 test('a missing hook blocks the call', async () => {
   const script = join(home, 'gone.js')

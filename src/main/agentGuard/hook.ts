@@ -2,6 +2,7 @@
  * The guard hook: a program that an agent tool starts before every tool call of a guarded run. It is told of the call on
  * its input and denies it with one line of output. It must start quickly, so it loads nothing but the guard's own rules.
  */
+import { fstatSync } from 'node:fs'
 import { runInNewContext } from 'node:vm'
 import { GUARD_INPUT_LIMIT } from './context.ts'
 import { hookOutput, runHook } from './hookAnswer.ts'
@@ -20,14 +21,18 @@ function answer(output: string): void {
   answered = true
   clearTimeout(timer)
   process.stdin.destroy()
-  process.stdout.write(output, (error) => process.exit(error ? 2 : 0))
+  // Node puts a device that swallows everything in place of an output that was closed.
+  const isHeard = output === '' || process.stdout.isTTY || !fstatSync(1).isCharacterDevice()
+  process.stdout.write(output, (error) => process.exit(error || !isHeard ? 2 : 0))
 }
 
 const refuse = (reason: string): void => answer(hookOutput(deny(reason)))
 
 const timer = setTimeout(() => refuse('Agent guard timed out'), INPUT_TIME_LIMIT)
 
-// Agent tools take any other exit code than 2 for a hook that has nothing against the call.
+// Agent tools take any other exit code than 2 for a hook that has nothing against the call: it is 2 until the answer
+// has been written.
+process.exitCode = 2
 process.on('uncaughtException', () => {
   if (answered) process.exit(2)
   refuse('Agent guard failed')

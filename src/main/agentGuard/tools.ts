@@ -6,6 +6,9 @@ import { pathGuard, TIME_LIMIT } from './paths.ts'
 import type { AccessKind } from './targets.ts'
 import { deny, denyFailure, type GuardVerdict } from './verdict.ts'
 
+/** No command that someone means names so many paths, and looking each up takes time. */
+const TARGET_LIMIT = 2000
+
 const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background', 'dangerouslyDisableSandbox']
 
 /** Judges a tool call, as an agent tool announces it. Never throws. */
@@ -73,6 +76,7 @@ export function checkGuardCommand(command: string, context: GuardContext, cwd: s
   if (!start.allow) return start
   const analysis = analyzeCommand(command, context, cwd)
   if (!analysis.allow) return analysis
+  if (analysis.paths.length > TARGET_LIMIT) return deny('Too many paths in one command')
   const deadline = Date.now() + TIME_LIMIT
   for (const target of analysis.paths) {
     const verdict = check(target.path, target.cwd, target.kind, deadline)
