@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
 import { entryBelow, REGENERABLE_DIRS, within, type AccessKind } from './targets.ts'
-import { isKivoPrivateTempName } from './tempRoots.ts'
+import { isKivoPrivateTempName, isUnreadableTemp } from './tempRoots.ts'
 import { denyFailure, refuse, type GuardVerdict } from './verdict.ts'
 
 /** How long one check may take, with everything it looks into. */
@@ -128,13 +128,22 @@ function judge(target: Target, places: Places): void {
   ) {
     refuse('Private or uncovered path')
   }
-  if (kind === 'read') return
+  if (kind === 'read') return requireReadable(target, places)
   if ([path, lexical, physical].some(hasPrivateSegment)) refuse('Git metadata or private configuration')
 
   const root = places.roots.find(({ canonical }) => within(canonical, physical) && within(canonical, logical))
   if (root) requireCovered(target, root, places)
   else requireScratch(target, places)
   if (kind !== 'cwd') requireExpectedEntry(target, root, places)
+}
+
+/** The application's own data in a temporary folder, unless the run works there. */
+function requireReadable({ lexical, physical }: Target, places: Places): void {
+  if (places.roots.some(({ canonical }) => within(canonical, physical))) return
+  const temp = [...places.temp, places.systemTemp].flatMap(bothForms)
+  if (temp.some((root) => isUnreadableTemp(root, lexical) || isUnreadableTemp(root, physical))) {
+    refuse('kIVO private temp data')
+  }
 }
 
 /** A place blocks what lies in it, and mostly also what holds it. */

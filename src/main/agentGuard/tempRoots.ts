@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
+import { entryBelow } from './targets.ts'
 
 const PRIVATE_PREFIX = 'kivo-'
 
@@ -11,6 +12,18 @@ const KIVO_SHARED_TEMP_DIRS: readonly string[] = ['kivo-npm-cache']
 /** Whether an entry of a temporary folder belongs to the application alone, judged by its name. */
 export function isKivoPrivateTempName(name: string): boolean {
   return name.startsWith(PRIVATE_PREFIX) && !KIVO_SHARED_TEMP_DIRS.includes(name)
+}
+
+/** What the application writes for agents to read, such as the packet of a review, lies below its private folder too. */
+const READABLE_PRIVATE = /^kivo-(?:review|browser)-/
+
+/** Whether a path below a temporary folder leads to private data that no agent has to read: configurations hold keys. */
+export function isUnreadableTemp(root: string, path: string): boolean {
+  if (!isKivoPrivateTempName(entryBelow(root, path))) return false
+  return !path
+    .slice(root.length)
+    .split('/')
+    .some((segment) => READABLE_PRIVATE.test(segment))
 }
 
 /** The system's temporary folders, where agents and checks may keep scratch files; each as named and as it really lies. */

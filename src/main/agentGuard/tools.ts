@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
 import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
@@ -41,7 +41,12 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
     case 'Glob':
     case 'Grep': {
       const path = input['file_path'] ?? input['path'] ?? cwd
-      return typeof path === 'string' ? judgeFile(path, context, cwd, 'read') : deny('Invalid read target')
+      if (typeof path !== 'string') return deny('Invalid read target')
+      const verdict = judgeFile(path, context, cwd, 'read')
+      const { pattern } = input
+      return verdict.allow && tool === 'Glob' && typeof pattern === 'string'
+        ? judgeGlob(pattern, context, resolve(cwd, path))
+        : verdict
     }
     case 'WebSearch':
     case 'WebFetch':
@@ -55,6 +60,15 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
 /** Agent tools put the home folder in place of a "~" and drop blanks around a path, so these lead elsewhere than they say. */
 function judgeFile(path: string, context: GuardContext, cwd: string, kind: AccessKind): GuardVerdict {
   return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)(path, cwd, kind)
+}
+
+/** A pattern can lead out of the folder that it is looked for in: by its fixed beginning, or by what stands behind that. */
+function judgeGlob(pattern: string, context: GuardContext, folder: string): GuardVerdict {
+  const wild = pattern.search(/[*?[{(!@+\\]/)
+  const fixed = wild === -1 ? pattern : pattern.slice(0, pattern.lastIndexOf('/', wild) + 1)
+  const rest = pattern.slice(fixed.length)
+  if (/(?:^|[/{,(|])\.\.(?:$|[/},)|])|[{,(|]\s*[/~]|\\/.test(rest)) return deny('Invalid tool path')
+  return fixed === '' ? { allow: true } : judgeFile(fixed, context, folder, 'read')
 }
 
 function judgeBash(input: JsonRecord, context: GuardContext, cwd: string): GuardVerdict {
