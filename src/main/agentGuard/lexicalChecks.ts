@@ -33,7 +33,7 @@ function checkTarget({ path: written, cwd, kind }: CommandTarget, context: Guard
   if ([...forbidden, ...normal(context.uncoveredPaths)].some(isBlocked)) refuse('Private or uncovered write path')
   if (kind === 'cwd' || !inProject) return
   const covered =
-    (kind === 'delete' && segments.some((segment) => REGENERABLE_DIRS.includes(segment))) ||
+    ((kind === 'delete' || kind === 'cache') && segments.some((segment) => REGENERABLE_DIRS.includes(segment))) ||
     context.looseSnapshot ||
     normal(context.repos).some((repository) => within(repository, path))
   if (!covered) refuse('Path has no snapshot coverage')

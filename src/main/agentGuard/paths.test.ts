@@ -65,6 +65,8 @@ test.each<[AccessKind, string, string]>([
   ['write', 'loose', 'Expected a file write target'],
   ['delete', 'repo/src', IGNORED],
   ['delete', 'repo/dist/b.log', 'allowed'],
+  ['cache', 'repo/node_modules/.cache/eslint/', 'allowed'],
+  ['cache', 'repo/b.log', IGNORED],
   ['delete', 'loose/link', 'allowed'],
   ['delete', '.', BLOCKED],
   ['write', 'repo/.git/../a', 'Git metadata or private configuration'],

@@ -171,7 +171,7 @@ function requireCovered(target: Target, root: Place, places: Places): void {
   }
   if (kind === 'cwd') return
   if (places.roots.some(({ canonical }) => within(physical, canonical))) refuse('Cannot replace a guarded root')
-  if (kind === 'delete' && isRegenerable(physical, root)) return
+  if ((kind === 'delete' || kind === 'cache') && isRegenerable(physical, root)) return
   if (repository) requireNotIgnored(target, repository)
   else if (!places.looseSnapshot) refuse('No checkpoint coverage')
 }
@@ -240,6 +240,7 @@ function requireExpectedEntry(target: Target, root: Place | undefined, places: P
     return
   }
   if (!lstatSync(entry, { throwIfNoEntry: false })?.isDirectory()) return
+  if (kind === 'cache' && root && isRegenerable(physical, root)) return
   if (kind !== 'delete') refuse('Expected a file write target')
   if (root && isRegenerable(physical, root)) return
   for (const name of readdirSync(entry)) judgeEntry(join(entry, name), 'delete', target, places)

@@ -7,6 +7,8 @@ export type AccessKind =
   | 'cwd'
   /** A directory that a command fills with files. */
   | 'write-directory'
+  /** A file or directory for what a tool can make again. */
+  | 'cache'
 
 export interface CommandTarget {
   /** As written in the command. */

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { within, type CommandTarget } from '../targets.ts'
+import { within, type AccessKind, type CommandTarget } from '../targets.ts'
 import { refuse } from '../verdict.ts'
 import {
   beforeOptionEnd,
@@ -15,6 +15,7 @@ import {
 interface FileOptions {
   readonly files?: readonly string[]
   readonly directories?: readonly string[]
+  readonly caches?: readonly string[]
   /** These can stand alone; with a value they write that file. */
   readonly optionalFiles?: readonly string[]
   /** The tool works in the folder that these name, or beside the file: there it puts caches and results unasked. */
@@ -37,9 +38,10 @@ const FILE_OPTIONS: Readonly<Record<string, FileOptions>> = {
     roots: ['--root', '-r'],
   },
   eslint: {
-    files: ['-o', '--output-file', '--cache-file', '--cache-location', '--suppressions-location'],
+    files: ['-o', '--output-file', '--suppressions-location'],
+    caches: ['--cache-file', '--cache-location'],
   },
-  prettier: { files: ['--cache-location'] },
+  prettier: { caches: ['--cache-location'] },
   go: {
     files: [
       '-o',
@@ -147,11 +149,18 @@ function inspectPytest(command: SimpleCommand): void {
 /** Notes the files and directories that a tool is told to write. */
 export function recordOutputs(command: SimpleCommand): void {
   const { name: tool, args } = command
-  const { files = [], directories = [], optionalFiles = [], places = [], roots = [] } = FILE_OPTIONS[tool] ?? {}
+  const {
+    files = [],
+    directories = [],
+    caches = [],
+    optionalFiles = [],
+    places = [],
+    roots = [],
+  } = FILE_OPTIONS[tool] ?? {}
   if (['go', 'cargo', 'terraform'].includes(tool) && args[0] === 'fmt') refuse(OVERRIDE)
   const outputs: CommandTarget[] = []
-  const noteOutput = (path: string | undefined, isDirectory = false): void =>
-    recordOutput({ ...command, targets: outputs }, path, isDirectory)
+  const noteOutput = (path: string | undefined, kind?: AccessKind): void =>
+    recordOutput({ ...command, targets: outputs }, path, kind)
   let root = command.cwd
   for (let index = 0; index < args.length; index += 1) {
     const argument = args[index]!
@@ -160,7 +169,9 @@ export function recordOutputs(command: SimpleCommand): void {
     const value = attached ?? args[index + 1]
     const isDirectory = directories.includes(option)
     if (isDirectory || files.includes(option) || (tool === 'vitest' && option.startsWith('--outputFile.'))) {
-      noteOutput(value, isDirectory)
+      noteOutput(value, isDirectory ? 'write-directory' : 'write')
+    } else if (caches.includes(option)) {
+      noteOutput(value, 'cache')
     } else if (optionalFiles.includes(option)) {
       if (value === undefined || value === 'true' || value.startsWith('-')) continue
       noteOutput(value)
@@ -230,9 +241,9 @@ function lastShortOption(
   return match ? [`-${match[1]}`, match[2] || undefined] : undefined
 }
 
-function recordOutput(command: SimpleCommand, path: string | undefined, isDirectory: boolean): void {
+function recordOutput(command: SimpleCommand, path: string | undefined, kind: AccessKind = 'write'): void {
   if (!path || /^[-@]/.test(path)) refuse('Missing or unverified output target')
-  record(command, path, isDirectory ? 'write-directory' : 'write')
+  record(command, path, kind)
 }
 
 const QUESTIONS = ['--version', '-v', '--help', '-h', '--init']
@@ -266,7 +277,7 @@ function inspectTypeScript(command: SimpleCommand): void {
     if (attached === undefined) index += 1
     const path = attached ?? args[index]
     if (path === 'null') refuse('Unverified TypeScript output reset')
-    recordOutput(command, path, isDirectory)
+    recordOutput(command, path, isDirectory ? 'write-directory' : 'write')
     bounded ||= ['--out', '--outdir', '--outfile'].includes(option)
   }
   // Below the output folder, a source lies where it lies seen from this root: one outside it is written outside.

@@ -11,23 +11,7 @@ import {
   type SimpleCommand,
 } from './simpleCommand.ts'
 
-const READERS = [
-  'cat',
-  'head',
-  'tail',
-  'wc',
-  'ls',
-  'pwd',
-  'echo',
-  'true',
-  'false',
-  'grep',
-  'cut',
-  'stat',
-  'du',
-  'df',
-  'which',
-]
+const READERS = ['cat', 'head', 'tail', 'wc', 'ls', 'pwd', 'echo', 'true', 'false', 'cut', 'stat', 'du', 'df', 'which']
 const REMOVERS = ['rm', 'rmdir', 'unlink', 'shred', 'trash']
 const WRITERS = ['truncate', 'chmod', 'chown', 'chgrp', 'touch', 'mkdir', 'tee']
 
@@ -66,6 +50,12 @@ export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[]
   ...['sed', 'awk', 'gawk', 'make', 'just', 'task'].map(
     (name) => [name, refused('Script execution or output cannot be verified')] as const,
   ),
+  [
+    'grep',
+    reading((command) => {
+      if (command.args.some((argument) => /^-[^-]*[rRd]|^--(?:r|de|di)/.test(argument))) record(command, '.', 'read')
+    }),
+  ],
   ['printf', reading(inspectPrintf)],
   ['test', reading(inspectTest)],
   [
@@ -91,7 +81,7 @@ export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[]
       }
     }),
   ],
-  ['rg', reading(refuseOption((argument) => /^--(?:pre|hostname-bin)(?:=|$)/.test(argument)))],
+  ['rg', reading(inspectSearch)],
   ['diff', reading(refuseOption((argument) => argument.startsWith('--output')))],
   ['sort', reading(refuseOption(isSortOutput))],
 ]
@@ -100,6 +90,12 @@ function refuseOption(isRefused: (argument: string) => boolean): CommandRule {
   return ({ args }) => {
     if (args.some(isRefused)) refuse('Unverified execution or output option')
   }
+}
+
+/** Without a path it searches the working directory. Which of its words are paths depends on its options. */
+function inspectSearch(command: SimpleCommand): void {
+  refuseOption((argument) => /^--(?:pre|hostname-bin)(?:=|$)/.test(argument))(command)
+  record(command, '.', 'read')
 }
 
 const SORT_OUTPUTS = ['--output', '--compress-program', '--temporary-directory']

@@ -32,7 +32,12 @@ export function inspectGit(command: SimpleCommand): void {
   if (subcommand === 'grep' && beforeOptionEnd(args).some(opensPager)) {
     refuse('Git grep pager can execute a shell command')
   }
-  for (const path of args.filter((argument) => /^(?:\/|\.\.?\/)/.test(argument))) record(scope, path, 'read')
+  // Outside a repository "diff" compares any two files, and so do these two everywhere when they are told to.
+  const noIndex = args.some((argument) => argument.startsWith('--no-i'))
+  const readsFiles = subcommand === 'diff' || noIndex
+  const isPath = (argument: string): boolean => (readsFiles ? /^[^-]/.test(argument) : /^(?:\/|\.\.?\/)/.test(argument))
+  for (const path of args.filter(isPath)) record(scope, path, 'read')
+  if (noIndex && subcommand === 'grep') record(scope, '.', 'read')
 }
 
 interface GitCall {
