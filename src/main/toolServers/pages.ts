@@ -38,9 +38,17 @@ export interface PagedToolResult {
   readonly structuredContent: Paging & { readonly content: string }
 }
 
+let latest = { body: '', digest: sha256('') }
+
+/** A long text is read page by page: its digest is made once. */
+function digestOf(body: string): string {
+  if (latest.body !== body) latest = { body, digest: sha256(body) }
+  return latest.digest
+}
+
 /** Names a position in one body of one resource. For anything else the cursor is worthless. */
 export function encodeCursor(resource: string, body: string, position: number): string {
-  return cursorText(sha256(resource), sha256(body), position)
+  return cursorText(sha256(resource), digestOf(body), position)
 }
 
 export function cursorPosition(cursor: unknown, resource: string, body: string): number | undefined {
@@ -49,7 +57,7 @@ export function cursorPosition(cursor: unknown, resource: string, body: string):
   const position = named['position']
   if (
     named['resource'] !== sha256(resource) ||
-    named['version'] !== sha256(body) ||
+    named['version'] !== digestOf(body) ||
     !Number.isSafeInteger(position) ||
     (position as number) < 0 ||
     (position as number) >= body.length
@@ -97,7 +105,7 @@ function renderer(
   { header = resource, omissions = [], nextLineFor, extraFor }: PageSettings,
 ): (end: number) => RenderedPage {
   const resourceHash = sha256(resource)
-  const version = sha256(body)
+  const version = digestOf(body)
   return (wantedEnd) => {
     const end = wholeCharacterEnd(body, start, wantedEnd)
     const complete = end >= body.length

@@ -34,11 +34,24 @@ export function readFileTool(context: ProjectToolsContext, args: JsonRecord): To
   if ('error' in found) return fail(found.error)
   const { size } = statSync(found.path)
   if (size > MAX_FILE_BYTES) return fail(`"${named}" is too large (${size} bytes); use native file tools.`)
-  if (isBinary(found.path)) return fail(`"${named}" is a binary file; only text files can be read.`)
-  const body = readIfExists(found.path)
-  if (body === null) throw new Error('File became unreadable')
+  const body = readText(found.path)
+  if (body === undefined) return fail(`"${named}" is a binary file; only text files can be read.`)
   const shown = label(context, found.path)
   return pageOfLines({ resource: `read_file:${shown}`, title: `File: ${shown}`, body, offset, limit, cursor })
+}
+
+let latest: { readonly state: string; readonly body: string } | undefined
+
+/** The text of a file, read anew only when its size or times have changed; undefined for a binary file. */
+function readText(path: string): string | undefined {
+  const { ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true })
+  const state = [path, ino, size, mtimeNs, ctimeNs].join('\0')
+  if (latest?.state === state) return latest.body
+  if (isBinary(path)) return undefined
+  const body = readIfExists(path)
+  if (body === null) throw new Error('File became unreadable')
+  latest = { state, body }
+  return body
 }
 
 /** Everything in folders named "docs", and the text files elsewhere. */
