@@ -56,6 +56,8 @@ function readNotes() {
 function ask(socket, question) {
   return new Promise((resolve) => {
     const connection = createConnection(socket, () => connection.write(question))
+    // One that was suspended never answers.
+    connection.setTimeout(10_000, () => connection.destroy())
     connection.once('data', () => resolve(true))
     connection.once('error', () => resolve(false))
     connection.once('close', () => resolve(false))

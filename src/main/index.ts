@@ -44,7 +44,10 @@ async function start(): Promise<void> {
   await clearLeftovers()
   let ready = false
   const stopHearing = hearLaterStarts(() => {
+    // A start that meets our end waits for it, and opens a window of its own.
+    if (operationsStopping()) return false
     if (ready) showWindow()
+    return true
   })
   endOnQuit('later starts', 'instance', stopHearing)
   const { openCore } = await import('./startup/core.ts')

@@ -24,17 +24,20 @@ export function takeInstance(userData: string): Instance | undefined {
   return { release: () => void lock.close() }
 }
 
+/** How long a running application may take to answer. One that was suspended never does. */
+const ANSWER_LIMIT_MS = 10_000
+
 /**
- * Answers other processes of this user for as long as this one lives: "show" asks for the window,
- * anything else only whether somebody is there.
+ * Answers other processes of this user until the returned function is called: "show" asks for the window, and gets an
+ * answer only when `onShow` says that it will come; anything else asks only whether somebody is there.
  */
-export function listenForStarts(socket: string, onShow: () => void): () => void {
+export function listenForStarts(socket: string, onShow: () => boolean): () => void {
   rmSync(socket, { force: true })
   const server = createServer((connection) => {
     connection.on('error', () => undefined)
     connection.once('data', (question) => {
-      connection.end('yes')
-      if (question.toString() === 'show') onShow()
+      if (question.toString() !== 'show' || onShow()) connection.end('yes')
+      else connection.end()
     })
   })
   server.on('error', (error) => console.warn('Later starts can not be heard', error))
@@ -43,10 +46,11 @@ export function listenForStarts(socket: string, onShow: () => void): () => void 
   return () => void server.close()
 }
 
-/** Asks the running application to show its window. Whether there was one. */
+/** Asks the running application to show its window. Whether there is one that will. */
 export function showRunning(socket: string): Promise<boolean> {
   return new Promise((resolve) => {
     const connection = createConnection(socket, () => connection.write('show'))
+    connection.setTimeout(ANSWER_LIMIT_MS, () => connection.destroy())
     connection.once('data', () => resolve(true))
     connection.once('error', () => resolve(false))
     connection.once('close', () => resolve(false))

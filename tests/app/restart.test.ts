@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RunState, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
@@ -70,4 +72,21 @@ test('a task whose core was killed says so, and goes on with what was done', asy
   expect(worktreePath).toBe(failed.worktreePath)
   const summary = await app.kivo((kivo, id) => kivo.tasks.diffSummary(id), task.id)
   expect(summary.files.map(({ path }) => path)).toEqual(['half.txt', 'stand-in.txt'])
+})
+
+test('a start that meets a quit waits for it, and opens a window of its own', async () => {
+  await start()
+  const old = app.process
+  const stubborn = join(home, 'stubborn')
+  await app.kivo(async (kivo, note) => {
+    await kivo.terminal.ensure('stubborn', '/')
+    kivo.terminal.write('stubborn', `trap '' HUP TERM; touch '${note}'\n`)
+  }, stubborn)
+  await vi.waitUntil(() => existsSync(stubborn), { timeout: 10_000 })
+
+  old.kill('SIGTERM')
+  await start()
+  expect(old.exitCode).toBe(0)
+  expect(await app.kivo((kivo) => kivo.projects.list())).toBeInstanceOf(Array)
+  expect(app.process.exitCode).toBeNull()
 })

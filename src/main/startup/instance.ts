@@ -2,9 +2,13 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { listenForStarts, showRunning, takeInstance, type Instance } from '../../platform/shell.ts'
 import { privateTempRoot } from '../base/privateTemp.ts'
+import { QUIT_LIMIT_MS } from './lifecycle.ts'
 
-/** Longer than the application that we follow takes to quit. */
-const PATIENCE_MS = 20_000
+/** The application that we follow may need all its time to quit, and then some to end. */
+const PATIENCE_MS = QUIT_LIMIT_MS + 5000
+
+/** Whoever waits longer wonders why. */
+const TELL_AFTER_MS = 1000
 
 /** Where the running application hears of later starts. */
 export function instanceSocket(): string {
@@ -17,14 +21,23 @@ export function instanceSocket(): string {
  * one that is quitting is waited for.
  */
 export async function becomeInstance(userData: string): Promise<Instance | undefined> {
-  for (const deadline = Date.now() + PATIENCE_MS; Date.now() < deadline; await delay(100)) {
+  const began = Date.now()
+  let told = false
+  while (Date.now() < began + PATIENCE_MS) {
     const instance = takeInstance(userData)
     if (instance) return instance
     if (await showRunning(instanceSocket())) return undefined
+    if (!told && Date.now() > began + TELL_AFTER_MS) {
+      told = true
+      console.log('kIVO is still quitting. It starts again as soon as that is done.')
+    }
+    await delay(100)
   }
-  throw new Error(`Another kIVO works on ${userData} and does not answer.`)
+  throw new Error(
+    `Another kIVO works on ${userData} and does not answer. End it, or restart the computer, and try again.`,
+  )
 }
 
-export function hearLaterStarts(showWindow: () => void): () => void {
-  return listenForStarts(instanceSocket(), showWindow)
+export function hearLaterStarts(onShow: () => boolean): () => void {
+  return listenForStarts(instanceSocket(), onShow)
 }

@@ -21,6 +21,9 @@ interface Part {
 /** The longest that quit waits for one part. */
 export const END_LIMIT_MS = 6000
 
+/** The longest that a whole quit can take. */
+export const QUIT_LIMIT_MS = PHASES.length * END_LIMIT_MS
+
 const parts: Part[] = []
 
 /** Whatever starts names here what ends it. Within a phase the last started is ended first, and none waits for another. */
@@ -28,10 +31,11 @@ export function endOnQuit(name: string, phase: Phase, end: () => unknown): void 
   parts.push({ name, phase, end })
 }
 
-/** Ends all that has started so far. A part that fails or hangs is named in the log and keeps no other from its end. */
+/** Ends all that has started so far, once. A part that fails or hangs is named in the log and keeps no other from its end. */
 export async function endParts(): Promise<void> {
+  const started = parts.splice(0)
   for (const phase of PHASES) {
-    const due = parts.filter((part) => part.phase === phase)
+    const due = started.filter((part) => part.phase === phase)
     await Promise.all(due.toReversed().map(endPart))
   }
 }
