@@ -8,6 +8,7 @@ import { closeWindow, handleRequest, notify, onSend, openWindow, sendToWindows }
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
 const onClosed = vi.fn()
+const onGivenUp = vi.fn()
 let page: Page
 
 /** The window alone, with handlers of the test's own behind the channels. */
@@ -28,7 +29,13 @@ async function open(): Promise<void> {
     bridge: outputFiles[0]!.text,
     ready: Promise.resolve(),
     onClosed,
+    onGivenUp,
   })
+}
+
+/** The browser's lock names its computer and its process. */
+function killBrowser(): void {
+  process.kill(Number(readlinkSync(join(folder, 'browser/SingletonLock')).split('-').at(-1)), 'SIGKILL')
 }
 
 async function connect(): Promise<Page> {
@@ -169,11 +176,18 @@ test('the window comes back when its page or its browser crashes', async () => {
   expect(await back).toBe('loaded')
 
   back = loaded()
-  // The browser's lock names its computer and its process.
-  const pid = Number(readlinkSync(join(folder, 'browser/SingletonLock')).split('-').at(-1))
-  process.kill(pid, 'SIGKILL')
+  killBrowser()
   expect(await back).toBe('loaded')
   expect(onClosed).not.toHaveBeenCalled()
+})
+
+test('a window that can not come back stays closed until somebody opens it, and ends nothing', async () => {
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', '/bin/false')
+  killBrowser()
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 10_000)
+  expect(onClosed).not.toHaveBeenCalled()
+  vi.unstubAllEnvs()
+  await open()
 })
 
 test('closing the window is no crash', async () => {

@@ -6,7 +6,7 @@ import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
 import { endOnQuit, endParts } from './startup/lifecycle.ts'
-import { createWindow } from './startup/window.ts'
+import { createWindow, showWindow } from './startup/window.ts'
 import { userDataDir } from './base/userData.ts'
 
 export { instanceSocket }
@@ -58,8 +58,4 @@ async function start(): Promise<void> {
   showPage()
   await window
   ready = true
-}
-
-function showWindow(): void {
-  if (!operationsStopping()) createWindow().catch((error: unknown) => console.error('No window could be opened', error))
 }

@@ -33,6 +33,7 @@ async function show(script: string): Promise<void> {
     bridge: bridge.outputFiles[0]!.text,
     ready: Promise.resolve(),
     onClosed: () => undefined,
+    onGivenUp: () => undefined,
   })
 }
 

@@ -14,6 +14,8 @@ export interface WindowOptions extends BrowserOptions {
   readonly ready: Promise<void>
   /** The window has closed, by the user's hand or ours. Not called when it comes back after a crash. */
   readonly onClosed: () => void
+  /** The window has crashed too often. It stays closed until somebody opens it again. */
+  readonly onGivenUp: () => void
 }
 
 interface OpenWindow {
@@ -63,6 +65,7 @@ export async function windowCaughtUp(): Promise<void> {
 function open(options: WindowOptions): OpenWindow {
   let alive = true
   let shown = false
+  let closedByUser = false
   const browser = startBrowser(options, (event) => {
     page.handle(event).catch(async (error: unknown) => {
       // What comes from a window that closes can't be answered.
@@ -70,17 +73,28 @@ function open(options: WindowOptions): OpenWindow {
       if (alive) console.warn(`The window failed at ${event.method}`, error)
     })
   })
-  const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, () => browser.close())
+  const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, () => {
+    closedByUser = true
+    return browser.close()
+  })
   const leaveChannels = joinChannels({ deliver: (message) => page.deliver(message) })
   const end = browser.end.then(({ crashed }) => {
     alive = false
     current = undefined
     leaveChannels()
-    if (shown) afterEnd(options, crashed)
+    if (!shown && !closedByUser) return
+    if (crashed) reopen(options)
+    else options.onClosed()
   })
-  const ready = show(browser, page, options.ready, end).then(() => {
-    shown = true
-  })
+  const ready = show(browser, page, options.ready, end).then(
+    () => {
+      shown = true
+    },
+    (error: unknown) => {
+      // Whoever closes a window that is still empty has no use for a message.
+      if (!closedByUser) throw error
+    },
+  )
   return { browser, page, ready }
 }
 
@@ -95,15 +109,17 @@ async function show(browser: Browser, page: Page, ready: Promise<void>, end: Pro
   throw new Error(`The browser could not open a window. ${output || failure}`)
 }
 
-function afterEnd(options: WindowOptions, crashed: boolean): void {
+/** What the window shows lives in the core, so a crash costs nothing but a moment. An attempt that fails is one more crash. */
+function reopen(options: WindowOptions): void {
   crashes = [...crashes, Date.now()].filter((at) => at > Date.now() - CRASH_WINDOW_MS)
-  if (!crashed || crashes.length > CRASH_LIMIT) {
-    options.onClosed()
+  if (crashes.length > CRASH_LIMIT) {
+    crashes = []
+    options.onGivenUp()
     return
   }
   console.warn('The window has crashed and is opened again')
   openWindow(options).catch((error: unknown) => {
     console.error('The window could not be opened again', error)
-    options.onClosed()
+    reopen(options)
   })
 }
