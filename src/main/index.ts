@@ -1,11 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
-import { errorText } from '../shared/texts.ts'
 import { operationsStopping, stopNewOperations } from './base/operationContext.ts'
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
 import { endOnQuit, endParts } from './startup/lifecycle.ts'
+import { startFailureText } from './startup/startFailure.ts'
 import { createWindow, showWindow } from './startup/window.ts'
 import { userDataDir } from './base/userData.ts'
 
@@ -20,9 +20,13 @@ onQuit(() => {
 start().catch(async (error: unknown) => {
   // Whoever quits during the start has no use for a message.
   if (operationsStopping()) return
-  console.error('kIVO could not start', error)
+  const message = startFailureText(error, userDataDir())
+  console.error(`${message}\n`, error)
   process.exitCode = 1
-  await dialogs.errorBox(`kIVO could not start. ${errorText(error)}`).catch(() => undefined)
+  // The user may mend it and start again while the message is still there.
+  stopNewOperations()
+  await endParts()
+  await dialogs.errorBox(message).catch(() => undefined)
   quit()
 })
 

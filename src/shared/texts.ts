@@ -3,9 +3,17 @@ export function cut(text: string, max: number): string {
   return text.length <= max ? text : text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')
 }
 
+/** How Node and the database say that there is no room left, or none for this user. */
+const DISK_FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL']
+
 /** The sentence of a failure. */
 export function errorText(error: unknown): string {
+  if (isDiskFull(error)) return 'The disk is full. Free some space and try again.'
   return error instanceof Error ? error.message : String(error)
+}
+
+export function isDiskFull(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && DISK_FULL.includes(error.code)
 }
 
 /** The text on one line, with an ellipsis where it had to be cut. */

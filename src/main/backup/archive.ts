@@ -4,6 +4,7 @@ import { constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile 
 import { join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { create } from 'tar'
+import { errorText } from '../../shared/texts.ts'
 import type { BackupResult } from '../../shared/types.ts'
 import { getDb } from '../db/open.ts'
 import {
@@ -79,7 +80,7 @@ async function writeBackup(dest: string, signal: AbortSignal): Promise<BackupRes
     return { path: dest, sizeBytes: (await stat(dest)).size, createdAt }
   } catch (error) {
     await rm(partial, { force: true })
-    throw error instanceof BackupError ? error : new BackupError(`Backup failed: ${(error as Error).message}`)
+    throw error instanceof BackupError ? error : new BackupError(`Backup failed: ${errorText(error)}`)
   } finally {
     await rm(work, { recursive: true, force: true })
   }

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import { extract } from 'tar'
 import { z } from 'zod'
 import { asRecord, isRecord, textOf } from '../../shared/json.ts'
+import { errorText } from '../../shared/texts.ts'
 import type { RestorePreview } from '../../shared/types.ts'
 import { entryProblem, validateArchive } from './archiveCheck.ts'
 import {
@@ -75,10 +76,11 @@ export async function inspectAndStage(
       ],
     }
   } catch (error) {
-    await rm(staging, { recursive: true, force: true })
-    throw error instanceof BackupError
-      ? error
-      : new BackupError(`This backup cannot be restored: ${(error as Error).message}`)
+    // What is left goes with the next start. It must not hide what went wrong.
+    await rm(staging, { recursive: true, force: true, maxRetries: 10 }).catch((left: unknown) =>
+      console.error(`Could not remove ${staging}`, left),
+    )
+    throw error instanceof BackupError ? error : new BackupError(`This backup cannot be restored: ${errorText(error)}`)
   }
 }
 
@@ -89,18 +91,23 @@ async function unpack(file: string, staging: string, maxBytes: number): Promise<
   if (!found.isFile()) throw new BackupError('The backup file is not a regular file.')
   await validateArchive(file, maxBytes)
   await mkdir(staging, { mode: 0o700 })
-  try {
-    await extract({
-      file,
-      cwd: staging,
-      strict: true,
-      maxReadSize: PIECE_BYTES,
-      preserveOwner: false,
-      // The file may have changed since it was checked.
-      filter: (path, entry) => 'type' in entry && entryProblem(path, entry.type) === undefined,
-    })
-  } catch (error) {
-    throw new BackupError(`The backup archive could not be extracted (${(error as Error).message}).`)
+  let failure: unknown
+  await extract({
+    file,
+    cwd: staging,
+    maxReadSize: PIECE_BYTES,
+    preserveOwner: false,
+    // The file may have changed since it was checked. After a failure the rest is only passed over.
+    filter: (path, entry) => failure === undefined && 'type' in entry && entryProblem(path, entry.type) === undefined,
+    // In strict mode the first failure would end the wait while other files are still being written.
+    onwarn: (_code, message, data) => {
+      failure ??= data instanceof Error ? data : message
+    },
+  }).catch((error: unknown) => {
+    failure ??= error
+  })
+  if (failure !== undefined) {
+    throw new BackupError(`The backup archive could not be extracted (${errorText(failure).replace(/\.$/, '')}).`)
   }
   for (const name of DATA_DIRS) {
     if (lstatSync(join(staging, name), { throwIfNoEntry: false })?.isDirectory() === false) {

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { asRecord, listOf } from '../../shared/json.ts'
 import type { RestorePreview } from '../../shared/types.ts'
-import type { Db } from '../db/open.ts'
+import { type Db, isFromNewerVersion } from '../db/open.ts'
 import { probe } from '../base/processes.ts'
 import { isManagedDir } from '../accounts/store.ts'
 import { BackupError, readCounts, tableExists } from './contents.ts'
@@ -20,6 +20,10 @@ export async function checkDatabase(file: string): Promise<RestorePreview['count
     return use(new Database(file, { readonly: true }), (db) => {
       if (!tableExists(db, 'projects') || !tableExists(db, 'tasks')) {
         throw new BackupError('The database in the backup is not an kIVO database.')
+      }
+      // The next start would refuse it, when the live data has already been replaced.
+      if (isFromNewerVersion(db)) {
+        throw new BackupError('The database in the backup was written by a newer kIVO. Update kIVO to restore it.')
       }
       return readCounts(db)
     })

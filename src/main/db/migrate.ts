@@ -3,6 +3,9 @@ import { newId } from './ids.ts'
 import { SCHEMA } from './schema.ts'
 import { truncateTitle } from '../../shared/texts.ts'
 
+/** What `user_version` tells of a file. New columns don't raise it: they are looked for. */
+export const SCHEMA_VERSION = 1
+
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 

@@ -2,7 +2,7 @@ import Database from 'better-sqlite3'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { holdEvents } from '../events.ts'
-import { migrate } from './migrate.ts'
+import { migrate, SCHEMA_VERSION } from './migrate.ts'
 
 export type Db = Database.Database
 
@@ -14,6 +14,7 @@ export function initDb(userDataDir: string): Db {
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   const db = new Database(join(userDataDir, 'kivo.db'))
   try {
+    refuseForeign(db)
     db.pragma('journal_mode = WAL')
     db.pragma('foreign_keys = ON')
     migrate(db)
@@ -24,6 +25,25 @@ export function initDb(userDataDir: string): Db {
   connection = db
   statements.clear()
   return db
+}
+
+/** Before the first change to the file: what isn't ours, or not ours yet, stays as it is. */
+function refuseForeign(db: Db): void {
+  if (isFromNewerVersion(db)) {
+    throw new Error(
+      'A newer kIVO has written this database, and this one could damage it. Update kIVO and start again.',
+    )
+  }
+  const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all()
+  // The second is the first that a new file gets, and may be alone there after a start that was killed.
+  if (tables.length > 0 && !tables.includes('projects') && !tables.includes('chat_conversations')) {
+    throw new Error('The database kivo.db belongs to another program. Move it elsewhere and start again.')
+  }
+}
+
+/** Every start gives the file the present version, so only a later kIVO can have left a higher one. */
+export function isFromNewerVersion(db: Db): boolean {
+  return Number(db.pragma('user_version', { simple: true })) > SCHEMA_VERSION
 }
 
 export function getDb(): Db {
