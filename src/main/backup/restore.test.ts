@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import { create } from 'tar'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { makeProgram } from '../../../tests/support/program.ts'
@@ -143,8 +144,26 @@ it('refuses what is no backup of ours, and keeps nothing of it', async () => {
       }),
       'The database in the backup is not an kIVO database.',
     ],
+    [
+      pack({ 'manifest.json': manifest({}) }, (folder) => {
+        const newer = 'CREATE TABLE projects (id); CREATE TABLE tasks (id); PRAGMA user_version = 7'
+        new Database(join(folder, 'kivo.db')).exec(newer).close()
+      }),
+      'The database in the backup was written by a newer kIVO.',
+    ],
   ]
   for (const [archive, message] of cases) await expect(inspectAndStage(archive)).rejects.toThrow(message)
+
+  // The first file can't be written, while many others are on their way.
+  const files = Array.from({ length: 40 }, (_, at) => [`attachments/${at}/x`, 'x'.repeat(60_000)])
+  const unwritable = join(makeFolder(), 'b.tar.gz')
+  const onWriteEntry = (entry: { path: string }): void => {
+    if (entry.path === 'attachments/0/x') entry.path = `attachments/0/${'x'.repeat(300)}`
+  }
+  const cwd = makeFolder(Object.fromEntries(files) as Files)
+  await create({ file: unwritable, cwd, gzip: true, onWriteEntry }, ['attachments'])
+  await expect(inspectAndStage(unwritable)).rejects.toThrow('could not be extracted (ENAMETOOLONG')
+
   const large = pack({ 'attachments/x': 'x'.repeat(100) })
   await expect(inspectAndStage(large, { maxBytes: 99 })).rejects.toThrow('(100 bytes uncompressed)')
   expect(readdirSync(data)).toEqual([])

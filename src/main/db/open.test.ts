@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -130,4 +131,16 @@ test('events of a transaction follow its commit; a rollback leaves neither rows 
   }, 'immediate')
   end()
   expect(seen).toEqual([['taskRemoved', 5]])
+})
+
+test.each([
+  ['a newer version', 'PRAGMA user_version = 7; ALTER TABLE tasks RENAME COLUMN title TO name', 'A newer kIVO'],
+  ['another program', 'DROP TABLE projects; DROP TABLE chat_conversations', 'belongs to another program'],
+])('leaves a database of %s as it is', (_whose, change, message) => {
+  getDb().exec(`PRAGMA foreign_keys = OFF; ${change}`)
+  getDb().close()
+  const file = join(folder(), 'kivo.db')
+  const before = readFileSync(file)
+  expect(() => initDb(folder())).toThrow(message)
+  expect(readFileSync(file).equals(before)).toBe(true)
 })
