@@ -1,13 +1,15 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { makeProgram } from '../../../tests/support/program.ts'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import { writeSetting } from '../db/settings.ts'
 import { backupPath, cancelBackup, createBackup, defaultBackupName } from './archive.ts'
 import { configureBackup } from './contents.ts'
+import { sweepBackupLeftovers } from './restore.ts'
 
 const userData = useDatabase()
 
@@ -86,6 +88,28 @@ it('leaves nothing behind when it fails or the application quits', async () => {
   expect(readdirSync(out).toSorted()).toEqual(['backup.tgz', 'folder'])
   expect(readFileSync(join(out, 'backup.tgz'), 'utf8')).toBe('older backup')
   expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([])
+})
+
+it('leaves nothing behind after the next start when the core is killed', async () => {
+  const out = makeFolder({ 'backup.tgz': 'older backup' })
+  const data = makeFolder()
+  mkdirSync(join(data, 'attachments'))
+  execFileSync('sh', ['-c', 'head -c 20000000 /dev/urandom > "$0"', join(data, 'attachments/large')])
+  const { path, env } = await makeProgram(`
+    import { existsSync } from 'node:fs'
+    import { createBackup } from './src/main/backup/archive.ts'
+    import { configureBackup } from './src/main/backup/contents.ts'
+    import { initDb } from './src/main/db/open.ts'
+    const [userDataDir, dest] = process.argv.slice(2)
+    initDb(userDataDir)
+    configureBackup({ userDataDir, appVersion: '1', decrypt: () => '' })
+    void createBackup(dest)
+    setInterval(() => existsSync(dest + '.partial') && process.kill(process.pid, 'SIGKILL'), 1)`)
+  expect(spawnSync(process.execPath, [path, data, join(out, 'backup.tgz')], { env }).signal).toBe('SIGKILL')
+  expect(readdirSync(out)).toEqual(['backup.tgz', 'backup.tgz.partial'])
+  sweepBackupLeftovers(data)
+  expect(readdirSync(out)).toEqual(['backup.tgz'])
+  expect(readdirSync(data).filter((name) => name.startsWith('.'))).toEqual([])
 })
 
 it('names the file', () => {

@@ -17,6 +17,7 @@ import {
   isFile,
   machineHint,
   MANIFEST,
+  PARTIAL_NOTE,
   PIECE_BYTES,
   randomId,
   readCounts,
@@ -68,6 +69,7 @@ async function writeBackup(dest: string, signal: AbortSignal): Promise<BackupRes
   try {
     await mkdir(work, { mode: 0o700 })
     const { createdAt, entries } = await gather(work, signal)
+    await writeFile(join(work, PARTIAL_NOTE), partial)
     await rm(partial, { force: true })
     // Opened first: a stream that is stopped early could still create its file afterwards.
     const file = await open(partial, 'wx', 0o600)

@@ -16,6 +16,8 @@ export const BACKUP_FORMAT = 'kivo-backup'
 
 /** Working folders in the user-data folder, each followed by an id. */
 export const TMP_PREFIX = '.backup-tmp-'
+/** Names the unfinished archive, from within the working folder. Not part of the backup. */
+export const PARTIAL_NOTE = 'partial'
 export const STAGING_PREFIX = '.restore-staging-'
 
 /** What the archive library reads at a time. It packs and unpacks each piece while everything else waits. */

@@ -19,6 +19,7 @@ import {
   DB_FILE,
   IDENTITY,
   isFile,
+  PARTIAL_NOTE,
   randomId,
   STAGING_PREFIX,
   timestamp,
@@ -225,8 +226,17 @@ export function sweepBackupLeftovers(userDataDir: string): void {
   const pending = readMarker(userDataDir)?.stagingDir
   for (const name of readdirSync(userDataDir)) {
     const isLeftover = [TMP_PREFIX, STAGING_PREFIX, `${MARKER}.`].some((prefix) => name.startsWith(prefix))
-    if (isLeftover && name !== pending) discard(join(userDataDir, name))
+    if (!isLeftover || name === pending) continue
+    if (name.startsWith(TMP_PREFIX)) discardPartial(join(userDataDir, name, PARTIAL_NOTE))
+    discard(join(userDataDir, name))
   }
+}
+
+/** An archive that a killed core has left unfinished beside the user's backups holds logins. */
+function discardPartial(note: string): void {
+  if (!isFile(note)) return
+  const partial = readFileSync(note, 'utf8')
+  if (partial.endsWith('.partial') && isFile(partial)) discard(partial)
 }
 
 /** What can't be removed only takes up room. */

@@ -26,6 +26,15 @@ test('takes PATH from between the markers, after any greeting', () => {
   expect(process.env['PATH']).toBe(`/one:/two:${extra}`)
 })
 
+test('does not wait for a job that the shell leaves in the background', () => {
+  useShell('PATH=/one:$PATH; sleep 5 & eval "$2"')
+  process.env['PATH'] = '/usr/bin:/bin'
+  const began = Date.now()
+  loadShellPath()
+  expect(Date.now() - began).toBeLessThan(4000)
+  expect(process.env['PATH']).toBe(`/one:/usr/bin:/bin:${extra}`)
+})
+
 test.each([
   ['fails', 'eval "$2"; exit 1'],
   ['hangs and ignores the polite signal', 'trap "" TERM; while :; do :; done'],

@@ -1,4 +1,6 @@
-import { spawnSync, type SpawnSyncOptionsWithStringEncoding } from 'node:child_process'
+import { spawnSync, type SpawnSyncOptions } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -81,18 +83,30 @@ export function loadShellPath(timeoutMs = 5000): void {
 }
 
 function readShellPath(shell: string, timeoutMs: number): string | undefined {
-  const options: SpawnSyncOptionsWithStringEncoding & { readonly detached: boolean } = {
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'ignore'],
-    timeout: timeoutMs,
-    // Interactive shells ignore SIGTERM.
-    killSignal: 'SIGKILL',
-    // One that shares our session would seize the terminal we were started from.
-    detached: true,
+  const name = join(tmpdir(), `kivo-path-${randomUUID()}`)
+  let output: number | undefined
+  try {
+    // A file and no pipe: a job that the shell leaves in the background holds a pipe open, and we would wait for it.
+    output = openSync(name, 'wx+', 0o600)
+    rmSync(name)
+    const options: SpawnSyncOptions & { readonly detached: boolean } = {
+      stdio: ['ignore', output, 'ignore'],
+      timeout: timeoutMs,
+      // Interactive shells ignore SIGTERM.
+      killSignal: 'SIGKILL',
+      // One that shares our session would seize the terminal we were started from.
+      detached: true,
+    }
+    const { status } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}" "$PATH"`], options)
+    if (status !== 0) return undefined
+    const text = Buffer.alloc(fstatSync(output).size)
+    readSync(output, text, 0, text.length, 0)
+    return new RegExp(`${MARKER}(.+)${MARKER}`).exec(text.toString('utf8'))?.[1]
+  } catch {
+    return undefined
+  } finally {
+    if (output !== undefined) closeSync(output)
   }
-  const { status, stdout } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}" "$PATH"`], options)
-  if (status !== 0) return undefined
-  return new RegExp(`${MARKER}(.+)${MARKER}`).exec(stdout)?.[1]
 }
 
 /** Removes in place what a package manager adds for its scripts. Registry, proxy and certificate settings stay. */

@@ -21,7 +21,7 @@ function explain(error: unknown, userData: string): string | undefined {
   if (/^(EEXIST|ENOTDIR)/.test(code)) {
     return `${userData} should be the folder for its data, but is something else. Move that elsewhere, or name another folder in KIVO_USER_DATA.`
   }
-  if (/^SQLITE_BUSY/.test(code))
+  if (code.startsWith('SQLITE_BUSY'))
     return `Another program has opened its database in ${userData}. Close it and start again.`
   return undefined
 }

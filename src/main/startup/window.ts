@@ -17,7 +17,7 @@ export async function createWindow(ready = Promise.resolve()): Promise<void> {
     bridge: readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8'),
     ready,
     onClosed: afterLastWindow,
-    onGivenUp: () => void offerWindow('The window of kIVO has crashed several times and stays closed for now.'),
+    onGivenUp: () => offerWindow('The window of kIVO has crashed several times and stays closed for now.'),
   })
 }
 
@@ -26,24 +26,25 @@ export function showWindow(): void {
   if (operationsStopping()) return
   createWindow().catch((error: unknown) => {
     console.error('No window could be opened', error)
-    void offerWindow('The window of kIVO could not be opened.')
+    offerWindow('The window of kIVO could not be opened.')
   })
 }
 
 /** The agents go on without a window, so only the user decides when to try again. */
-async function offerWindow(message: string): Promise<void> {
+function offerWindow(message: string): void {
   if (operationsStopping()) return
   console.error(`${message} The agents go on. Start kIVO again to open it, or press Ctrl+C to quit.`)
-  const again = await dialogs
-    .messageBox({
-      message,
-      detail:
-        'Your agents go on working. Open the window again now, or later by starting kIVO once more. If that does not help, update the browser that draws it, or name another one in KIVO_BROWSER_EXECUTABLE_PATH.',
-      confirm: 'Open the window',
-      cancel: 'Not now',
-    })
+  const box = {
+    message,
+    detail:
+      'Your agents go on working. Open the window again now, or later by starting kIVO once more. If that does not help, update the browser that draws it, or name another one in KIVO_BROWSER_EXECUTABLE_PATH.',
+    confirm: 'Open the window',
+    cancel: 'Not now',
+  }
+  dialogs
+    .messageBox(box)
+    .then((again) => again && showWindow())
     .catch((error: unknown) => console.error('The user could not be told', error))
-  if (again) showWindow()
 }
 
 /** On macOS an application goes on without a window. */
