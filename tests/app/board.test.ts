@@ -137,7 +137,7 @@ test('a card moved by keys leaves them to the question, and has them again after
       PATIENCE,
     )
   await card('By key').press('Space')
-  await app.page.getByText(/^(Picked up|Over) “By key”/).waitFor({ state: 'attached' })
+  await app.page.getByText('Picked up “By key”. In Progress, 1 of 1.').waitFor({ state: 'attached' })
   // A key that comes before the drag has taken hold of the keyboard is lost.
   await vi.waitFor(async () => {
     await app.page.keyboard.press('ArrowLeft')
@@ -148,6 +148,47 @@ test('a card moved by keys leaves them to the question, and has them again after
   await app.page.keyboard.press('Enter')
   await dialog().waitFor({ state: 'detached' })
   await focused(column('In Progress').getByRole('article', { name: 'By key' }))
+})
+
+test('a card carried by keys out of a long column tells where it is and lands there', async () => {
+  const project = await openProject()
+  for (let count = 0; count < 16; count++) await add(project, `Task ${count}`)
+  const [first] = await titles('Backlog')
+  await card(first!).press('Space')
+  const told = (text: string): Promise<void> => app.page.getByText(text).waitFor({ state: 'attached' })
+  await told(`Picked up “${first}”. Backlog, 1 of 16.`)
+  // A key that comes before the drag has taken hold of the keyboard is lost.
+  await vi.waitFor(async () => {
+    await app.page.keyboard.press('ArrowRight')
+    expect(await column('Backlog').getByRole('article').count()).toBe(15)
+  }, PATIENCE)
+  await told('In Progress, 1 of 1.')
+  await app.page.keyboard.press('ArrowRight')
+  await told('Review, 1 of 1.')
+  await app.page.keyboard.press('Space')
+  await vi.waitFor(async () => expect(await titles('Review')).toEqual([first]))
+  expect(agents.runs().filter(({ cwd }) => cwd.includes(project.path))).toEqual([])
+})
+
+test('a card that arrives in the column during a drag keeps its place there', async () => {
+  const project = await openProject()
+  await add(project, 'Old', 'review')
+  await add(project, 'Gone', 'review')
+  await add(project, 'Mine')
+  const { mouse } = app.page
+  const from = (await card('Mine').boundingBox())!
+  const to = (await card('Old').boundingBox())!
+  await mouse.move(from.x + 40, from.y + 15)
+  await mouse.down()
+  await mouse.move(to.x + 40, to.y + 15, { steps: 10 })
+  await add(project, 'Newcomer', 'review')
+  await app.kivo(async (kivo, id) => {
+    const gone = (await kivo.tasks.list(id)).find(({ title }) => title === 'Gone')!
+    await kivo.tasks.remove(gone.id)
+  }, project.id)
+  await mouse.up()
+  await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Newcomer', 'Mine', 'Old']))
+  expect(await app.page.getByText('Could not move task').count()).toBe(0)
 })
 
 test('a column that changed before the answer shows its own order and says why', async () => {

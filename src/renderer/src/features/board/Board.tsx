@@ -67,14 +67,15 @@ function useColumns(projectId: string): Columns {
   return useMemo(() => ({ backlog, in_progress, review, done }), [backlog, in_progress, review, done])
 }
 
-/** The drawer takes room from the board, and a task can be chosen elsewhere: its card stays in sight. */
+/** The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight. */
 function useSelectedInSight(): void {
   const id = useStore((state) => state.selectedTaskId)
+  const column = useStore(({ tasks, selectedTaskId }) => tasks[selectedTaskId ?? '']?.column)
   useEffect(() => {
     const card = document.getElementById(`task-${id}`)
     // The column first, which has room around its cards.
     for (const part of [card?.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [id])
+  }, [id, column])
 }
 
 /** Draws the board anew every minute, since cards tell their age. */

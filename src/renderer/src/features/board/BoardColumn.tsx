@@ -54,8 +54,11 @@ export function BoardColumn({ id, ids, target }: BoardColumnProps) {
         {id !== 'in_progress' && <Running ids={ids} />}
         {id === 'backlog' && <NewTaskButton />}
       </header>
-      {/* The scroll bar lies beside the cards, which are as wide with it as without. */}
-      <div className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-3 pb-3">
+      {/*
+        The scroll bar lies beside the cards, which are as wide with it as without. It takes the place of a padding:
+        with both there would be something to scroll to the side, and a card carried by keys would do that first.
+      */}
+      <div className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3">
         <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
           <SortableContext items={shown} strategy={verticalListSortingStrategy}>
             {shown.map((card) => (

@@ -1,6 +1,7 @@
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import type { Task } from '../../../../shared/types.ts'
+import { focusDetails } from '../../components/task/details.ts'
 import { getReviewAction } from '../../components/task/reviewAction.ts'
 import { useTaskDiffSummary } from '../../components/task/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'
@@ -41,8 +42,15 @@ function Card({ task }: { readonly task: Task }) {
       aria-label={task.title}
       onClick={() => selectTask(id)}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && event.target === event.currentTarget && !isDragging) selectTask(id)
-        else listeners?.['onKeyDown']?.(event)
+        if (event.key !== 'Enter' || event.target !== event.currentTarget || isDragging) {
+          listeners?.['onKeyDown']?.(event)
+          return
+        }
+        // The drawer can take the focus while the key is still on its way, and would have a line break typed into it.
+        event.preventDefault()
+        if (event.repeat) return
+        if (selected) focusDetails()
+        else selectTask(id)
       }}
     />
   )

@@ -118,7 +118,7 @@ function Facts({ task }: { readonly task: Task }) {
       </Chip>
     ),
     mode !== 'plan' && task.skipReview && (
-      <Chip key="review" className={soft}>
+      <Chip key="review" shrink title="No AI review" className={soft}>
         No AI review
       </Chip>
     ),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drop, hold, type Columns } from './columns.ts'
+import { catchUp, drop, hold, type Columns } from './columns.ts'
 
 const columns: Columns = { backlog: ['a', 'b'], in_progress: [], review: ['r', 's'], done: ['x', 'y', 'z'] }
 
@@ -22,4 +22,13 @@ test.each([
   ['further down in the new column', hold(columns, 'a', 'r'), 'a', 's', 'backlog', ['r', 's', 'a']],
 ] as const)('a card dropped %s', (_what, held, card, over, origin, order) => {
   expect(drop(held, card, over, origin)).toEqual(order)
+})
+
+test.each([
+  ['came to the top', ['a', 'card', 'b'], ['new', 'a', 'b'], ['new', 'a', 'card', 'b']],
+  ['came below a card', ['card', 'a', 'b'], ['a', 'new', 'b'], ['card', 'a', 'new', 'b']],
+  ['left', ['a', 'card', 'b'], ['b'], ['card', 'b']],
+  ['came one after the other', ['card'], ['new', 'newer'], ['new', 'newer', 'card']],
+])('an order made before others %s', (_what, order, now, caughtUp) => {
+  expect(catchUp(order, now, 'card')).toEqual(caughtUp)
 })

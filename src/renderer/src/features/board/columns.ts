@@ -22,6 +22,15 @@ export function hold(columns: Columns, card: string, over: string): Columns {
   }
 }
 
+/** An order that was made during a drag, with the cards that have come into the column and gone from it meanwhile. */
+export function catchUp(order: readonly string[], now: readonly string[], card: string): readonly string[] {
+  const kept = order.filter((id) => id === card || now.includes(id))
+  return now.reduce<readonly string[]>((ids, id, at) => {
+    const above = now[at - 1]
+    return ids.includes(id) ? ids : ids.toSpliced(above === undefined ? 0 : ids.indexOf(above) + 1, 0, id)
+  }, kept)
+}
+
 /** The column under a dropped card, in its new order. What was finished last stays on top of Done. */
 export function drop(columns: Columns, card: string, over: string, origin: TaskColumn): readonly string[] {
   const column = columnOf(columns, card)

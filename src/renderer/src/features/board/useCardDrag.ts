@@ -10,11 +10,11 @@ import {
   type UniqueIdentifier,
 } from '@dnd-kit/core'
 import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { useStore } from '../../store/useStore.ts'
-import { columnOf, drop, hold, type Columns } from './columns.ts'
+import { catchUp, columnOf, drop, hold, type Columns } from './columns.ts'
 import { moveCard } from './moveCard.ts'
 import type { CardAction } from './TaskCard.tsx'
 
@@ -42,6 +42,7 @@ export function useCardDrag(columns: Columns): CardDrag {
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates, keyboardCodes: KEYS }),
   )
   useOwnEscape(held !== null)
+  const announcements = useAnnouncements(columns, held)
 
   return {
     held,
@@ -49,7 +50,7 @@ export function useCardDrag(columns: Columns): CardDrag {
       sensors,
       collisionDetection: held ? targetIn(held) : closestCorners,
       // The board hands the focus on itself, and not out of a question that the drop has raised.
-      accessibility: { announcements: ANNOUNCEMENTS, restoreFocus: false },
+      accessibility: { announcements, restoreFocus: false },
       onDragStart: ({ active }) => {
         const card = String(active.id)
         const origin = columnOf(columns, card)
@@ -65,8 +66,12 @@ export function useCardDrag(columns: Columns): CardDrag {
         const column = held && columnOf(held.columns, held.card)
         if (!column || !over) return
         const order = drop(held.columns, held.card, String(over.id), held.origin)
-        const unchanged = column === held.origin && order.every((id, index) => id === columns[column][index])
-        if (!unchanged) moveCard(held.card, column, order).catch(console.error)
+        if (column === held.origin) {
+          // Its agents may have finished meanwhile. Who only sorts a column does not start them again.
+          const left = !columns[column].includes(held.card)
+          if (left || order.every((id, index) => id === held.columns[column][index])) return
+        }
+        moveCard(held.card, column, catchUp(order, columns[column], held.card)).catch(console.error)
       },
     },
   }
@@ -108,14 +113,29 @@ function targetIn({ card, origin, columns }: Held): CollisionDetection {
   }
 }
 
-const titleOf = (id: UniqueIdentifier): string => {
-  const { tasks } = useStore.getState()
-  return tasks[id]?.title ?? COLUMNS.find((column) => column.id === id)?.title ?? ''
-}
-
-const ANNOUNCEMENTS: Announcements = {
-  onDragStart: ({ active }) => `Picked up “${titleOf(active.id)}”.`,
-  onDragOver: ({ over }) => (over ? `Over “${titleOf(over.id)}”.` : undefined),
-  onDragEnd: ({ active }) => `Put down “${titleOf(active.id)}”.`,
-  onDragCancel: ({ active }) => `“${titleOf(active.id)}” stays where it was.`,
+/** Tells those who can't see the board where the card is: one column further its agents may start. */
+function useAnnouncements(columns: Columns, held: Held | null): Announcements {
+  const told = useRef('')
+  const placeOver = (card: string, over: string): string => {
+    const shown = hold(held?.columns ?? columns, card, over)
+    const column = COLUMNS.find(({ id }) => shown[id].includes(card))
+    if (!column) return ''
+    const order = drop(shown, card, over, held?.origin ?? column.id)
+    return `${column.title}, ${order.indexOf(card) + 1} of ${order.length}`
+  }
+  const title = (id: UniqueIdentifier): string => `“${useStore.getState().tasks[id]?.title ?? ''}”`
+  return {
+    onDragStart: ({ active }) => {
+      told.current = placeOver(String(active.id), String(active.id))
+      return `Picked up ${title(active.id)}. ${told.current}.`
+    },
+    onDragOver: ({ active, over }) => {
+      const place = over ? placeOver(String(active.id), String(over.id)) : told.current
+      if (place === told.current) return undefined
+      told.current = place
+      return `${place}.`
+    },
+    onDragEnd: ({ active }) => `Put down ${title(active.id)}. ${told.current}.`,
+    onDragCancel: ({ active }) => `${title(active.id)} stays where it was.`,
+  }
 }

@@ -2,6 +2,7 @@ import type { Task } from '../../../../shared/types.ts'
 import { Unchanged, useWayOut } from '../../kit/wayOut.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
+import { DETAILS_ID } from '../../components/task/details.ts'
 import { DrawerContent } from './DrawerContent.tsx'
 import { useAttachmentImages } from './useAttachmentImages.ts'
 
@@ -14,6 +15,7 @@ export function TaskDrawer() {
   return (
     <aside
       ref={element}
+      id={DETAILS_ID}
       aria-label="Task details"
       className={cn(
         'z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
