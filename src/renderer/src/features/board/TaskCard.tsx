@@ -118,7 +118,7 @@ function Facts({ task }: { readonly task: Task }) {
       </Chip>
     ),
     mode !== 'plan' && task.skipReview && (
-      <Chip key="review" shrink title="No AI review" className={soft}>
+      <Chip key="review" className={soft}>
         No AI review
       </Chip>
     ),
@@ -161,9 +161,14 @@ function Facts({ task }: { readonly task: Task }) {
     ),
   ].filter(Boolean)
   return (
-    <div className={cn('flex items-center gap-[5px]', chips.length > 0 ? 'mt-2 min-h-[18px]' : 'mt-1')}>
-      <div className="flex min-w-0 items-center gap-[5px] overflow-hidden">{chips}</div>
-      <time className="ml-auto flex-none text-cap whitespace-nowrap text-faint">{timeAgo(task.updatedAt)}</time>
+    <div className={cn('flex items-end gap-[5px]', chips.length > 0 ? 'mt-2' : 'mt-1')}>
+      {/* Long names give way down to a few letters, and only then a second line begins. */}
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-[5px] [&>.shrink]:max-w-max [&>.shrink]:grow [&>.shrink]:basis-14">
+        {chips}
+      </div>
+      <time className={cn('flex-none text-cap whitespace-nowrap text-faint', chips.length > 0 && 'leading-[18px]')}>
+        {timeAgo(task.updatedAt)}
+      </time>
     </div>
   )
 }
