@@ -87,7 +87,9 @@ export async function commit(folder: string, message: string): Promise<RepoActio
     const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-m', message])
     return { ok: true, message: output.split('\n')[0] ?? '' }
   } catch (error) {
-    return { ok: false, message: failureText(error) }
+    // The error's own message begins with the whole command, and so with everything that the user wrote.
+    const printed = error instanceof GitError ? `${error.stdout}\n${error.stderr}`.trim() : ''
+    return { ok: false, message: printed || failureText(error) }
   }
 }
 

@@ -18,7 +18,7 @@ export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file
             {file.lines.map((line, at) => (
               // A patch never changes in place, so that a line's place is its name.
               // oxlint-disable-next-line react/no-array-index-key
-              <span key={at} className={cn('block min-h-[18px] px-3', lineStyle(line))}>
+              <span key={at} className={cn('block min-h-[18px] px-3', lineStyle(line, file.signs))}>
                 {line || ' '}
               </span>
             ))}
@@ -29,8 +29,9 @@ export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file
   )
 })
 
-function lineStyle(line: string): string | undefined {
-  if (line.startsWith('+')) return 'bg-success/10 text-added'
-  if (line.startsWith('-')) return 'bg-failed/10 text-removed'
+function lineStyle(line: string, signs: number): string | undefined {
+  const sign = line.slice(0, signs)
+  if (sign.includes('+')) return 'bg-success/10 text-added'
+  if (sign.includes('-')) return 'bg-failed/10 text-removed'
   return line.startsWith('@') ? 'text-accent' : undefined
 }

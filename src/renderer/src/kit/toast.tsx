@@ -1,7 +1,8 @@
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast as host, Toaster } from 'sonner'
 import { errorText } from '../../../shared/texts.ts'
+import { cn } from '../lib/cn.ts'
 import { Button } from './Button.tsx'
 
 export interface ToastOptions {
@@ -12,9 +13,18 @@ export interface ToastOptions {
 type Show = (title: string, options?: ToastOptions) => void
 
 const kind =
-  (icon?: ReactNode): Show =>
+  (icon?: ReactNode, staysWhenLong = false): Show =>
   (title, options = {}) => {
-    host.custom((id) => <Toast icon={icon} title={title} {...options} close={() => host.dismiss(id)} />)
+    const draw = (id: string | number) => (
+      <Toast
+        icon={icon}
+        title={title}
+        {...options}
+        close={() => host.dismiss(id)}
+        {...(staysWhenLong && { stay: () => host.custom(draw, { id, duration: Infinity }) })}
+      />
+    )
+    host.custom(draw)
   }
 
 /** Tells of something that happened elsewhere. */
@@ -22,7 +32,7 @@ export const toast: Show & Readonly<Record<'info' | 'success' | 'warning' | 'err
   info: kind(<Info className="text-accent" />),
   success: kind(<CircleCheck className="text-success" />),
   warning: kind(<TriangleAlert className="text-waiting" />),
-  error: kind(<CircleX className="text-failed" />),
+  error: kind(<CircleX className="text-failed" />, true),
 })
 
 /** Gives what tells of an error: `.catch(errorToast('Could not copy'))`. */
@@ -34,16 +44,25 @@ interface ToastProps extends ToastOptions {
   readonly icon: ReactNode
   readonly title: string
   readonly close: () => void
+  /** Keeps it until it is dismissed; called when there is more to read than fits. */
+  readonly stay?: () => void
 }
 
-function Toast({ icon, title, description, action, close }: ToastProps) {
+function Toast({ icon, title, description, action, close, stay }: ToastProps) {
+  const text = useRef<HTMLParagraphElement>(null)
+  const [stays, setStays] = useState(false)
+  useEffect(() => {
+    if (stays || !stay || !text.current || text.current.scrollHeight <= text.current.clientHeight) return
+    setStays(true)
+    stay()
+  }, [stays, stay])
   return (
     <div className="group relative flex w-[356px] gap-2.5 font-sans text-base rounded-md bg-pop px-[13px] pt-[11px] pb-3 text-fg shadow-pop">
       {icon !== undefined && <span className="mt-[2.5px] flex-none">{icon}</span>}
       <div className="min-w-0 flex-1 wrap-anywhere">
         <h4 className="line-clamp-2 font-title">{title}</h4>
         {description && (
-          <p className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
+          <p ref={text} className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
             {description}
           </p>
         )}
@@ -65,7 +84,10 @@ function Toast({ icon, title, description, action, close }: ToastProps) {
         title="Dismiss"
         aria-label="Dismiss"
         onClick={close}
-        className="absolute -top-1.5 -left-1.5 grid size-[18px] place-items-center rounded-full bg-raised text-fg opacity-0 shadow-pop group-hover:opacity-100 focus-visible:opacity-100"
+        className={cn(
+          'absolute -top-1.5 -left-1.5 grid size-[18px] place-items-center rounded-full bg-raised text-fg shadow-pop',
+          !stays && 'opacity-0 group-hover:opacity-100 focus-visible:opacity-100',
+        )}
       >
         <X size={12} />
       </button>

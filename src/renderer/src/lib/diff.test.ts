@@ -24,9 +24,21 @@ diff --git "a/say \\"hi\\"\\t.txt" "b/say \\"hi\\"\\t.txt"
     {
       path: 'old.sql → new name.sql',
       lines: ['@@ -1,3 +1,3 @@', ' select 1;', '--- drop the old rows', '+++ counter;', '\\ No newline at end of file'],
+      signs: 1,
     },
-    { path: 'run.sh', lines: ['old mode 100644', 'new mode 100755'] },
-    { path: 'say "hi"\t.txt', lines: [] },
+    { path: 'run.sh', lines: ['old mode 100644', 'new mode 100755'], signs: 1 },
+    { path: 'say "hi"\t.txt', lines: [], signs: 1 },
   ])
   expect(parseDiff('')).toEqual([])
+})
+
+test('a file in conflict is read with the signs of both sides', () => {
+  const hunk = ['@@@ -1,1 -1,1 +1,5 @@@', '++<<<<<<< HEAD', ' +ours', '++=======', '+ theirs', '++>>>>>>> other']
+  const patch = `diff --cc src/a b.txt
+index 1111111,2222222..0000000
+--- a/src/a b.txt
++++ b/src/a b.txt
+${hunk.join('\n')}
+`
+  expect(parseDiff(patch)).toEqual([{ path: 'src/a b.txt', lines: hunk, signs: 2 }])
 })

@@ -4,6 +4,8 @@ export interface DiffFile {
   readonly path: string
   /** Everything from the first hunk on, and of the lines before it those that say something to a reader. */
   readonly lines: readonly string[]
+  /** How many columns of signs each line begins with: a file in conflict is compared with both sides. */
+  readonly signs: number
 }
 
 const RENAMED = 'rename from '
@@ -11,14 +13,18 @@ const HEADERS = ['index ', '--- ', '+++ ', 'new file mode', 'deleted file mode',
 
 /** The files of a patch in git's format. */
 export function parseDiff(patch: string): readonly DiffFile[] {
-  const files: { path: string; lines: string[]; inHunk: boolean }[] = []
+  const files: { path: string; lines: string[]; signs: number; inHunk: boolean }[] = []
   // The last line ends in a line feed too, which starts no further line.
   for (const line of patch.replace(/\n$/, '').split('\n')) {
     const file = files.at(-1)
-    if (line.startsWith('diff --git')) {
-      files.push({ path: newPath(line), lines: [], inHunk: false })
+    const combined = /^diff --(?:cc|combined) (.*)/.exec(line)?.[1]
+    if (combined !== undefined || line.startsWith('diff --git')) {
+      files.push({ path: combined === undefined ? newPath(line) : unquoteNames(combined), lines: [], signs: 1, inHunk: false })
     } else if (file) {
-      file.inHunk ||= line.startsWith('@@')
+      if (!file.inHunk && line.startsWith('@@')) {
+        file.inHunk = true
+        file.signs = line.indexOf(' ') - 1
+      }
       if (!file.inHunk && line.startsWith(RENAMED)) {
         file.path = `${unquoteNames(line.slice(RENAMED.length))} → ${file.path}`
       }
@@ -26,7 +32,7 @@ export function parseDiff(patch: string): readonly DiffFile[] {
       if (file.inHunk || !HEADERS.some((header) => line.startsWith(header))) file.lines.push(line)
     }
   }
-  return files.map(({ path, lines }) => ({ path, lines }))
+  return files.map(({ path, lines, signs }) => ({ path, lines, signs }))
 }
 
 function newPath(header: string): string {

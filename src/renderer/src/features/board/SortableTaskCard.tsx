@@ -1,7 +1,7 @@
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import type { Task } from '../../../../shared/types.ts'
-import { focusDetails } from '../../components/task/details.ts'
+import { focusDetails } from '../../lib/details.ts'
 import { getReviewAction } from '../../components/task/reviewAction.ts'
 import { useTaskDiffSummary } from '../../components/task/useTaskDiffSummary.ts'
 import { useStore } from '../../store/useStore.ts'

@@ -2,7 +2,7 @@ import type { Task } from '../../../../shared/types.ts'
 import { Unchanged, useWayOut } from '../../kit/wayOut.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
-import { DETAILS_ID } from '../../components/task/details.ts'
+import { DETAILS_ID } from '../../lib/details.ts'
 import { DrawerContent } from './DrawerContent.tsx'
 import { useAttachmentImages } from './useAttachmentImages.ts'
 
