@@ -92,7 +92,9 @@ async function zenity(args: readonly string[]): Promise<string | null> {
   const { code, stdout, stderr } = await run('zenity', args)
   if (code === 0) return stdout
   if (code === 1 && !/cannot open display|unable to init/i.test(stderr)) return null
-  throw new Error(`The system's dialog could not be shown: ${stderr.trim() || `zenity ended with ${code}`}`)
+  throw new Error(
+    `The system's dialog could not be shown: ${stderr.trim().split('\n').at(-1) || `zenity ended with ${code}`}`,
+  )
 }
 
 async function osascript(command: string, args: readonly string[]): Promise<string | null> {
@@ -101,7 +103,7 @@ async function osascript(command: string, args: readonly string[]): Promise<stri
   if (code === 0) return stdout
   // -128 is the user's "Cancel".
   if (stderr.includes('(-128)')) return null
-  throw new Error(`The system's dialog could not be shown: ${stderr.trim()}`)
+  throw new Error(`The system's dialog could not be shown: ${stderr.trim().split('\n').at(-1)}`)
 }
 
 function run(command: string, args: readonly string[]): Promise<Outcome> {

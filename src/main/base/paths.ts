@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
 /**
@@ -22,6 +22,11 @@ export function projectPath(root: string, path: string): string {
   if (!inside(resolve(root), target)) refuse()
   if (!inside(realpathSync.native(root), canonicalPath(target))) refuse()
   return target
+}
+
+/** Renamed, or on a drive that is not there: what lies in it is then unknown, and not nothing. */
+export function assertProjectFolder(path: string): void {
+  if (!existsSync(path)) throw new Error(`The project folder ${path} does not exist.`)
 }
 
 /** Whether the path is the root or lies below it, by their texts alone. */

@@ -4,7 +4,7 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { docsDir } from '../../shared/settings.ts'
 import type { DocumentEntry, Project, Task } from '../../shared/types.ts'
-import { projectPath } from '../base/paths.ts'
+import { assertProjectFolder, projectPath } from '../base/paths.ts'
 
 const MAX_DOCUMENT_BYTES = 2_097_152
 const MAX_FOLDER_LEVELS = 3
@@ -72,6 +72,7 @@ export async function listDocuments(project: Project, tasks: readonly PlanTask[]
       mode === 'plan' && documentPath ? [[documentPath, id] as const] : [],
     ),
   )
+  assertProjectFolder(project.path)
   const folder = documentsFolder(project)
   const found = existsSync(folder) ? await markdownFiles(folder, 0) : []
   const paths = [...new Set([...found.map((file) => projectRelative(project, file)), ...plans.keys()])]

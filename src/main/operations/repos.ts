@@ -12,7 +12,7 @@ import type {
 } from '../../shared/types.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
+import { assertProjectFolder, canonicalPath, inside } from '../base/paths.ts'
 import * as actions from '../git/repoActions.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { git } from '../git/run.ts'
@@ -60,7 +60,9 @@ export const repos = {
     if (!Number.isInteger(depth) || depth < 1 || depth > 5) {
       throw new ServiceError('invalid_request', 'Search depth must be a whole number from 1 to 5.')
     }
-    const found = await scanRepos(getProject(projectId).path, depth)
+    const { path } = getProject(projectId)
+    assertProjectFolder(path)
+    const found = await scanRepos(path, depth)
     return store(projectId, { repoScanDepth: depth, repos: found })
   },
 
@@ -182,6 +184,7 @@ export async function statusAll(projectId: string): Promise<readonly RepoStatus[
 async function scan(projectId: string): Promise<readonly string[]> {
   const { path, settings } = getProject(projectId)
   const depth = repoScanDepth(settings)
+  assertProjectFolder(path)
   const found = await scanRepos(path, depth)
   return repoScanDepth(getProject(projectId).settings) === depth ? found : scan(projectId)
 }

@@ -46,11 +46,12 @@ function isCommandAlone({ metaKey, ctrlKey, shiftKey, altKey }: KeyPress): boole
   return metaKey && !ctrlKey && !shiftKey && !altKey
 }
 
-/** With these letters the browser that draws the window prints, saves, opens windows of its own, or closes this one. */
-const BROWSER_LETTERS: ReadonlySet<string> = new Set(mod === '⌘' ? 'ntwpsouj' : 'ntwpsoujh')
+/** With these letters the browser that draws the window prints, saves, reloads, opens windows of its own, or closes this one. */
+const BROWSER_LETTERS: ReadonlySet<string> = new Set(mod === '⌘' ? 'ntwpsoujr' : 'ntwpsoujhr')
 
 function isBrowserKey({ key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
   const letter = key.toLowerCase()
+  if (key === 'F5') return true
   const command = mod === '⌘' ? metaKey : ctrlKey
   return command && (BROWSER_LETTERS.has(letter) || (letter === 'c' && shiftKey))
 }

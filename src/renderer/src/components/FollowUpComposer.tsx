@@ -43,7 +43,7 @@ function TaskComposer({
   variant = 'compact',
   submitLabel = 'Send answer',
 }: FollowUpComposerProps) {
-  const { text, setText, files } = useMessageDraft()
+  const { text, setText, files } = useMessageDraft(task.id)
   const input = useRef<HTMLTextAreaElement>(null)
   const [sending, run] = useOneAtATime()
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)

@@ -1,4 +1,4 @@
-import { ChevronRight, CircleQuestionMark, Info } from 'lucide-react'
+import { ChevronRight, CircleQuestionMark, Info, X } from 'lucide-react'
 import { memo, useState } from 'react'
 import { usageText } from '../../../../shared/agentUsage.ts'
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
@@ -109,9 +109,11 @@ function SystemNote({ text }: { readonly text: string }) {
       </Notice>
     )
   }
+  const failed = text.startsWith('Verification: ✗')
+  const Icon = failed ? X : Info
   return (
-    <p className="mt-2 flex gap-[7px] text-sm text-muted">
-      <Info size={12} aria-hidden className="mt-[2.5px] flex-none text-faint" />
+    <p className={cn('mt-2 flex gap-[7px] text-sm', failed ? 'text-failed' : 'text-muted')}>
+      <Icon size={12} aria-hidden className={cn('mt-[2.5px] flex-none', !failed && 'text-faint')} />
       <span className="min-w-0 wrap-anywhere whitespace-pre-line select-text">{withoutAnsweredQuestion(text)}</span>
     </p>
   )

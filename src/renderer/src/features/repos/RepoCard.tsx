@@ -42,7 +42,7 @@ export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoC
           title={repo.path}
           className="machine ml-auto truncate text-faint group-has-[:focus-visible]:opacity-0 group-hover:opacity-0"
         >
-          {repo.path}
+          {repo.path !== '.' && repo.path}
         </span>
       </div>
       <p className="mt-0.5 mb-[7px] flex items-center gap-[5px]">

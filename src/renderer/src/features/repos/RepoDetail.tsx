@@ -48,7 +48,7 @@ export const RepoDetail = memo(function RepoDetail({ projectId, repo, onChanged 
         <div className="min-w-0 flex-1">
           <h2 className="flex items-baseline gap-2">
             <span className="truncate font-title">{repo.name}</span>
-            <span className="machine truncate text-faint">{path}</span>
+            <span className="machine truncate text-faint">{path !== '.' && path}</span>
           </h2>
           <div className="mt-0.5 flex min-h-[18px] flex-wrap items-center gap-x-[5px] gap-y-1">
             <BranchName repo={repo} />

@@ -18,7 +18,7 @@ import { useRepositories, type Repositories } from './useRepositories.ts'
 /** All repositories of a project at a glance, and the one that is chosen in full. */
 export function ReposView({ project }: { readonly project: Project }) {
   const repositories = useRepositories(project)
-  const { visible, refresh, settle } = repositories
+  const { visible, error, refresh, settle } = repositories
   const [selected, select] = useSelected(visible)
   const [deployments, deploy] = useDeployments(project.id)
   const [outputOf, setOutputOf] = useState<string | null>(null)
@@ -43,7 +43,9 @@ export function ReposView({ project }: { readonly project: Project }) {
         )}
       >
         <Head {...repositories} />
-        {visible === null ? (
+        {visible === null && error !== null ? (
+          <EmptyState className="h-4/5">{error}</EmptyState>
+        ) : visible === null ? (
           <Loading text="Reading repositories…" className="h-4/5 justify-center" />
         ) : visible.length === 0 ? (
           <NoRepositories project={project} onRescan={() => refresh({ rescan: true })} />

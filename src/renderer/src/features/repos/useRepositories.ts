@@ -13,6 +13,8 @@ const NONE: readonly string[] = []
 export interface Repositories {
   /** Without the hidden ones; null until the first answer. */
   readonly visible: readonly RepoStatus[] | null
+  /** Why there is no answer yet. */
+  readonly error: string | null
   readonly busy: boolean
   readonly refresh: (request?: ReadRequest) => void
   /** A silent refresh that ends when the new states are there. */
@@ -22,6 +24,7 @@ export interface Repositories {
 /** The repositories of a project and their states, kept fresh while shown. */
 export function useRepositories({ id, settings }: Project): Repositories {
   const [found, setFound] = useState<readonly RepoStatus[] | null>(null)
+  const [error, setError] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
 
   const ask = useMemo(
@@ -31,8 +34,10 @@ export function useRepositories({ id, settings }: Project): Repositories {
         try {
           const repos = await (rescan ? kivo.repos.rescan(id) : kivo.repos.list(id))
           setFound(repos)
+          setError(null)
           if (rescan || !isKnown(id, repos)) await syncRepositories(id)
         } catch (error) {
+          setError(errorText(error))
           const title = rescan ? 'Rescan failed' : 'Could not read repositories'
           if (!silent) toast.error(title, { description: errorText(error) })
         }
@@ -70,7 +75,7 @@ export function useRepositories({ id, settings }: Project): Repositories {
     useStore.setState(({ repoAttention }) => ({ repoAttention: { ...repoAttention, [id]: asking } }))
   }, [visible, id])
 
-  return { visible, busy, refresh, settle }
+  return { visible, error, busy, refresh, settle }
 }
 
 /** Whether the window's record of the project names the same repositories. */

@@ -23,8 +23,10 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
       danger: true,
     })
     if (!agreed) return
-    await kivo.tasks.discard(task.id)
-    toast('Changes discarded')
+    runDiscard('Could not discard the changes', async () => {
+      await kivo.tasks.discard(task.id)
+      toast('Changes discarded')
+    })
   }
   const remove = async (): Promise<void> => {
     const agreed = await ask({
@@ -34,7 +36,7 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
       confirm: 'Delete',
       danger: true,
     })
-    if (agreed) await kivo.tasks.remove(task.id)
+    if (agreed) runRemove('Could not delete the task', () => kivo.tasks.remove(task.id))
   }
 
   return (
@@ -55,7 +57,7 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
           title="Discard worktree and changes"
           icon={<Undo2 />}
           busy={discarding}
-          onClick={() => runDiscard('Could not discard the changes', discard)}
+          onClick={() => discard().catch(console.error)}
         />
       )}
       <Button
@@ -64,7 +66,7 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
         title="Delete task"
         icon={<Trash2 />}
         busy={removing}
-        onClick={() => runRemove('Could not delete the task', remove)}
+        onClick={() => remove().catch(console.error)}
       />
     </span>
   )
