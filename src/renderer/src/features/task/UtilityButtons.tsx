@@ -57,7 +57,9 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
           title="Discard worktree and changes"
           icon={<Undo2 />}
           busy={discarding}
-          onClick={() => discard().catch(console.error)}
+          onClick={() => {
+            discard().catch(console.error)
+          }}
         />
       )}
       <Button
@@ -66,7 +68,9 @@ export function UtilityButtons({ task, className }: { readonly task: Task; reado
         title="Delete task"
         icon={<Trash2 />}
         busy={removing}
-        onClick={() => remove().catch(console.error)}
+        onClick={() => {
+          remove().catch(console.error)
+        }}
       />
     </span>
   )
