@@ -19,7 +19,12 @@ export function parseDiff(patch: string): readonly DiffFile[] {
     const file = files.at(-1)
     const combined = /^diff --(?:cc|combined) (.*)/.exec(line)?.[1]
     if (combined !== undefined || line.startsWith('diff --git')) {
-      files.push({ path: combined === undefined ? newPath(line) : unquoteNames(combined), lines: [], signs: 1, inHunk: false })
+      files.push({
+        path: combined === undefined ? newPath(line) : unquoteNames(combined),
+        lines: [],
+        signs: 1,
+        inHunk: false,
+      })
     } else if (file) {
       if (!file.inHunk && line.startsWith('@@')) {
         file.inHunk = true
