@@ -267,7 +267,7 @@ test('the changes are those that git tells, whatever the files are called and th
   expect(lines).toContain('+++ counter')
   const shown = cards.join('\n').split('\n')
   expect(lines.filter((line) => !shown.includes(line))).toEqual([])
-  for (const path of ['a.sql', 'to.txt', 'data.bin']) expect(shown).toContain(path)
+  for (const path of ['a.sql', 'from.txt → to.txt', 'data.bin']) expect(shown).toContain(path)
 })
 
 test('what was typed is saved when a key takes the drawer away, and belongs to its own task', async () => {

@@ -55,7 +55,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const output = collectOutput(child)
   const browser = await connect(home, child, output)
   const page = browser.contexts()[0]!.pages()[0]!
-  await page.waitForFunction('globalThis.kivo !== undefined')
+  // The window stands empty until the core is ready.
+  await page.waitForFunction("location.protocol === 'https:' && globalThis.kivo !== undefined")
   const desktop = join(home, 'desktop')
   return {
     page,
