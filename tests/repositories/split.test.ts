@@ -45,10 +45,15 @@ async function settledChildren(parent: Task): Promise<readonly Task[]> {
 test('a task for two repositories becomes two tasks, and what the user says meanwhile reaches both', async () => {
   const { folder, projectId } = makeProject()
   core.agents.play({
-    rules: [{ when: { role: 'dispatcher' }, do: [{ sleep: 300 }], reply: dispatch(assign('web'), assign('api')) }],
+    rules: [
+      { when: { role: 'dispatcher' }, times: 1, reply: { question: 'Which ones?' } },
+      { when: { role: 'dispatcher' }, do: [{ sleep: 300 }], reply: dispatch(assign('web'), assign('api')) },
+    ],
   })
   const parent = createTask({ projectId, title: 'Both', description: 'Change both' })
   await tasks.start(parent.id)
+  await core.settled(parent.id)
+  await tasks.requestChanges(parent.id, 'All of them')
   await core.when(parent.id, ({ statusText }) => statusText?.includes('is planning') ?? false)
   await tasks.steer(parent.id, 'Use blue everywhere')
 
@@ -62,7 +67,7 @@ test('a task for two repositories becomes two tasks, and what the user says mean
     ['Change api', 'api', 'review'],
     ['Change web', 'web', 'review'],
   ])
-  expect(core.played(folder).map(({ role }) => role)).toEqual(['dispatcher', 'worker', 'worker'])
+  expect(core.played(folder).map(({ role }) => role)).toEqual(['dispatcher', 'dispatcher', 'worker', 'worker'])
   for (const { repo, worktreePath } of children) {
     expect(worktreePath).toContain(join(folder, repo ?? '', '.kivo/worktrees'))
     const [worker] = core.played(worktreePath ?? '')
@@ -75,7 +80,7 @@ test('a task for two repositories becomes two tasks, and what the user says mean
   await tasks.start(parent.id)
   expect(await core.settled(parent.id)).toMatchObject({ column: 'done', runState: 'idle' })
   expect((await settledChildren(parent)).map(({ column }) => column)).toEqual(['review', 'review'])
-  expect(core.played(folder).filter(({ role }) => role === 'dispatcher')).toHaveLength(1)
+  expect(core.played(folder).filter(({ role }) => role === 'dispatcher')).toHaveLength(2)
 
   core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('web')) }] })
   await tasks.requestChanges(parent.id, 'Make the web one green')

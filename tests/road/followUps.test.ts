@@ -200,3 +200,71 @@ test('a follow-up to a split task reaches an agent, and a plain restart only its
   const dispatcher = core.played(folder).find(({ role }) => role === 'dispatcher')
   expect(dispatcher?.prompt).toContain('Now the other one')
 })
+
+test('what a run has dealt with is not asked for again when the task starts without a word', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id, projectId } = await core.run(repo.path, 'Paint')
+  await tasks.requestChanges(id, 'Make it blue')
+  await core.settled(id)
+  await tasks.move(id, 'in_progress', [id])
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const [orchestrator, worker, reviewer] = core.played(repo.path).slice(-3)
+  for (const run of [orchestrator, worker]) {
+    expect(run?.prompt).toContain('<answered_followups>\nMake it blue\n</answered_followups>')
+    expect(run?.prompt).not.toContain('<user_followup>\n')
+  }
+  expect(reviewer?.prompt).toContain('Make it blue')
+  expect(core.timeline(id).at(-2)?.notes.join()).not.toContain('You:')
+
+  // A plan that has answered its revision does not create the same tasks twice.
+  const plan = createTask({ projectId, title: 'Think', description: 'Plan it.', mode: 'plan' })
+  await tasks.start(plan.id)
+  await core.settled(plan.id)
+  await tasks.requestChanges(plan.id, 'Now create the tasks')
+  await core.settled(plan.id)
+  await tasks.move(plan.id, 'in_progress', [plan.id])
+  await core.settled(plan.id)
+  const planners = core.played(repo.path).filter(({ role }) => role === 'planner')
+  expect(planners.map(({ prompt }) => prompt.includes('Now create the tasks'))).toEqual([false, true, false])
+})
+
+test('after a discard nobody goes on from the work that is gone', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Paint')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  await tasks.requestChanges(id, 'Rewrite the frame')
+  await core.settled(id)
+  await tasks.discard(id)
+  await tasks.requestChanges(id, 'Fix the hinge')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const [orchestrator, worker] = core.played(repo.path).slice(-3)
+  expect(orchestrator?.prompt).toContain('The user discarded everything that was done after that')
+  expect(worker?.args).not.toContain('--resume')
+  expect(worker?.prompt).toContain('Fix the hinge')
+  expect(worker?.prompt).not.toMatch(/already applied to main|Rewrite the frame/)
+})
+
+test('an edit of the card reaches every agent that starts after it', async () => {
+  const repo = makeRepo()
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ run: 'echo shed > shed' }, { sleep: 500 }] },
+      { when: { role: 'reviewer' }, times: 1, reply: { verdict: 'changes', summary: 'No fence', comments: ['Fence'] } },
+    ],
+  })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Paint', description: 'Paint the shed' })
+  await tasks.start(id)
+  await vi.waitUntil(() => core.played(repo.path).length === 2, 20_000)
+  await tasks.update(id, { description: 'Paint the shed and the fence' })
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const told = core.played(repo.path).map(({ role, prompt }) => [role, prompt.includes('and the fence')])
+  expect(told).toEqual([
+    ['orchestrator', false],
+    ['worker', false],
+    ['reviewer', true],
+    ['worker', true],
+    ['reviewer', true],
+  ])
+})

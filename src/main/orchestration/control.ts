@@ -11,7 +11,7 @@ import { operationContext, operationsStopping } from '../base/operationContext.t
 import { setKeepAwake } from '../power/sleepGuard.ts'
 import { CancelledError } from './errors.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
-import { addToRequest, followUpOf, settleRequest, takeUpRequest } from './request.ts'
+import { addToRequest, followUpOf, settleRequest, standingRuns, takeUpRequest } from './request.ts'
 import type { PipelineControl, PreviousWorker, SteeringMessage, TaskStartOptions } from './types.ts'
 
 const MAX_NEEDS_INPUT_CHARS = 20_000
@@ -221,9 +221,9 @@ export function startChildTask(
   })
 }
 
-/** Who worked on the task last, as the roster has it, and in which agent session. */
+/** Who did the last work that still stands, as the roster has it, and in which agent session. */
 export function lastWorker(taskId: string, workers: readonly AgentConfig[]): PreviousWorker | null {
-  const run = listRuns(taskId).findLast(({ role }) => role === 'worker')
+  const run = standingRuns(taskId).findLast(({ role }) => role === 'worker')
   if (!run) return null
   const { provider, model, cliSessionId } = run
   const known = workers.find((worker) => worker.provider === provider && worker.model === model)

@@ -1,6 +1,6 @@
 import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
-import type { Task } from '../../shared/types.ts'
+import type { Run, Task } from '../../shared/types.ts'
 import { listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { SteeringMessage, TaskStartOptions } from './types.ts'
@@ -14,6 +14,15 @@ interface SavedRequest {
   readonly done: readonly SteeringMessage[]
   /** What no run has finished yet. */
   readonly open: OpenRequest | null
+  /** The latest work that the user has thrown away. */
+  readonly discarded?: DiscardedWork
+}
+
+interface DiscardedWork {
+  /** The last run that took part in it. */
+  readonly lastRun: string | null
+  /** What had been applied before. */
+  readonly appliedCommit: string | null
 }
 
 interface OpenRequest {
@@ -23,47 +32,73 @@ interface OpenRequest {
   readonly said: readonly SteeringMessage[]
 }
 
+const NOTHING_SAID: SavedRequest = { done: [], open: null }
+
 function load(taskId: string): SavedRequest {
-  return (savedRequest(taskId) as SavedRequest | null) ?? { done: [], open: null }
+  return (savedRequest(taskId) as SavedRequest | null) ?? NOTHING_SAID
+}
+
+function save(taskId: string, request: SavedRequest): void {
+  saveRequest(taskId, request)
 }
 
 /** The options of a start, together with what earlier starts have left undone. */
 export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartOptions {
   if (options.resolveConflicts) return options
-  const { done, open } = load(task.id)
+  const saved = load(task.id)
   const message = messageOf(options)
-  if (!message) {
-    // A finished task that starts again without a word does all of it again.
-    const request = open ? { done, open } : { done: [], open: { wholeTask: true, said: done } }
-    saveRequest(task.id, request satisfies SavedRequest)
-    return { ...options, ...optionsOf(request.open.said), wholeTask: request.open.wholeTask }
+  // A finished task that starts again without a word does all of it again, but nothing that was added to it.
+  const before = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
+  const open = message ? { ...before, said: [...before.said, message] } : before
+  save(task.id, { ...saved, open })
+  return {
+    ...options,
+    ...optionsOf(open.said),
+    ...(message ? { latest: message.text } : {}),
+    wholeTask: open.wholeTask,
+    // Plans, and tasks that were split, have handed their answers on.
+    answered: open.wholeTask && hasResult(task) ? wordsOf(saved.done) : '',
   }
-  const said = [...(open?.said ?? []), message]
-  const wholeTask = open?.wholeTask ?? !hasResult(task)
-  saveRequest(task.id, { done, open: { wholeTask, said } } satisfies SavedRequest)
-  return { ...options, ...optionsOf(said), latest: message.text, wholeTask }
 }
 
 /** What the user says while agents are at work on the task. */
 export function addToRequest(taskId: string, message: SteeringMessage): void {
-  const { done, open } = load(taskId)
-  const { wholeTask, said } = open ?? { wholeTask: false, said: [] }
-  saveRequest(taskId, { done, open: { wholeTask, said: [...said, message] } } satisfies SavedRequest)
+  const saved = load(taskId)
+  const { wholeTask, said } = saved.open ?? { wholeTask: false, said: [] }
+  save(taskId, { ...saved, open: { wholeTask, said: [...said, message] } })
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */
 export function settleRequest(taskId: string, unheard: number): void {
-  const { done, open } = load(taskId)
+  const saved = load(taskId)
+  const { done, open } = saved
   if (!open) return
   const said = open.said.slice(0, open.said.length - unheard)
   const asks = findTask(taskId)?.runState === 'needs_input'
-  const request = asks ? { done, open: { ...open, said } } : { done: [...done, ...said], open: null }
-  saveRequest(taskId, request satisfies SavedRequest)
+  save(taskId, asks ? { ...saved, open: { ...open, said } } : { ...saved, done: [...done, ...said], open: null })
 }
 
-/** The user has taken the task's result as it is or thrown it away, or other tasks have taken over. */
+/** The user has taken the task's result as it is, or other tasks have taken over. */
 export function dropRequest(taskId: string): void {
-  saveRequest(taskId, null)
+  save(taskId, { ...load(taskId), ...NOTHING_SAID })
+}
+
+/** The user has thrown the task's work away, with all that was said about it. */
+export function dropWork({ id, appliedCommit }: Task): void {
+  save(id, { ...NOTHING_SAID, discarded: { lastRun: listRuns(id).at(-1)?.id ?? null, appliedCommit } })
+}
+
+/** The runs whose work was not thrown away: the sessions of all others remember what is gone. */
+export function standingRuns(taskId: string): readonly Run[] {
+  const runs = listRuns(taskId)
+  const { discarded } = load(taskId)
+  return discarded ? runs.slice(runs.findIndex(({ id }) => id === discarded.lastRun) + 1) : runs
+}
+
+/** The user has thrown away what was done after the task's last landing. */
+export function lostSinceLanding({ id, appliedCommit }: Task): boolean {
+  const { discarded } = load(id)
+  return appliedCommit !== null && discarded?.appliedCommit === appliedCommit
 }
 
 /** Everything that the change on the task's branch is to answer to. */

@@ -33,6 +33,8 @@ export interface TaskRun extends TaskStart {
   readonly cwd: string
   /** What remains of the work done before this start. */
   readonly earlierWork: 'none' | 'in place' | 'on main'
+  /** What was done after the part that is on main was thrown away. */
+  readonly lostSinceLanding: boolean
   /** None for a project folder that is itself the repository. */
   readonly repoCtx: RepoContext | undefined
   readonly repoDesc: RepoDescription

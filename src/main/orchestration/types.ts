@@ -150,6 +150,8 @@ export interface TaskStartOptions {
   readonly latest?: string
   /** What the task itself describes is still to be done; `feedback` only adds to it. */
   readonly wholeTask?: boolean
+  /** What the user said earlier and runs have dealt with. The task's result must stay true to it. */
+  readonly answered?: string
   /** Start with this worker of the global roster, without an orchestrator. */
   readonly workerIndex?: number
   readonly resolveConflicts?: boolean

@@ -24,7 +24,7 @@ import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
-import { dropRequest } from '../../orchestration/request.ts'
+import { dropRequest, dropWork } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { checkpointOperation } from '../../base/operationContext.ts'
@@ -210,7 +210,8 @@ export async function discard(taskId: string): Promise<void> {
   await stopTask(taskId)
   const task = getTask(taskId)
   await dropWorktree(task)
-  dropRequest(taskId)
+  if (hasOwnWorktree(task)) dropWork(task)
+  else dropRequest(taskId)
   updateTask(taskId, { worktreePath: null, branch: null, runState: 'idle', statusText: discarded(task) })
 }
 

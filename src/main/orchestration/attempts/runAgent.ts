@@ -12,6 +12,7 @@ import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
 import { addRunEvent, sessionAccount } from '../../db/runs.ts'
+import { getTask } from '../../db/tasks.ts'
 import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
@@ -88,7 +89,8 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   const agent = walk.chain[index]!
   let attempt: Attempt
   try {
-    attempt = await runOnce(control, task, role, agent, options)
+    // The user may have edited the card since the last agent began.
+    attempt = await runOnce(control, getTask(task.id), role, agent, options)
   } catch (error) {
     if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))

@@ -1,6 +1,7 @@
 import type { AgentConfig } from '../../../shared/types.ts'
 import { getGlobalWorkers } from '../../db/workers.ts'
 import { listRuns } from '../../db/runs.ts'
+import { getTask } from '../../db/tasks.ts'
 import { mergeMainIntoWorktree } from '../../git/landing.ts'
 import { commitAll, ConflictMarkersError, withWorktreeLock } from '../../git/worktrees.ts'
 import { agentKey, label } from '../agentNames.ts'
@@ -64,8 +65,8 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
   const { task, options, files, repoCtx, repoDesc, gate } = run
-  const followUp = { text: options.feedback, ...files.followUp }
-  return (mode) => workerPrompt(task, { plan, followUp, repoCtx, repoDesc, mode, gate })
+  const followUp = { text: options.feedback, answered: options.answered, ...files.followUp }
+  return (mode) => workerPrompt(getTask(task.id), { plan, followUp, repoCtx, repoDesc, mode, gate })
 }
 
 /** For a worker that is to go on with what it or another one has done. */
@@ -73,7 +74,7 @@ function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: Orchestr
   const { task, options, files, repoCtx, repoDesc, earlierWork } = run
   const { feedback = '', latest = feedback } = options
   return (mode) =>
-    humanFeedbackPrompt(task, mode.continuation ? latest : feedback, {
+    humanFeedbackPrompt(getTask(task.id), mode.continuation ? latest : feedback, {
       ...files.followUp,
       applied: earlierWork === 'on main',
       resumed: sessionId !== null && !mode.fresh,
@@ -129,11 +130,13 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
   const hasEarlierWork = previous !== null || earlierWork === 'on main'
   const { orchestrator } = project.settings.agents
   const prompt: PromptBuilder = (mode) =>
-    orchestratorPrompt(task, {
+    orchestratorPrompt(getTask(task.id), {
       workers,
-      followUp: { text: options.feedback, ...files.followUp },
+      followUp: { text: options.feedback, answered: options.answered, ...files.followUp },
       earlierWork:
-        followsUp && hasEarlierWork && !options.wholeTask ? { applied: earlierWork === 'on main' } : undefined,
+        followsUp && hasEarlierWork && !options.wholeTask
+          ? { applied: earlierWork === 'on main', discarded: run.lostSinceLanding }
+          : undefined,
       repoDesc,
       mode,
     })

@@ -15,6 +15,7 @@ import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
 import { askUser } from '../question.ts'
+import { lostSinceLanding } from '../request.ts'
 import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
 import type { OrchestratorPlan, RepoContext } from '../types.ts'
 
@@ -112,6 +113,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     repoPath,
     cwd,
     earlierWork: before.worktreePath || isWorkspace ? 'in place' : before.appliedCommit ? 'on main' : 'none',
+    lostSinceLanding: lostSinceLanding(before),
     repoCtx: await describePlace(project, task, bound, repoPath),
     repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
     wantTools: projectToolsEnabled(project),

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/json.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import { resolveWorkers } from '../../db/workers.ts'
-import { splitTask } from '../../db/tasks.ts'
+import { getTask, splitTask } from '../../db/tasks.ts'
 import { describeRepos } from '../../git/repos.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
 import { label } from '../agentNames.ts'
@@ -119,7 +119,7 @@ async function askDispatcher(
     launchProfile: 'read-only',
     wantProjectTools: projectToolsEnabled(project),
     promptFor: (mode) =>
-      dispatchPrompt(task, {
+      dispatchPrompt(getTask(task.id), {
         repos: overviews,
         workers,
         followUp: { text, ...files.followUp },
@@ -214,7 +214,7 @@ async function splitIntoChildren(
       projectId: project.id,
       title: assignment.title.trim() || `${task.title} (${assignment.repo})`,
       description: repoTaskDescription(
-        task,
+        getTask(task.id),
         assignment,
         repos.filter((repo) => repo !== assignment.repo),
       ),

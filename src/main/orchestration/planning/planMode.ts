@@ -4,7 +4,7 @@ import type { Project, Task, TaskAttachment } from '../../../shared/types.ts'
 import { checkGuardPath } from '../../agentGuard/paths.ts'
 import { createCheckpoints } from '../../checkpoints/checkpoint.ts'
 import { planMarkdown, readDocument, savePlan } from '../../documents/documents.ts'
-import { listTasks } from '../../db/tasks.ts'
+import { getTask, listTasks } from '../../db/tasks.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
 import { countTasks, createChildTasks, createdTaskList } from './childTasks.ts'
 import { assertActive, finishNeedsInput, logOnLatestRun, setStatus } from '../control.ts'
@@ -45,7 +45,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
       launchProfile: 'read-only',
       wantProjectTools: projectToolsEnabled(project),
       promptFor: (mode) =>
-        planPrompt(task, {
+        planPrompt(getTask(task.id), {
           repos,
           repoDescriptions: settings.repoDescriptions,
           followUp: { text: feedback, ...files.followUp },

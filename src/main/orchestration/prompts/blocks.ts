@@ -24,6 +24,8 @@ export interface PromptFiles {
 /** What the user adds to a task that was worked on before. */
 export interface FollowUp extends PromptFiles {
   readonly text?: string | undefined
+  /** What the user said earlier and runs have dealt with. */
+  readonly answered?: string | undefined
 }
 
 export type PromptTask = Pick<Task, 'title' | 'description' | 'skipReview' | 'attachments'>
@@ -102,15 +104,29 @@ export function hasUrl(text: string): boolean {
   return /https?:\/\/\S/i.test(text)
 }
 
-export function followUpBlock({ text = '', ...files }: FollowUp): string {
+export function followUpBlock({ text = '', answered = '', ...files }: FollowUp): string {
+  const earlier =
+    answered.trim() === ''
+      ? ''
+      : `\n\n<answered_followups>\n${answered}\n</answered_followups>\nEarlier runs have dealt with these. Keep the result true to them, and do nothing of them a second time.`
   const said = text.trim() === '' ? '' : `\n\n<user_followup>\n${text}\n</user_followup>`
-  return said + attachmentsBlock(files, FOLLOWUP_FILES)
+  return earlier + said + attachmentsBlock(files, FOLLOWUP_FILES)
 }
 
+export interface EarlierWork {
+  /** It is on main already. */
+  readonly applied: boolean
+  /** The user has thrown away what was done after that. */
+  readonly discarded?: boolean
+}
+
+export const DISCARDED_NOTE = 'The user discarded everything that was done after that; it is in no branch.'
+
 /** For a planner: which part of the task is still to be done. */
-export function followUpParagraph({ applied }: { readonly applied: boolean }): string {
+export function followUpParagraph({ applied, discarded }: EarlierWork): string {
   const earlier = applied
-    ? 'The earlier work is already merged into main, and this worktree is a fresh branch from main.'
+    ? 'The earlier work is already merged into main, and this worktree is a fresh branch from main.' +
+      (discarded ? ` ${DISCARDED_NOTE}` : '')
     : 'The earlier work is committed on this branch; inspect it with the read-only commands `git log` and `git diff main...HEAD`.'
   return `Follow-up on an existing task: plan only <user_followup>. ${earlier} Write standalone worker instructions.`
 }

@@ -3,6 +3,7 @@ import type { PromptMode, RepoDescription } from '../types.ts'
 import {
   contextGuidance,
   descriptionBlock,
+  type EarlierWork,
   type FollowUp,
   followUpBlock,
   followUpParagraph,
@@ -26,8 +27,8 @@ export const REVIEW_DISABLED = 'AI review is disabled by the user; review is ign
 export interface OrchestratorPromptInput {
   readonly workers: readonly AgentConfig[]
   readonly followUp: FollowUp
-  /** Only for a task that was worked on before: whether that work is on main already. */
-  readonly earlierWork?: { readonly applied: boolean } | undefined
+  /** Only for a task that was worked on before. */
+  readonly earlierWork?: EarlierWork | undefined
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
 }

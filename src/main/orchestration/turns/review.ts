@@ -1,4 +1,5 @@
 import { cut } from '../../../shared/texts.ts'
+import { getTask } from '../../db/tasks.ts'
 import { agentKey, label } from '../agentNames.ts'
 import { finishWaiting, logOnLatestRun, setStatus } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
@@ -129,7 +130,7 @@ async function judge(
     if (inline?.inline === false && !mode.review) {
       throw new Error('Review context could not be delivered: neither inline patch nor review retrieval was prepared.')
     }
-    return reviewerPrompt(task, {
+    return reviewerPrompt(getTask(task.id), {
       diff: inline ? patchText(inline) : reportedFiles(changedFiles),
       workerReport: progress.report,
       followUp: {

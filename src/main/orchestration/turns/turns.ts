@@ -1,4 +1,5 @@
 import { extractNeedsInput } from '../../../shared/needsInput.ts'
+import { getTask } from '../../db/tasks.ts'
 import { GitError } from '../../git/run.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
 import { assertWorktree, commitAll, ConflictMarkersError } from '../../git/worktrees.ts'
@@ -8,6 +9,7 @@ import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '.
 import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
+import { DISCARDED_NOTE } from '../prompts/blocks.ts'
 import { workerPrompt } from '../prompts/worker.ts'
 import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
@@ -129,10 +131,11 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
 /** The whole task, for a worker that takes over in the middle of it. */
 function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
   const { task, options, files, repoCtx, repoDesc, gate } = run
-  return workerPrompt(task, {
+  return workerPrompt(getTask(task.id), {
     plan: plan?.instructions ? plan : undefined,
     followUp: {
       text: options.feedback,
+      answered: options.answered,
       images: [...files.followUp.images, ...files.steeredLater.images],
       documents: [...files.followUp.documents, ...files.steeredLater.documents],
     },
@@ -143,12 +146,12 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
   })
 }
 
-function earlierWorkNote({ isWorkspace, earlierWork }: TaskRun): string {
+function earlierWorkNote({ isWorkspace, earlierWork, lostSinceLanding }: TaskRun): string {
   if (isWorkspace) {
     return 'Note: earlier changes may already exist in the workspace; inspect the files before continuing.'
   }
   return earlierWork === 'on main'
-    ? 'Note: earlier changes were already applied to main; this worktree is a fresh branch from main containing them.'
+    ? `Note: earlier changes were already applied to main; this worktree is a fresh branch from main containing them.${lostSinceLanding ? ` ${DISCARDED_NOTE}` : ''}`
     : 'Note: earlier work is committed in this worktree; inspect `git log` and `git diff` before continuing.'
 }
 
