@@ -374,8 +374,6 @@ test('nothing lands from a worktree that is gone', async () => {
   rmSync(tree.path, { recursive: true })
   expect(await apply(repo, tree)).toMatchObject({
     reason: 'error',
-    message: expect.stringMatching(
-      /Files and history were kept\. Restore the repository\/worktree binding and retry\.$/,
-    ),
+    message: expect.stringMatching(/^Worktree directory is missing\. Start the task again/),
   })
 })

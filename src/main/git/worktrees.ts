@@ -1,8 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
-import { readdir, rename, rm } from 'node:fs/promises'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { withLock } from '../base/locks.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
@@ -55,6 +56,8 @@ export type WorktreeValidation =
   | { readonly ok: true; readonly path: string; readonly branch: string }
   | { readonly ok: false; readonly reason: WorktreeFault; readonly path: string; readonly message: string }
 
+const TASK_PLACES = '.kivo/worktrees'
+
 // The lock
 
 interface Hold {
@@ -102,7 +105,7 @@ function lockKey(worktree: string): string {
 /** By the user, or by "git worktree add" until all files are there. */
 type GitLock = 'none' | 'user' | 'half-made'
 
-interface Registration {
+export interface Registration {
   /** Holds what git knows of the worktree. */
   readonly folder: string
   readonly lock: GitLock
@@ -121,10 +124,10 @@ export async function validateWorktree(
     ok: false,
     reason,
     path,
-    message: `Validate worktree ${path} for repository ${repo} failed: ${detail}`,
+    message: detail,
   })
   const expected = (await isRepositoryRoot(repo)) ? unlessMissing(() => commonGitDir(repo)) : undefined
-  if (!expected) return invalid('repo-missing', `${repo} is not a git repository root.`)
+  if (!expected) return invalid('repo-missing', `The repository is missing: ${repo} is not a git repository root.`)
   if (!existsSync(path)) return invalid('missing', 'Worktree directory is missing.')
   const found = unlessMissing(() => commonGitDir(path))
   if (!found) return invalid('not-a-worktree', 'Path is not a git worktree root.')
@@ -153,13 +156,15 @@ function unlessMissing(find: () => string): string | undefined {
 export async function assertWorktree(repo: string, path: string, branch?: string | null): Promise<void> {
   const result = await validateWorktree(repo, path, branch)
   if (result.ok) return
-  throw new GitError(
-    `${result.message} Files and history were kept. Restore the repository/worktree binding and retry.`,
-  )
+  const step =
+    result.reason === 'repo-missing'
+      ? 'Put the repository back in its place and try again.'
+      : 'Start the task again to repair its worktree, or discard its changes.'
+  throw new GitError(`${result.message} ${step} Files and history were kept.`)
 }
 
 /** What git knows of the linked worktree at a path, also when the folder is gone. */
-function registration(repo: string, path: string): Registration | undefined {
+export function registration(repo: string, path: string): Registration | undefined {
   const notes = join(commonGitDir(repo), 'worktrees')
   if (!existsSync(notes)) return undefined
   const place = canonicalPath(path)
@@ -181,6 +186,11 @@ function readNote(folder: string, name: string): string | undefined {
     if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
     throw error
   }
+}
+
+/** Whether the folder is one that tasks of the repository are given. Nobody else keeps anything there. */
+export function isTaskPlace(repo: string, worktree: string): boolean {
+  return canonicalPath(dirname(resolve(worktree))) === join(canonicalPath(repo), TASK_PLACES)
 }
 
 function samePlace(registered: string, real: string): boolean {
@@ -211,7 +221,7 @@ export async function createWorktree(
     )
   }
   ensureExcluded(repo)
-  const path = binding.path || projectPath(repo, `.kivo/worktrees/${taskId}`)
+  const path = binding.path || projectPath(repo, `${TASK_PLACES}/${taskId}`)
   const branch = binding.branch || `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`
   const known = registration(repo, path)
   if (existsSync(path) && known?.lock !== 'half-made' && (known || binding.path || existsSync(join(path, '.git')))) {
@@ -275,12 +285,29 @@ export function slugify(text: string): string {
 
 // Work
 
+const LOCK_PATIENCE_MS = 2000
+
+/** Waits for an index that another git command is using. One that was killed leaves it locked for good. */
+export async function assertUnlocked(worktree: string): Promise<void> {
+  const lock = unlessMissing(() => join(resolveGitDir(worktree), 'index.lock'))
+  const deadline = performance.now() + LOCK_PATIENCE_MS
+  while (lock && existsSync(lock)) {
+    if (performance.now() > deadline) {
+      throw new GitError(
+        `index.lock is in the way, left by a git command that was broken off. Delete it and start the task again: ${lock}`,
+      )
+    }
+    await sleep(100)
+  }
+}
+
 /**
  * Commits everything in the worktree and tells whether there was anything. Concludes a merge in progress.
  * `seen` are changes that the caller has just found.
  */
 export function commitAll(worktree: string, message: string, seen?: PendingChanges): Promise<boolean> {
   return withWorktreeLock(worktree, async () => {
+    await assertUnlocked(worktree)
     const merging = isMerging(worktree)
     // That there were none a moment ago doesn't tell that there are none now.
     const pending = seen && seen.paths.length > 0 && !merging ? seen : await pendingChanges(worktree)
@@ -331,9 +358,12 @@ export function withTempIndex<T>(
 
 // Removal
 
-const REMOVED = '.removed-'
+export const REMOVED = '.removed-'
 
-/** Removes the task's worktree with all that is in it, and its branch when asked. */
+/**
+ * Removes the task's worktree with all that is in it, and its branch when asked. In the task's own place that is whatever
+ * its agents have made of it; anywhere else only the worktree that the task knows.
+ */
 export async function removeWorktree(
   repo: string,
   worktree: string | null | undefined,
@@ -347,7 +377,7 @@ export async function removeWorktree(
   }
   if (worktree && existsSync(worktree)) {
     await withWorktreeLock(worktree, async () => {
-      await assertWorktree(repo, worktree, branch)
+      if (!isTaskPlace(repo, worktree)) await assertWorktree(repo, worktree, branch)
       await dropWorktree(repo, worktree)
     })
   } else if (worktree) await dropWorktree(repo, worktree)
@@ -361,14 +391,14 @@ export async function removeWorktree(
  * makes the folder anew at once, and "git worktree remove" refuses that one, so git's own note is deleted here.
  * Only this one entry: "git worktree prune" would also forget the user's worktrees on disks that are not mounted.
  */
-async function dropWorktree(repo: string, worktree: string): Promise<void> {
+export async function dropWorktree(repo: string, worktree: string): Promise<void> {
   const known = registration(repo, worktree)
   if (known?.lock === 'user') {
     throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
   }
   const parent = dirname(worktree)
   const moveAway = async (): Promise<boolean> => {
-    if (!existsSync(worktree)) return false
+    if (!lstatSync(worktree, { throwIfNoEntry: false })) return false
     await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
     return true
   }
@@ -384,7 +414,8 @@ async function clearRemoved(parent: string): Promise<void> {
   const folders = await readdir(parent).catch(() => [])
   for (const folder of folders.filter((name) => name.startsWith(REMOVED))) {
     try {
-      const names = await readdir(join(parent, folder))
+      const isFolder = (await lstat(join(parent, folder))).isDirectory()
+      const names = isFolder ? await readdir(join(parent, folder)) : []
       // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.
       for (const name of names.filter((name) => name !== '.git')) await rm(join(parent, folder, name), options)
       await rm(join(parent, folder), options)

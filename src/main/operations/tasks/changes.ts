@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
 import type {
   ApplyResult,
@@ -22,7 +21,7 @@ import {
 import { failureText } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
-import { ConflictMarkersError, removeWorktree } from '../../git/worktrees.ts'
+import { ConflictMarkersError, isTaskPlace, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
@@ -224,9 +223,9 @@ function discarded(task: Task): string {
 export async function dropWorktree(task: Task): Promise<void> {
   killTerminal(worktreeTerminalId(task.id))
   if (!hasOwnWorktree(task)) return
+  const repo = taskRepo(task)
   const { worktreePath } = task
-  // Of a folder that is gone nothing can get lost; its branch and git's note of it still have to go.
-  if (worktreePath && !existsSync(worktreePath)) checkWorktreePath(task)
-  else await validateTaskWorktree(task)
-  await removeWorktree(taskRepo(task), worktreePath, task.branch, true)
+  // An agent may have put a link to elsewhere in the task's own place: that goes, and not what it leads to.
+  if (worktreePath && !isTaskPlace(repo, worktreePath)) checkWorktreePath(task)
+  await removeWorktree(repo, worktreePath, task.branch, true)
 }

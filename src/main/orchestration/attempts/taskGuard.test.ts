@@ -35,7 +35,7 @@ test.each<[string, Case, string | undefined]>([
   ['a worker on a branch of the user', { provider: 'cursor', task: { branch: 'feature' } }, ownWorktree],
   ['a worker on loose files', { task: { repo: '@workspace' } }, ownWorktree],
   ['a worker in the main checkout', { cwd: repo.path }, 'Guarded worker must run only in its own worktree'],
-  ['a worker whose worktree has changed its branch', { task: { branch: 'kivo/other' } }, 'Validate worktree'],
+  ['a worker whose worktree has changed its branch', { task: { branch: 'kivo/other' } }, 'expected kivo/other'],
   ['a reader outside the project', { cwd: makeFolder(), readOnly: true }, 'path must stay inside the project folder'],
   ['an image generator', { profile: 'image' }, 'Agent guard unavailable for this provider/CLI version'],
 ])(

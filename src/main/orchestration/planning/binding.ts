@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import { getRepoDescription } from '../../../shared/repoSettings.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
@@ -8,9 +9,10 @@ import { projectPath } from '../../base/paths.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
 import { isRepositoryRoot } from '../../git/run.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
-import { createWorktree, validateWorktree } from '../../git/worktrees.ts'
+import { relinkWorktree } from '../../git/worktreeLink.ts'
+import { assertUnlocked, createWorktree, validateWorktree } from '../../git/worktrees.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
-import { assertActive, setStatus, writeTask } from '../control.ts'
+import { assertActive, logOnLatestRun, setStatus, writeTask } from '../control.ts'
 import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
@@ -140,11 +142,15 @@ async function checkRules(project: Project, { task, targets }: BoundTask): Promi
 
 async function withWorktree(project: Project, task: Task, repoPath: string): Promise<Task> {
   setStatus(task.id, 'Preparing worktree…')
-  if (task.worktreePath) {
-    requireInProject(project, task.worktreePath)
-    if (task.branch) await returnToBranch(task.worktreePath, task.branch)
+  const { worktreePath } = task
+  if (worktreePath && task.branch) await relinkWorktree(repoPath, worktreePath, task.branch)
+  if (worktreePath) requireInProject(project, worktreePath)
+  if (worktreePath && existsSync(worktreePath) && task.branch) {
+    await assertUnlocked(worktreePath)
+    const back = await returnToBranch(repoPath, worktreePath, task.branch)
+    if (back) logOnLatestRun(task.id, back.note)
   }
-  const binding = { path: task.worktreePath, branch: task.branch }
+  const binding = { path: worktreePath, branch: task.branch }
   const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding)
   // Stored for a stopped task too: whoever discards or starts it next must find what was made.
   return updateTask(task.id, { repo: task.repo, worktreePath: path, branch })

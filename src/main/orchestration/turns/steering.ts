@@ -1,5 +1,5 @@
 import { present } from '../../../shared/json.ts'
-import { conflictPrompt, steeringPrompt } from '../prompts/worker.ts'
+import { steeringPrompt } from '../prompts/worker.ts'
 import { addFiles } from '../taskFiles.ts'
 import type { PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { PromptMode, SteeringMessage } from '../types.ts'
@@ -11,16 +11,15 @@ export function takeSteering({ control, files }: TaskRun, beforeFirstTurn = fals
   return messages
 }
 
-/** The next turn's prompt: what the user has said, and the files that the interrupted worker has left in conflict. */
-export function steeredPrompt(run: TaskRun, conflicts: readonly string[] = []): PromptBuilder {
+/** The next turn's prompt: what the user has said, and what there is to know of the worktree that was left in between. */
+export function steeredPrompt(run: TaskRun, left: readonly string[] = []): PromptBuilder {
   const messages = takeSteering(run)
-  const unresolved = conflicts.length > 0 ? `\n\n${conflictPrompt(conflicts)}` : ''
-  return (mode) => steeringPrompt(messages, newFiles(mode)) + unresolved
+  return (mode) => [steeringPrompt(messages, newFiles(mode)), ...left].join('\n\n')
 }
 
 /** The same after a turn that was interrupted: its agent may never have read what it was to do. */
-export function interruptedPrompt(run: TaskRun, turn: Turn, conflicts: readonly string[]): PromptBuilder {
-  const steered = steeredPrompt(run, conflicts)
+export function interruptedPrompt(run: TaskRun, turn: Turn, left: readonly string[]): PromptBuilder {
+  const steered = steeredPrompt(run, left)
   if (turn.selfContained) return steered
   return (mode) => `${turn.prompt(mode)}\n\n${steered(mode)}`
 }

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { extractNeedsInput } from '../../../shared/needsInput.ts'
 import { getTask } from '../../db/tasks.ts'
 import { GitError } from '../../git/run.ts'
-import { returnToBranch } from '../../git/taskBranch.ts'
+import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
+import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { assertWorktree, commitAll, ConflictMarkersError } from '../../git/worktrees.ts'
 import { agentKey } from '../agentNames.ts'
 import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
@@ -10,7 +12,7 @@ import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
 import { DISCARDED_NOTE } from '../prompts/blocks.ts'
-import { workerPrompt } from '../prompts/worker.ts'
+import { conflictPrompt, workerPrompt } from '../prompts/worker.ts'
 import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
@@ -53,19 +55,22 @@ async function takeTurn(
 ): Promise<Turn | undefined> {
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
-  const { res, agent, interrupted } = await work(run, assignment, opening, turn)
+  const { res, agent, interrupted, back } = await work(run, assignment, opening, turn)
   const sameAgent = agentKey(agent) === agentKey(turn.worker)
   const next = { worker: agent, sessionId: res.sessionId ?? (sameAgent ? turn.sessionId : null), selfContained: false }
 
   const question = interrupted ? null : extractNeedsInput(res.finalText)
   const unfinished = interrupted === true || question !== null || control.steering.length > 0
   const conflicts = isWorkspace ? [] : await commitTurn(run, progress, unfinished)
-  if (interrupted) return { ...next, prompt: interruptedPrompt(run, turn, conflicts) }
-  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, conflicts) }
+  const left = [...(conflicts.length > 0 ? [conflictPrompt(conflicts)] : []), ...(back ? [back.note] : [])]
+  if (interrupted) return { ...next, prompt: interruptedPrompt(run, turn, left) }
+  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, left) }
   if (question) {
     finishNeedsInput(task.id, question.question, question.kind)
     return undefined
   }
+  // The task would be judged by what it had before.
+  if (back?.astray) throw new Error(`${back.note} Start the task again, or bring them over yourself.`)
 
   const requests = extractTaskRequests(res.finalText)
   await createWorkerTasks(control, task, project, requests, progress.createdTitles)
@@ -93,14 +98,31 @@ async function takeTurn(
 }
 
 /** The worker's attempt. However it ends, what was done stays on the task's branch. */
-async function work(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
-  const { task, cwd } = run
+async function work(
+  run: TaskRun,
+  assignment: Assignment,
+  opening: string,
+  turn: Turn,
+): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
+  let result: AgentAttemptResult
   try {
-    return await letWork(run, assignment, opening, turn)
-  } finally {
-    const other = task.branch && (await returnToBranch(cwd, task.branch))
-    if (other) logOnLatestRun(task.id, `The worker had left the task's branch for ${other}; its work was brought back.`)
+    result = await letWork(run, assignment, opening, turn)
+  } catch (error) {
+    await repairWorktree(run)
+    throw error
   }
+  return { ...result, back: await repairWorktree(run) }
+}
+
+/** Undoes what the worker has done to the worktree itself. What it has done to the files stays. */
+async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnToBranch | undefined> {
+  if (!task.branch) return undefined
+  await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
+    console.warn('A worktree could not be bound to its repository again', error),
+  )
+  const back = existsSync(cwd) ? await returnToBranch(repoPath, cwd, task.branch) : undefined
+  if (back) logOnLatestRun(task.id, back.note)
+  return back
 }
 
 function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {

@@ -1,0 +1,50 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { git, NO_HOOKS, readGit, resolveGitDir, splitNul } from './run.ts'
+import { dropWorktree, isTaskPlace, registration, REMOVED } from './worktrees.ts'
+
+/**
+ * Binds the task's own folder to its repository again, with all files as they are: agents delete ".git", or begin a
+ * repository of their own in its place. What is no folder any more goes, so that the worktree can be made anew.
+ */
+export async function relinkWorktree(repo: string, worktree: string, branch: string): Promise<void> {
+  const found = lstatSync(worktree, { throwIfNoEntry: false })
+  if (!found || !isTaskPlace(repo, worktree)) return
+  if (!found.isDirectory()) return dropWorktree(repo, worktree)
+
+  const known = registration(repo, worktree)
+  if (known?.lock === 'half-made' || (known && belongsTo(worktree, known.folder))) return
+  const notes = known?.folder ?? (await register(repo, worktree, branch))
+  const link = join(worktree, '.git')
+  // Another repository's history stays with the task until its worktree goes.
+  if (existsSync(link)) await rename(link, join(notes, `replaced-${randomBytes(4).toString('hex')}`))
+  writeFileSync(link, `gitdir: ${notes}\n`)
+  if (!known) await git(worktree, [...NO_HOOKS, 'reset', '--quiet'])
+
+  const [tracked, missing] = await Promise.all([
+    readGit(worktree, ['ls-files', '-z']),
+    readGit(worktree, ['ls-files', '-z', '--deleted']),
+  ])
+  // The whole worktree was deleted, and something has made the folder again.
+  if (splitNul(tracked).length === splitNul(missing).length) await git(worktree, [...NO_HOOKS, 'reset', '--hard'])
+}
+
+function belongsTo(worktree: string, notes: string): boolean {
+  try {
+    return resolveGitDir(worktree) === realpathSync.native(notes)
+  } catch {
+    return false
+  }
+}
+
+/** Git registers only folders that it makes itself, so it makes an empty one beside the worktree. */
+async function register(repo: string, worktree: string, branch: string): Promise<string> {
+  const other = join(dirname(worktree), `${REMOVED}link-${randomBytes(4).toString('hex')}`)
+  await git(repo, [...NO_HOOKS, 'worktree', 'add', '--quiet', '--no-checkout', other, branch])
+  const notes = resolveGitDir(other)
+  writeFileSync(join(notes, 'gitdir'), `${join(worktree, '.git')}\n`)
+  rmSync(other, { recursive: true })
+  return notes
+}

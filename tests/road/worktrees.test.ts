@@ -1,0 +1,105 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { getTask } from '../../src/main/db/tasks.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
+import { startCore } from '../support/core.ts'
+import { makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+const GIT = 'git -c user.name=x -c user.email=x'
+
+/** Its branch "other" contradicts what the tasks here write. */
+function makeContradictingRepo(): TestRepo {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.commit('Other', { 'a.txt': 'other\n' })
+  repo.git('checkout', '-q', 'main')
+  return repo
+}
+
+const REBASE = `${GIT} rebase other; test -d "$(git rev-parse --git-path rebase-merge)"`
+
+test.each([
+  ['a rebase that stopped', REBASE],
+  ['its branch renamed', 'git branch -m mine'],
+  ['no branch', 'git checkout -q --detach'],
+  ['a branch of its own and the task’s deleted', 'git checkout -q -B mine && git branch -q -D "$BRANCH"'],
+  ['its .git gone', 'rm .git'],
+  ['its .git gone and forgotten', 'rm .git && git -C "$REPO" worktree prune'],
+  ['a new repository in place of its own', `rm .git && git init -q && git add -A && ${GIT} commit -qm New`],
+  ['its folder gone', 'rm -r "$PWD"'],
+  ['a file in place of its folder', 'rm -r "$PWD" && echo x > "$PWD"'],
+  ['a link to the main checkout in place of its folder', 'rm -r "$PWD" && ln -s "$REPO" "$PWD"'],
+])('a worktree with %s can be worked in again, and discarded', async (_state, misdeed) => {
+  const repo = makeContradictingRepo()
+  core.agents.play({
+    rules: [{ when: { role: 'worker' }, do: [{ run: 'echo task > a.txt; echo more >> b.txt' }] }],
+  })
+  const { id, worktreePath, branch } = await core.run(repo.path, 'Stray')
+  const spoil = (): void => {
+    const env = { ...process.env, REPO: repo.path, BRANCH: branch ?? '' }
+    execFileSync('sh', ['-c', misdeed], { cwd: worktreePath!, env, stdio: 'pipe' })
+  }
+  spoil()
+  await tasks.start(id)
+  expect(await core.settled(id)).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(openRepo(worktreePath!).git('show', `${branch}:b.txt`)).toBe('more\nmore')
+
+  spoil()
+  await tasks.discard(id)
+  expect(getTask(id)).toMatchObject({ statusText: 'Changes discarded', worktreePath: null, branch: null })
+  expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual([])
+  expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+})
+
+test('a worker may ask in the middle of a rebase, and goes on from its commits', async () => {
+  const repo = makeContradictingRepo()
+  const begin = `echo task > a.txt && ${GIT} commit -qam Mine; ${REBASE}`
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ run: begin }], reply: '<needs_input>Ours or theirs?</needs_input>' },
+    ],
+  })
+  const { id, statusText } = await core.run(repo.path, 'Rebase')
+  expect(statusText).toBe('Ours or theirs?')
+  expect(core.timeline(id)[1]?.notes.join()).toContain('An unfinished rebase was aborted')
+  await tasks.requestChanges(id, 'Ours')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.read('a.txt')).toBe('task\n')
+})
+
+test('commits that a worker leaves outside the task are not taken for its result', async () => {
+  const repo = makeContradictingRepo()
+  const begin = `git checkout -q other && echo x > x && git add x && ${GIT} commit -qm Stray`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [{ run: begin }] }] })
+  const { id, runState, statusText } = await core.run(repo.path, 'Elsewhere')
+  expect(runState).toBe('failed')
+  expect(statusText).toMatch(/^The worker had left the task's branch for other and committed there\./)
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+})
+
+test('a locked index is told before any agent works, and the file to delete first', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id, worktreePath } = await core.run(repo.path, 'Locked')
+  const lock = openRepo(worktreePath!).git('rev-parse', '--absolute-git-dir') + '/index.lock'
+  execFileSync('touch', [lock])
+  const before = core.played(repo.path).length
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toMatch(
+    /^index\.lock is in the way.* Delete it and start the task again: /,
+  )
+  expect(core.played(repo.path)).toHaveLength(before)
+  rmSync(lock)
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(existsSync(lock)).toBe(false)
+})
