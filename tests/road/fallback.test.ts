@@ -70,5 +70,5 @@ test('without any agent tool the task says what to do about it', async () => {
   process.env['PATH'] = core.agents.path.reduce((path, folder) => path.replace(`${folder}:`, ''), PATH!)
   const task = await core.run(makeRepo().path, 'Alone')
   process.env['PATH'] = PATH
-  expect(task.statusText).toMatch(/failed: `[a-z-]+` was not found\. Install an agent tool, log in to it/)
+  expect(task.statusText).toMatch(/^No agent tool is installed\. Install Claude Code, Codex/)
 })

@@ -91,7 +91,7 @@ const CLI_NAMES: Readonly<Record<AgentProvider, string>> = {
   cursor: 'Cursor CLI',
 }
 
-const COMMANDS = { claude: 'claude', codex: 'codex', gemini: 'agy', cursor: 'cursor-agent' } as const
+export const AGENT_COMMANDS = { claude: 'claude', codex: 'codex', gemini: 'agy', cursor: 'cursor-agent' } as const
 
 const SUFFIX = String.raw`(?:[-+][\w.-]+)?`
 const RELEASE_VERSION = new RegExp(String.raw`^\d+\.\d+\.\d+${SUFFIX}$`)
@@ -169,9 +169,9 @@ export async function detectCliVersion(provider: AgentProvider): Promise<string 
   return answer
 }
 
-async function askTool(provider: keyof typeof COMMANDS): Promise<string | undefined> {
+async function askTool(provider: keyof typeof AGENT_COMMANDS): Promise<string | undefined> {
   const ask = (timeoutMs: number): Promise<ProbeResult> =>
-    probe(COMMANDS[provider], ['--version'], { env: agentEnv(), timeoutMs })
+    probe(AGENT_COMMANDS[provider], ['--version'], { env: agentEnv(), timeoutMs })
   const first = await ask(ANSWER_MS)
   const { code, stdout } = first.timedOut ? await ask(LATE_ANSWER_MS) : first
   if (code !== 0) return undefined

@@ -1,7 +1,9 @@
 import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
+import { NO_AGENT_TOOL } from '../../../shared/noAgentTool.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
+  AGENT_COMMANDS,
   checkRuntimeGuardCompatibility,
   GUARD_UNAVAILABLE_MESSAGE,
   isUnguardedProvider,
@@ -13,6 +15,7 @@ import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
 import { addRunEvent, sessionAccount } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
+import { findProgram } from '../../base/findProgram.ts'
 import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
@@ -46,7 +49,15 @@ export async function runAgent(
   const start = await firstUnblocked(control, chain)
   const first = chain[start]!
   const options = withSessionAccount(task, requested, request)
-  const walk: Walk = { ...candidates, control, task, role, options, unableToRead: new Set(), usageLimitSeen: false }
+  const walk: Walk = {
+    ...candidates,
+    control,
+    task,
+    role,
+    options,
+    unableToRead: new Set(),
+    usageLimitSeen: false,
+  }
   if (agentKey(first) !== agentKey(requested)) {
     walk.options = forOtherAgent(options, substitution(walk, requested, first))
   }
@@ -65,6 +76,7 @@ export async function runAgent(
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
   if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
+  if (!isInstalled(res) && !chain.some(hasTool)) throw new Error(NO_AGENT_TOOL)
   // When nobody could do it, the user can do most about the agent that was to do it first.
   const end = (failure && walk.firstFailure) ?? { res, agent }
   return { ...finish(end.res, role, end.agent, requested), resumed }
@@ -160,6 +172,11 @@ const MISSING_TOOL = /Failed to start (\S+): spawn \S+ ENOENT/
 
 function isInstalled({ errorMessage = '' }: AgentResult): boolean {
   return !MISSING_TOOL.test(errorMessage)
+}
+
+/** Also those count that were not tried, because they have no usage left. */
+function hasTool({ provider }: AgentConfig): boolean {
+  return provider === 'openrouter' || findProgram(AGENT_COMMANDS[provider]) !== null
 }
 
 function reason({ errorMessage }: AgentResult): string {

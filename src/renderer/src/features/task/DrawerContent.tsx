@@ -93,7 +93,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
           </div>
         )}
         <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
-          <TabContent task={task} tab={tab} changes={changes} showTab={showTab} />
+          <TabContent task={task} tab={tab} changes={changes} unreadable={diff.status === 'error'} showTab={showTab} />
         </div>
       </div>
     </ShareDraft>
@@ -167,10 +167,11 @@ interface TabContentProps {
   readonly task: Task
   readonly tab: DrawerTab
   readonly changes: DiffSummary | null
+  readonly unreadable: boolean
   readonly showTab: (tab: DrawerTab) => void
 }
 
-function TabContent({ task, tab, changes, showTab }: TabContentProps) {
+function TabContent({ task, tab, changes, unreadable, showTab }: TabContentProps) {
   const { isPlan, needsInput } = taskFacts(task)
   if (needsInput && (tab === 'input' || (isPlan && tab !== 'output'))) {
     return <NeedsInputPanel task={task} onAnswered={() => showTab('output')} />
@@ -180,6 +181,7 @@ function TabContent({ task, tab, changes, showTab }: TabContentProps) {
       <TaskSummary
         task={task}
         diff={changes}
+        unreadable={unreadable}
         onShowChanges={() => showTab('changes')}
         onShowQuestion={needsInput ? () => showTab('input') : undefined}
       />

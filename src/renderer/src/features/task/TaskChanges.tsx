@@ -7,6 +7,8 @@ import { readingEdge } from '../../components/readingEdge.ts'
 import { cn } from '../../lib/cn.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
+export const CHANGES_UNREADABLE = 'The changes can’t be read.'
+
 /** Everything that a task has changed, or that has landed of it. */
 export function TaskChanges({ task }: { readonly task: Task }) {
   if (task.repo === WORKSPACE_TARGET) {
@@ -21,9 +23,17 @@ export function TaskChanges({ task }: { readonly task: Task }) {
 
 function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }) {
   // A task that has moved on has another patch: the old one goes at once.
-  const { answer, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column])
+  const { answer, error, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column])
   const patch = loading ? null : (answer ?? '')
   if (patch === null) return <Loading className="h-full justify-center" />
+  if (error !== null) {
+    return (
+      <EmptyState className="h-full px-4">
+        {CHANGES_UNREADABLE}
+        <span className="mt-1 wrap-anywhere text-muted select-text">{error}</span>
+      </EmptyState>
+    )
+  }
   return (
     // The heading of a file sticks to the very top, so the room above the first one scrolls away.
     <div className={cn('h-full overflow-y-auto pb-4 before:block before:h-3.5', readingEdge)}>

@@ -1,4 +1,5 @@
 import { CircleCheck, CircleX, Clock } from 'lucide-react'
+import { NO_AGENT_TOOL } from '../../../../shared/noAgentTool.ts'
 import type { DiffSummary, Run, Task } from '../../../../shared/types.ts'
 import { AgentChip } from '../../components/AgentChip.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -18,6 +19,7 @@ import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
 import { Collapsible } from './Collapsible.tsx'
 import { costText, runReport, type RunReport } from './runReport.ts'
 import { SummaryCard } from './SummaryCard.tsx'
+import { CHANGES_UNREADABLE } from './TaskChanges.tsx'
 import { taskFacts } from './taskFacts.ts'
 
 const MAX_FILES = 8
@@ -25,6 +27,8 @@ const MAX_FILES = 8
 export interface TaskSummaryProps {
   readonly task: Task
   readonly diff: DiffSummary | null
+  /** There may be changes, but nobody can tell. */
+  readonly unreadable: boolean
   readonly onShowChanges: () => void
   readonly onShowQuestion?: (() => void) | undefined
 }
@@ -56,7 +60,7 @@ function WaitingNote({ task, onShowQuestion }: TaskSummaryProps) {
   )
 }
 
-function FinishedSummary({ task, diff, onShowChanges }: TaskSummaryProps) {
+function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryProps) {
   const feed = useTaskRuns(task.id)
   const { runs, loading } = feed
   // Half a summary would say that nothing was reported.
@@ -69,9 +73,9 @@ function FinishedSummary({ task, diff, onShowChanges }: TaskSummaryProps) {
         {runs.length === 0 ? (
           <p className="px-3 py-1 text-sm text-faint">No agent activity yet.</p>
         ) : (
-          <Told {...report} />
+          task.statusText !== NO_AGENT_TOOL && <Told {...report} />
         )}
-        <ChangesCard diff={diff} onShowChanges={onShowChanges} />
+        <ChangesCard diff={diff} unreadable={unreadable} onShowChanges={onShowChanges} />
         {runs.length > 0 && <AgentsCard runs={runs} costUsd={report.costUsd} />}
       </div>
     </div>
@@ -131,11 +135,11 @@ function Nothing({ children }: { readonly children: string }) {
   return <p className="text-sm text-faint">{children}</p>
 }
 
-function ChangesCard({ diff, onShowChanges }: Pick<TaskSummaryProps, 'diff' | 'onShowChanges'>) {
+function ChangesCard({ diff, unreadable, onShowChanges }: Omit<TaskSummaryProps, 'task'>) {
   if (!diff?.hasChanges) {
     return (
       <SummaryCard title="Changes">
-        <Nothing>No file changes.</Nothing>
+        <Nothing>{unreadable ? CHANGES_UNREADABLE : 'No file changes.'}</Nothing>
       </SummaryCard>
     )
   }

@@ -4,6 +4,7 @@ import { costText, readable, runReport } from './runReport.ts'
 
 test.each([
   ['Plain text', 'Plain text'],
+  ['Half done.\n<needs_input>Ours?</needs_input>', 'Half done.\nOurs?'],
   ['{broken', '{broken'],
   ['{"summary":" Split in two. ","tasks":[]}', 'Split in two.'],
   ['{"tasks":[]}', '{"tasks":[]}'],

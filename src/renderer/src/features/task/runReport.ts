@@ -1,4 +1,5 @@
 import { asRecord, listOf, textOf, type JsonRecord } from '../../../../shared/json.ts'
+import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
 import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
 import type { RunFeed } from '../../components/timeline/runFeed.ts'
 
@@ -70,7 +71,7 @@ function shortened(text: string): string {
 
 /** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
 export function readable(text: string): string {
-  if (!text.startsWith('{')) return text
+  if (!text.startsWith('{')) return stripNeedsInputTags(text)
   let reply: JsonRecord
   try {
     reply = asRecord(JSON.parse(text))
