@@ -3,6 +3,8 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { getTask } from '../../src/main/db/tasks.ts'
+import { settleDiscards } from '../../src/main/operations/tasks/changes.ts'
+import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
 import { makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
@@ -102,4 +104,17 @@ test('a locked index is told before any agent works, and the file to delete firs
   await tasks.start(id)
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   expect(existsSync(lock)).toBe(false)
+})
+
+test('a discard that was cut short is finished at the next start, and a folder deleted by hand is none', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const [cut, kept] = [await core.run(repo.path, 'Cut'), await core.run(repo.path, 'Kept')]
+  for (const { worktreePath } of [cut, kept]) rmSync(worktreePath!, { recursive: true })
+  noteDiscard(cut.id, true)
+  await settleDiscards()
+  expect(getTask(cut.id)).toMatchObject({ statusText: 'Changes discarded', worktreePath: null })
+  expect(getTask(kept.id).worktreePath).toBe(kept.worktreePath)
+  expect(repo.git('branch', '--list', 'kivo/*')).toContain(kept.branch)
+  expect(repo.git('branch', '--list', 'kivo/*')).not.toContain(cut.branch)
 })

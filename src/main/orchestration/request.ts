@@ -16,6 +16,8 @@ interface SavedRequest {
   readonly open: OpenRequest | null
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
+  /** The user has confirmed that the work is to go, and it is not gone yet. */
+  readonly discarding?: boolean
 }
 
 interface DiscardedWork {
@@ -81,6 +83,15 @@ export function settleRequest(taskId: string, unheard: number): void {
 /** The user has taken the task's result as it is, or other tasks have taken over. */
 export function dropRequest(taskId: string): void {
   save(taskId, { ...load(taskId), ...NOTHING_SAID })
+}
+
+/** Stands in the store while the work is being removed, so that the next start can finish it. */
+export function noteDiscard(taskId: string, discarding: boolean): void {
+  save(taskId, { ...load(taskId), discarding })
+}
+
+export function isBeingDiscarded(taskId: string): boolean {
+  return load(taskId).discarding ?? false
 }
 
 /** The user has thrown the task's work away, with all that was said about it. */

@@ -12,7 +12,7 @@ import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
 import { operationsStopping } from '../base/operationContext.ts'
-import { settleLandings } from '../operations/tasks/changes.ts'
+import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
 import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
@@ -33,5 +33,6 @@ export async function openCore(userData: string): Promise<void> {
   recoverStaleChatTurns()
   endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
   await settleLandings()
+  await settleDiscards()
   if (!operationsStopping()) registerIpc()
 }

@@ -23,7 +23,7 @@ import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { ConflictMarkersError, isTaskPlace, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
-import { dropRequest, dropWork } from '../../orchestration/request.ts'
+import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { checkpointOperation } from '../../base/operationContext.ts'
@@ -208,10 +208,34 @@ async function mergeMain(task: Task, worktree: string): Promise<readonly string[
 export async function discard(taskId: string): Promise<void> {
   await stopTask(taskId)
   const task = getTask(taskId)
-  await dropWorktree(task)
+  if (hasOwnWorktree(task)) noteDiscard(taskId, true)
+  try {
+    await dropWorktree(task)
+  } catch (error) {
+    noteDiscard(taskId, false)
+    throw error
+  }
+  finishDiscard(task)
+}
+
+function finishDiscard(task: Task): void {
+  const taskId = task.id
   if (hasOwnWorktree(task)) dropWork(task)
   else dropRequest(taskId)
   updateTask(taskId, { worktreePath: null, branch: null, runState: 'idle', statusText: discarded(task) })
+}
+
+/** Finishes what the user had confirmed before the core was killed. */
+export async function settleDiscards(): Promise<void> {
+  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
+  for (const task of tasks.filter((task) => hasOwnWorktree(task) && isBeingDiscarded(task.id))) {
+    try {
+      await dropWorktree(task)
+      finishDiscard(task)
+    } catch (error) {
+      console.warn('An interrupted discard could not be finished', error)
+    }
+  }
 }
 
 function discarded(task: Task): string {
