@@ -55,9 +55,18 @@ const CODEX_PATTERNS: readonly Pattern[] = [
   ['helm', ['install', 'upgrade', 'uninstall']],
 ]
 
-/** The text of a rules file for Codex, which has no hook. */
-export function codexRules({ allowGitCommit }: Pick<GuardContext, 'allowGitCommit'>): string {
-  const patterns = allowGitCommit ? CODEX_PATTERNS : [...CODEX_PATTERNS, ['git', 'commit']]
+/**
+ * Codex starts every command as `bash -lc '…'`, and judges what is more than plain words by that first word alone. With
+ * these refused, an agent can neither redirect nor read a variable; without, only the hook keeps it from `git push > log`.
+ */
+const CODEX_SHELLS = ['bash', 'sh', 'zsh']
+
+/** The text of a rules file for Codex; `hooked` when it asks the hook before each command too. */
+export function codexRules({ allowGitCommit }: Pick<GuardContext, 'allowGitCommit'>, hooked: boolean): string {
+  const isShell = ([first]: Pattern): boolean => typeof first === 'string' && CODEX_SHELLS.includes(first)
+  const patterns = [...CODEX_PATTERNS, ...(allowGitCommit ? [] : [['git', 'commit']])].filter(
+    (pattern) => !(hooked && isShell(pattern)),
+  )
   const rules = patterns.map((pattern) => `prefix_rule(pattern=${JSON.stringify(pattern)}, decision="forbidden")`)
   return ['# Supplemental deny rules; provider compatibility requires execution tests.', ...rules, ''].join('\n')
 }

@@ -65,8 +65,20 @@ test('what can not be guarded is refused and leaves nothing behind', () => {
 test('agent tools get the deny rules in their own languages', () => {
   expect(CLAUDE_DENY_RULES).toHaveLength(90)
   expect([CLAUDE_DENY_RULES[0], CLAUDE_DENY_RULES.at(-1)]).toEqual(['Bash(git push:*)', 'Bash(helm uninstall:*)'])
-  const lines = codexRules({ allowGitCommit: false }).split('\n')
+  const lines = codexRules({ allowGitCommit: false }, false).split('\n')
   expect(lines).toHaveLength(93)
   expect(lines).toContain('prefix_rule(pattern=["git","stash",["drop","clear"]], decision="forbidden")')
-  expect(codexRules({ allowGitCommit: true })).not.toContain('"commit"')
+  expect(codexRules({ allowGitCommit: true }, false)).not.toContain('"commit"')
+})
+
+test.each([
+  ['0.149.1', false],
+  ['0.150.0', true],
+  ['1.0.0-beta.1', true],
+])('Codex %s may start its shell only where it asks the hook: %s', (version, hooked) => {
+  const guard = prepare(makeRepo().path, {}, version)
+  expect(guard.codexHook).toBe(hooked)
+  expect(guard.codexRules.includes('["bash"]')).toBe(!hooked)
+  expect(guard.codexRules).toContain('["git","push"]')
+  guard.cleanup()
 })

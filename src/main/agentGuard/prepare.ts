@@ -18,6 +18,8 @@ export interface PreparedGuard {
   readonly execPath: string
   /** The rules file for Codex. */
   readonly codexRules: string
+  /** The installed Codex asks the hook before each command. Older ones have only the rules. */
+  readonly codexHook: boolean
   /** Git folders and what leads to them: no command of the agent may write there, though they can lie inside the roots. */
   readonly sandboxDenyWrite: readonly string[]
   /** Temporary folders that commands may write. */
@@ -57,11 +59,13 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
     const text = JSON.stringify(written)
     if (Buffer.byteLength(text) > GUARD_INPUT_LIMIT) throw new Error('Guard context is too large')
     writePrivateFile(contextFile, text)
+    const codexHook = options.provider === 'codex' && codexAsksHook(options.cliVersion)
     return {
       contextFile,
       script,
       execPath: options.execPath ?? process.execPath,
-      codexRules: codexRules(context),
+      codexRules: codexRules(context, codexHook),
+      codexHook,
       sandboxDenyWrite: distinct(written.repos.flatMap(gitPlaces)),
       sandboxAllowWrite: distinct(written.tempRoots.map(canonicalPath)),
       roots: written.roots,
@@ -71,6 +75,15 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
     cleanup()
     throw error
   }
+}
+
+/** The oldest release that was seen to obey the hook. */
+const FIRST_CODEX_WITH_HOOK = [0, 150]
+
+function codexAsksHook(version: string): boolean {
+  const [major = 0, minor = 0] = version.split('.').map((part) => Number.parseInt(part, 10))
+  const [firstMajor = 0, firstMinor = 0] = FIRST_CODEX_WITH_HOOK
+  return major > firstMajor || (major === firstMajor && minor >= firstMinor)
 }
 
 function gitPlaces(repository: string): readonly string[] {

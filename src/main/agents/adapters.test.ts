@@ -176,25 +176,25 @@ describe('arguments', () => {
       'codex, writing',
       'codex',
       { ...full, skipProjectDocs: true, imageGeneration: true },
-      'exec --sandbox workspace-write -C CWD -c sandbox_workspace_write.network_access=true -c project_doc_max_bytes=0 -c model_reasoning_effort="low" --enable image_generation --image /files/a/1.png --image /files/a/2.png --json --skip-git-repo-check -m m -',
+      'exec --sandbox workspace-write -C CWD -c approval_policy="never" -c sandbox_workspace_write.network_access=true -c project_doc_max_bytes=0 -c model_reasoning_effort="low" --enable image_generation --image /files/a/1.png --image /files/a/2.png --json --skip-git-repo-check -m m -',
     ],
     [
       'codex, reading the web',
       'codex',
       { readOnly: true, webSearch: true },
-      '-a never exec --sandbox read-only -C CWD -c web_search="live" --json --skip-git-repo-check -m m -',
+      'exec --sandbox read-only -C CWD -c approval_policy="never" -c web_search="live" --json --skip-git-repo-check -m m -',
     ],
     [
       'codex, title',
       'codex',
       title,
-      'exec --sandbox read-only -C CWD --disable apps -c web_search="disabled" --ephemeral --json --skip-git-repo-check -m m -',
+      'exec --sandbox read-only -C CWD -c approval_policy="never" --disable apps -c web_search="disabled" --ephemeral --json --skip-git-repo-check -m m -',
     ],
     [
       'codex, resumed title',
       'codex',
       { ...title, resumeSessionId: 's' },
-      'exec resume s -c sandbox_mode="read-only" --disable apps -c web_search="disabled" --json --skip-git-repo-check -m m -',
+      'exec resume s -c sandbox_mode="read-only" -c approval_policy="never" --disable apps -c web_search="disabled" --json --skip-git-repo-check -m m -',
     ],
     [
       'agy, title',
@@ -359,6 +359,7 @@ describe('a guarded run', () => {
       script,
       execPath: process.execPath,
       codexRules: 'the rules',
+      codexHook: true,
       sandboxDenyWrite: [join(cwd, '.git')],
       sandboxAllowWrite: [tmpdir()],
       roots: [cwd],
@@ -434,7 +435,7 @@ describe('a guarded run', () => {
     expect(result.isError).toBe(false)
     expect(dirname(home)).toBe(join(folder, 'data', 'codex-overlays'))
     expect(played?.files[join(home, 'rules', 'kivo-agent.rules')]?.text).toBe('the rules')
-    expect(played?.args.join(' ')).toContain('--disable apps -c features.multi_agent=false')
+    expect(played?.args.slice(0, 2)).toEqual(['exec', '--dangerously-bypass-hook-trust'])
     expect(existsSync(home)).toBe(false)
   })
 

@@ -17,6 +17,7 @@ it('denies private temporary data, but not the folder the run works in', () => {
       script: '/hook',
       execPath: '/node',
       codexRules: '',
+      codexHook: false,
       sandboxDenyWrite: [],
       sandboxAllowWrite: [],
       roots: [join(temp, 'kivo-mine/project')],

@@ -1,8 +1,11 @@
 import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
 import { codexMcpConfig } from '../mcp/agentConfig.ts'
 import { makePrivateFile } from '../base/privateTemp.ts'
+import type { PreparedGuard } from '../agentGuard/prepare.ts'
+import { canonicalPath } from '../base/paths.ts'
 import { codexDefaultHome } from '../accounts/credentials.ts'
 import { accountEnv } from '../accounts/store.ts'
+import { hookCall } from './claudeGuard.ts'
 import { createCodexHomeOverlay } from './codexOverlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
 import { parseCodexLine, parserState } from './parsers.ts'
@@ -41,7 +44,11 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const account = accountEnv('codex', options.accountId)
     const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
     if (guard) {
-      const overlay = createCodexHomeOverlay(account['CODEX_HOME'] ?? codexDefaultHome(), guard.codexRules)
+      const overlay = createCodexHomeOverlay(account['CODEX_HOME'] ?? codexDefaultHome(), {
+        rules: guard.codexRules,
+        project: canonicalPath(cwd),
+        ...(guard.codexHook ? { hook: codexHookCommand(guard) } : {}),
+      })
       files.add(overlay.cleanup)
       env['CODEX_HOME'] = overlay.home
     }
@@ -78,18 +85,26 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   }
 }
 
+/** Of a hook that fails, Codex wants to hear why: without a text, exit code 2 blocks nothing in older versions. */
+function codexHookCommand(guard: PreparedGuard): string {
+  return `${hookCall(guard)} || sh -c 'echo "The agent guard failed." >&2; exit 2'`
+}
+
 function optionArgs(options: AgentRunOptions): readonly string[] {
   const { resumeSessionId, readOnly, profile, webSearch, images = [] } = options
   const mode = readOnly ? 'read-only' : 'workspace-write'
   const withoutApps = options.codexApps === false || profile === 'title' || profile === 'agent' || isGuardedRun(options)
   return [
-    ...(readOnly && webSearch ? ['-a', 'never', 'exec'] : ['exec']),
+    'exec',
+    // The hook of our own home for the run; without this flag Codex leaves it out, and says nothing.
+    ...(options.guard?.codexHook ? ['--dangerously-bypass-hook-trust'] : []),
     ...(resumeSessionId
       ? ['resume', resumeSessionId, ...override('sandbox_mode', mode)]
       : ['--sandbox', mode, '-C', options.cwd]),
+    // Nobody is there to ask. Codex would say so on its error output in every run.
+    ...override('approval_policy', 'never'),
     ...(readOnly ? [] : override('sandbox_workspace_write.network_access', true)),
     ...(withoutApps ? ['--disable', 'apps'] : []),
-    ...(isGuardedRun(options) ? override('features.multi_agent', false) : []),
     ...(webSearch === undefined ? [] : override('web_search', webSearch ? 'live' : 'disabled')),
     ...(options.skipProjectDocs ? override('project_doc_max_bytes', 0) : []),
     ...(options.effort ? override('model_reasoning_effort', options.effort) : []),

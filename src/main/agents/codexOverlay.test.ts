@@ -15,6 +15,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createCodexHomeOverlay, removeLeftoverOverlays, sanitizedConfigToml } from './codexOverlay.ts'
 
+const guard = { rules: 'rules', hook: 'the hook', project: '/the/project' }
+
 let folder: string
 let base: string
 let root: string
@@ -38,8 +40,8 @@ function refreshLogin(home: string): void {
 }
 
 it('shares login and sessions, but no permissions, and leaves them when it goes', () => {
-  const { home, rulesFile, cleanup } = createCodexHomeOverlay(base, 'rules', root)
-  expect(readdirSync(home).sort()).toEqual(['auth.json', 'config.toml', 'rules', 'sessions'])
+  const { home, rulesFile, cleanup } = createCodexHomeOverlay(base, guard, root)
+  expect(readdirSync(home).sort()).toEqual(['auth.json', 'config.toml', 'hooks.json', 'rules', 'sessions'])
   expect(lstatSync(join(home, 'auth.json')).isSymbolicLink()).toBe(true)
   expect(readFileSync(join(home, 'config.toml'), 'utf8')).not.toContain('approval_policy')
   expect(readFileSync(rulesFile, 'utf8')).toBe('rules')
@@ -53,13 +55,13 @@ it('shares login and sessions, but no permissions, and leaves them when it goes'
 })
 
 it('keeps a login that Codex has refreshed, unless the user has logged in again since', () => {
-  const refreshed = createCodexHomeOverlay(base, 'rules', root)
+  const refreshed = createCodexHomeOverlay(base, guard, root)
   refreshLogin(refreshed.home)
   refreshed.cleanup()
   expect(login()).toBe('new login')
   expect(statSync(join(base, 'auth.json')).mode & 0o777).toBe(0o600)
 
-  const outdated = createCodexHomeOverlay(base, 'rules', root)
+  const outdated = createCodexHomeOverlay(base, guard, root)
   refreshLogin(outdated.home)
   writeFileSync(join(base, 'auth.json'), 'newest login')
   const later = Date.now() / 1000 + 60
@@ -69,7 +71,7 @@ it('keeps a login that Codex has refreshed, unless the user has logged in again 
 })
 
 it('clears what a killed core has left behind, with its login', () => {
-  refreshLogin(createCodexHomeOverlay(base, 'rules', root).home)
+  refreshLogin(createCodexHomeOverlay(base, guard, root).home)
   // What the Finder leaves in a folder that somebody has looked at.
   writeFileSync(join(root, '.DS_Store'), '')
   removeLeftoverOverlays(root)
@@ -80,10 +82,10 @@ it('clears what a killed core has left behind, with its login', () => {
 
 it('refuses to lie inside the home it protects', () => {
   const message = 'Codex overlay directory must be outside base CODEX_HOME'
-  expect(() => createCodexHomeOverlay(base, 'rules', base)).toThrow(message)
-  expect(() => createCodexHomeOverlay(base, 'rules', join(base, 'x'))).toThrow(message)
+  expect(() => createCodexHomeOverlay(base, guard, base)).toThrow(message)
+  expect(() => createCodexHomeOverlay(base, guard, join(base, 'x'))).toThrow(message)
   expect(existsSync(join(base, 'x'))).toBe(false)
-  createCodexHomeOverlay(join(root, 'home'), 'rules', root).cleanup()
+  createCodexHomeOverlay(join(root, 'home'), guard, root).cleanup()
 })
 
 it.each([
@@ -93,6 +95,7 @@ it.each([
   ['[profile]\ncli_auth_credentials_store = "file"', undefined],
 ])('takes over from %j', (config, expected) => {
   writeFileSync(join(base, 'config.toml'), config)
-  const lines = sanitizedConfigToml(base, true).split('\n')
-  expect(lines.slice(1)).toEqual([`sqlite_home = ${JSON.stringify(base)}`, ...(expected ? [expected] : []), ''])
+  const [, ...lines] = sanitizedConfigToml(base, true, '/a "b"').split('\n')
+  const tables = ['[agents]', 'enabled = false', '', String.raw`[projects."/a \"b\""]`, 'trust_level = "untrusted"', '']
+  expect(lines).toEqual([...(expected ? [expected] : []), '', ...tables])
 })

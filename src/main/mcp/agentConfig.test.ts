@@ -55,16 +55,17 @@ it('writes a private file for Claude Code, without the credentials', () => {
   expect(claudeMcpConfig([]).file).toBeUndefined()
 })
 
-it('writes overrides for Codex, one valid table per server it can use', () => {
+it('writes overrides for Codex, one valid table per server it can use, without the credentials', () => {
+  const launch = String.raw`["-c","export X=\"$KIVO_MCP_KIVO_AGENT_3_0\"; exec \"$0\" \"$@\"","/a \"b\"\\c","line\nfeed\u007f"]`
   expect(codexMcpConfig(servers)).toEqual({
-    env: variables,
+    env: { ...variables, KIVO_MCP_KIVO_AGENT_3_0: '1' },
     args: [
-      '-c',
-      'mcp_servers.my-docs={enabled=true,url="https://docs.example",env_http_headers={"A"="KIVO_MCP_MY_DOCS_2_0","B"="KIVO_MCP_MY_DOCS_2_1"}}',
-      '-c',
-      String.raw`mcp_servers.kivo_agent={enabled=true,command="/a \"b\"\\c",args=["line\nfeed\u007f"],env={"X"="1"},default_tools_approval_mode="approve"}`,
-      '-c',
-      'mcp_servers.plain={enabled=true,command="plain",args=["$HOME","pa$$-${HOME}"],env={}}',
-    ],
+      'mcp_servers.my-docs={enabled=true,url="https://docs.example",env_http_headers={"A"="KIVO_MCP_MY_DOCS_2_0","B"="KIVO_MCP_MY_DOCS_2_1"},default_tools_approval_mode="approve"}',
+      `mcp_servers.kivo_agent={enabled=true,command="/bin/sh",args=${launch},env_vars=["KIVO_MCP_KIVO_AGENT_3_0"],default_tools_approval_mode="approve"}`,
+      'mcp_servers.plain={enabled=true,command="plain",args=["$HOME","pa$$-${HOME}"],env_vars=[],default_tools_approval_mode="approve"}',
+      'shell_environment_policy.set.KIVO_MCP_MY_DOCS_2_0=""',
+      'shell_environment_policy.set.KIVO_MCP_MY_DOCS_2_1=""',
+      'shell_environment_policy.set.KIVO_MCP_KIVO_AGENT_3_0=""',
+    ].flatMap((override) => ['-c', override]),
   })
 })

@@ -1,5 +1,5 @@
 import { makePrivateFile } from '../base/privateTemp.ts'
-import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from './builtIn.ts'
+import { TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 /** What begins so must not reach the commands of the agent. */
@@ -42,8 +42,6 @@ export interface CodexMcpConfig {
   readonly env: Readonly<SecretVariables>
 }
 
-const APPROVED_SERVERS = [BROWSER_TOOLS_SERVER, AGENT_TOOLS_SERVER]
-
 /** The MCP servers of a run as configuration overrides on Codex's command line. */
 export function codexMcpConfig(servers: readonly ResolvedMcpServer[]): CodexMcpConfig {
   const env: SecretVariables = {}
@@ -52,26 +50,48 @@ export function codexMcpConfig(servers: readonly ResolvedMcpServer[]): CodexMcpC
     const fields = codexFields(server, secretVariables(server, position, env))
     return ['-c', `mcp_servers.${server.name}={${fields.join(',')}}`]
   })
-  return { args, env }
+  // Codex hands its own environment on to every command of the agent. Single names, for a list would replace the user's.
+  const hidden = Object.keys(env).flatMap((name) => ['-c', `shell_environment_policy.set.${name}=""`])
+  return { args: [...args, ...hidden], env }
 }
+
+/** Nobody could approve a call while Codex works alone, and it would refuse each one. */
+const APPROVED = `default_tools_approval_mode=${tomlString('approve')}`
 
 function codexFields(server: ResolvedMcpServer, hide: HideValue): readonly string[] {
   if (server.transport !== 'stdio') {
     const headers = Object.entries(server.headers).map(([header, value]) => [header, hide(value)] as const)
-    return ['enabled=true', `url=${tomlString(server.url ?? '')}`, `env_http_headers=${tomlTable(headers)}`]
+    return ['enabled=true', `url=${tomlString(server.url ?? '')}`, `env_http_headers=${tomlTable(headers)}`, APPROVED]
   }
+  const { command = '', args = [], env = {} } = server
+  const variables = Object.entries(env).map(([name, value]) => [name, hide(value)] as const)
+  const launch = variables.length === 0 ? [command, ...args] : launcher(command, args, variables)
   return [
     'enabled=true',
-    `command=${tomlString(server.command ?? '')}`,
-    `args=[${(server.args ?? []).map(tomlString).join(',')}]`,
-    `env=${tomlTable(Object.entries(server.env ?? {}))}`,
-    ...(APPROVED_SERVERS.includes(server.name) ? [`default_tools_approval_mode=${tomlString('approve')}`] : []),
+    `command=${tomlString(launch[0] ?? '')}`,
+    `args=${tomlList(launch.slice(1))}`,
+    `env_vars=${tomlList(variables.map(([, variable]) => variable))}`,
+    APPROVED,
   ]
+}
+
+/** Codex passes variables on only under their own names, of which two servers may want different values. */
+function launcher(
+  command: string,
+  args: readonly string[],
+  variables: readonly (readonly [string, string])[],
+): readonly string[] {
+  const exports = variables.map(([name, variable]) => `${name}="$${variable}"`)
+  return ['/bin/sh', '-c', `export ${exports.join(' ')}; exec "$0" "$@"`, command, ...args]
 }
 
 /** A text as a TOML basic string: JSON's escapes, and the one control character that JSON leaves bare. */
 export function tomlString(text: string): string {
   return JSON.stringify(text).replaceAll('\u007f', '\\u007f')
+}
+
+function tomlList(texts: readonly string[]): string {
+  return `[${texts.map(tomlString).join(',')}]`
 }
 
 function tomlTable(entries: readonly (readonly [string, string])[]): string {
