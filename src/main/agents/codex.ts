@@ -8,7 +8,9 @@ import { accountEnv } from '../accounts/store.ts'
 import { hookCall } from './claudeGuard.ts'
 import { createCodexHomeOverlay } from './codexOverlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
-import { parseCodexLine, parserState } from './parsers.ts'
+import { codexLineParser, plainLogLine } from './codexLines.ts'
+import { codexSessionUsage } from './codexSession.ts'
+import { parserState } from './parsers.ts'
 import { permittedCodexMcpServers } from './permittedServers.ts'
 import { type PrivateFiles, privateFiles } from './privateFiles.ts'
 import {
@@ -34,7 +36,7 @@ export const codexAdapter: AgentAdapter = {
 }
 
 function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
-  const { cwd, guard, jsonSchema, systemAppend = '' } = options
+  const { cwd, guard, jsonSchema, resumeSessionId, systemAppend = '' } = options
   if (guard && guard.codexRules.trim() === '') throw new Error('Codex guard rules are required')
   const files = privateFiles()
   const state = parserState(options.resumeSessionId)
@@ -42,9 +44,10 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
     const args = [...optionArgs(options), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
     const account = accountEnv('codex', options.accountId)
+    const home = account['CODEX_HOME'] ?? codexDefaultHome()
     const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
     if (guard) {
-      const overlay = createCodexHomeOverlay(account['CODEX_HOME'] ?? codexDefaultHome(), {
+      const overlay = createCodexHomeOverlay(home, {
         rules: guard.codexRules,
         project: canonicalPath(cwd),
         ...(guard.codexHook ? { hook: codexHookCommand(guard) } : {}),
@@ -59,7 +62,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
         cwd,
         stdin: withInstructions([systemAppend], options.prompt),
         env,
-        parse: parseCodexLine,
+        parse: codexLineParser(resumeSessionId ? codexSessionUsage(home, resumeSessionId) : {}),
         state,
         filterStderr: withoutNoise,
       },
@@ -131,5 +134,5 @@ function schemaArgs(schema: object | undefined, files: PrivateFiles): readonly s
 
 function withoutNoise(text: string): string {
   const lines = text.split('\n').filter((line) => line.trim() !== '' && !STDERR_NOISE.test(line.trim()))
-  return lines.join('\n')
+  return lines.map(plainLogLine).join('\n')
 }

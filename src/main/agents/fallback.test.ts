@@ -32,6 +32,10 @@ it.each<[string, string | undefined]>([
   ['You do not have access to this model', 'model is unavailable'],
   ['The test for the data model is not finished', undefined],
   ['OpenRouter weekly budget exhausted', 'OpenRouter budget is exhausted'],
+  ['unexpected status 401 Unauthorized: Incorrect API key provided: x, url: http://x/responses', 'is unavailable'],
+  ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'is unavailable'],
+  ['We’re currently experiencing high demand, which may cause temporary errors.', 'is busy'],
+  ['bwrap: No permissions to create new namespace', 'is unavailable'],
   ['Boom', undefined],
 ])('reads "%s" as a reason to change the agent: %s', (message, reason) => {
   expect(classifyFallbackFailure(failed(message))?.reason).toBe(reason)

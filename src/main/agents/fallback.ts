@@ -64,6 +64,10 @@ const TOOL_TEXTS: readonly (readonly [RegExp, FallbackFailure])[] = [
 
   // Codex
   [/selected model is at capacity/i, BUSY_MODEL],
+  [/currently experiencing high demand/i, BUSY_MODEL],
+  [/unexpected status 401/i, NO_ACCESS],
+  [/to use codex with your chatgpt plan/i, NO_ACCESS],
+  [/^bwrap:/i, NO_ACCESS],
 ]
 
 function anyOf(...patterns: readonly RegExp[]): RegExp {
@@ -84,6 +88,11 @@ export function classifyFallbackFailure(result: AgentResult): FallbackFailure | 
   if (UNAVAILABLE.test(text)) return { scope: 'provider', reason: 'is unavailable' }
   if (MODEL_UNAVAILABLE.test(text)) return { scope: 'model', reason: 'model is unavailable' }
   return null
+}
+
+/** The conversation has outgrown the model; each further message to it would fail in the same way. */
+export function isSessionFull(result: AgentResult): boolean {
+  return result.isError && /ran out of room in the model['’]s context window/i.test(failureText(result))
 }
 
 function failureText({ errorMessage, finalText }: AgentResult): string {

@@ -1,14 +1,8 @@
 import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../shared/types.ts'
 import { parseClaudeLine } from './claudeLines.ts'
-import {
-  type LineParser,
-  parseCodexLine,
-  parseCursorLine,
-  parseGeminiLine,
-  type ParserState,
-  parserState,
-} from './parsers.ts'
+import { type LineParser, parseCursorLine, parseGeminiLine, type ParserState, parserState } from './parsers.ts'
+import { codexLineParser } from './codexLines.ts'
 import { clip, summarizeToolInput, unwrapShell } from './toolText.ts'
 
 function parse(parser: LineParser, lines: readonly unknown[]): { events: readonly AgentEvent[]; state: ParserState } {
@@ -23,17 +17,9 @@ it('takes lines of any shape', () => {
     { event: 'step_update', step_update: null },
     { type: 'tool_call' },
   ]
-  for (const parser of [parseClaudeLine, parseCodexLine, parseGeminiLine, parseCursorLine]) {
+  for (const parser of [parseClaudeLine, codexLineParser(), parseGeminiLine, parseCursorLine]) {
     expect(() => parse(parser, [...shapes, ...odd, { type: 'result' }, { event: 'result', result: [] }])).not.toThrow()
   }
-})
-
-it("forgives Codex's errors when the turn completes, but not a failed turn", () => {
-  const error = { type: 'error', message: 'Reconnecting' }
-  const completed = { type: 'turn.completed', usage: {} }
-  const turnFailed = { type: 'turn.failed', error: { message: 'Boom' } }
-  expect(parse(parseCodexLine, [error, completed]).state).toMatchObject({ isError: false, errorMessage: '' })
-  expect(parse(parseCodexLine, [turnFailed, completed]).state).toMatchObject({ isError: true, errorMessage: 'Boom' })
 })
 
 it('knows steps of Antigravity by their number', () => {
@@ -97,6 +83,8 @@ it.each([
   [String.raw`/bin/sh -lc "echo \"\$HOME\" \n"`, String.raw`echo "$HOME" \n`],
   [`/bin/zsh -lc 'a' 'b'`, `/bin/zsh -lc 'a' 'b'`],
   [`/bin/zsh -lc "a" "b"`, `/bin/zsh -lc "a" "b"`],
+  ['/bin/bash -lc env', 'env'],
+  [String.raw`/bin/bash -lc "echo \"it's\" "'$HOME '"\\n"`, String.raw`echo "it's" $HOME \n`],
   ['ls', 'ls'],
 ])('unwraps %s', (command, expected) => {
   expect(unwrapShell(command)).toBe(expected)

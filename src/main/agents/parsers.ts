@@ -2,15 +2,7 @@ import { normalizeUsage } from '../../shared/agentUsage.ts'
 import type { FallbackFailure } from '../../shared/fallback.ts'
 import { asRecord, isRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import type { AgentEvent } from '../../shared/types.ts'
-import {
-  clip,
-  MAX_INPUT,
-  stringifyContent,
-  stringOf,
-  structuredText,
-  summarizeToolInput,
-  unwrapShell,
-} from './toolText.ts'
+import { clip, stringifyContent, stringOf, structuredText, summarizeToolInput } from './toolText.ts'
 
 /** What the lines of one run have told so far; the adapter reads it when the process has ended. */
 export interface ParserState {
@@ -76,96 +68,6 @@ export function startSession(id: unknown, state: ParserState): readonly AgentEve
 
 function resultEvent({ finalText, structured, isError }: ParserState): AgentEvent {
   return { type: 'result', text: finalText || structuredText(structured), isError }
-}
-
-// Codex: codex exec --json
-
-const IMAGE_ITEMS = new Set<unknown>(['image_generation', 'image_generation_call', 'image_gen'])
-const IMAGE_FIELDS = ['saved_path', 'output_path', 'path', 'prompt', 'revised_prompt']
-
-/** Codex sends no closing event of its own: the adapter adds it when the process has ended. */
-export function parseCodexLine(line: unknown, state: ParserState): readonly AgentEvent[] {
-  const entry = asRecord(line)
-  const item = asRecord(entry['item'])
-  switch (entry['type']) {
-    case 'thread.started':
-      return startSession(entry['thread_id'], state)
-    case 'item.started':
-      return IMAGE_ITEMS.has(item['type']) ? codexImage(item, state) : codexStarted(item, state)
-    case 'item.completed':
-      return IMAGE_ITEMS.has(item['type']) ? codexImage(item, state) : codexCompleted(item, state)
-    case 'turn.completed':
-      if (!state.turnFailed) {
-        state.isError = false
-        state.errorMessage = ''
-      }
-      return [normalizeUsage('codex', entry['usage'])]
-    case 'turn.failed':
-      state.turnFailed = true
-      return codexFailure(stringOf(asRecord(entry['error'])['message']) || 'Turn failed', state)
-    case 'error':
-      return codexFailure(stringOf(entry['message']) || 'error', state)
-    default:
-      return []
-  }
-}
-
-function codexFailure(message: string, state: ParserState): readonly AgentEvent[] {
-  state.isError = true
-  state.errorMessage = message
-  return [{ type: 'stderr', text: message }]
-}
-
-function codexImage(item: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  if (isRepeat(state.startedTools, item['id'])) return []
-  const input = IMAGE_FIELDS.map((field) => item[field]).find((value) => typeof value === 'string')
-  return [{ type: 'tool', name: 'image_gen', input: clip(stringOf(input), MAX_INPUT) }]
-}
-
-function codexStarted(item: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  const kind = item['type']
-  if (kind !== 'command_execution' && kind !== 'mcp_tool_call') return []
-  if (isRepeat(state.startedTools, item['id'])) return []
-  if (kind === 'mcp_tool_call') {
-    return [{ type: 'tool', name: `${stringOf(item['server'])}.${stringOf(item['tool'])}`, input: '' }]
-  }
-  return [{ type: 'tool', name: 'shell', input: clip(unwrapShell(stringOf(item['command'])), MAX_INPUT) }]
-}
-
-function codexCompleted(item: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  const text = stringOf(item['text'])
-  switch (item['type']) {
-    case 'agent_message':
-      if (text.trim() === '') return []
-      state.finalText = text
-      return [{ type: 'text', text }]
-    case 'reasoning':
-      return text.trim() === '' ? [] : [{ type: 'thinking', text }]
-    case 'command_execution': {
-      if (isRepeat(state.finishedTools, item['id'])) return []
-      const code = item['exit_code']
-      const isError = typeof code === 'number' && code !== 0
-      return [{ type: 'tool_result', output: clip(stringOf(item['aggregated_output'])), isError }]
-    }
-    case 'file_change': {
-      if (isRepeat(state.finishedTools, item['id'])) return []
-      const changes = listOf(item['changes']).map(asRecord)
-      const input = changes.map((change) => `${stringOf(change['kind'])} ${stringOf(change['path'])}`).join(', ')
-      return [{ type: 'tool', name: 'edit', input }]
-    }
-    case 'web_search':
-      if (isRepeat(state.finishedTools, item['id'])) return []
-      return [{ type: 'tool', name: 'web_search', input: stringOf(item['query']) }]
-    case 'todo_list': {
-      const entries = listOf(item['items']).map(asRecord)
-      const lines = entries.map((entry) => `${entry['completed'] ? '✓' : '○'} ${stringOf(entry['text'])}`)
-      return [{ type: 'system', text: lines.join('\n') }]
-    }
-    case 'error':
-      return [{ type: 'stderr', text: stringOf(item['message']) || 'error' }]
-    default:
-      return []
-  }
 }
 
 // Antigravity: agy --output-format stream-json

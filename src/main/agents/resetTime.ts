@@ -2,11 +2,11 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 
 const TIMESTAMP = /\b(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d)?)(\.\d+)?(?:(Z)|([+-]\d\d):?(\d\d))?/
 
-// "resets 3pm", "resets at 17:30 (Europe/Berlin)", "reset on Jan 2 at 1:00 am"
+// "resets 3pm", "resets at 17:30 (Europe/Berlin)", "reset on Jan 2 at 1:00 am", "try again at Dec 26th, 2026 3:05 PM"
 const WALL_CLOCK = new RegExp(
   [
-    String.raw`\breset(?:s|ting)?\s+(?:on\s+)?(?:at\s+)?`,
-    String.raw`(?:(?<month>${MONTHS.join('|')})[a-z]*\.?\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+(?:at\s+)?)?`,
+    String.raw`\b(?:reset(?:s|ting)?|try\s+again)\s+(?:on\s+)?(?:at\s+)?`,
+    String.raw`(?:(?<month>${MONTHS.join('|')})[a-z]*\.?\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+(?:(?<year>\d{4}),?\s+)?(?:at\s+)?)?`,
     String.raw`(?<hour>\d{1,2})(?::(?<minute>\d\d))?`,
     String.raw`(?:\s*(?<half>[ap])\.?m\b\.?)?`,
     String.raw`(?:\s*\((?<zone>[^)\r\n]+)\))?`,
@@ -50,6 +50,7 @@ function parseWallClock(text: string, now: number, fallbackZone: string | undefi
     const day = Number(groups['day'])
     if (day < 1 || day > 31) continue
     const date = { month: MONTHS.indexOf(month.toLowerCase()), day, hour, minute }
+    if (groups['year'] !== undefined) return zonedTime({ ...date, year: Number(groups['year']) }, zone)
     const thisYear = zonedTime({ ...date, year: today.year }, zone)
     return thisYear > now ? thisYear : zonedTime({ ...date, year: today.year + 1 }, zone)
   }

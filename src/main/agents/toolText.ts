@@ -48,16 +48,17 @@ export function summarizeToolInput(tool: string, input: unknown): string {
   return clip(found ?? JSON.stringify(input), MAX_INPUT)
 }
 
-/** The script inside `/bin/zsh -lc '…'`; any other command as it stands. */
+const WORD_PART = /'([^']*)'|"((?:[^"\\]|\\[\s\S])*)"|\\([\s\S])|([^\s'"\\]+)/g
+
+/** The script inside `/bin/zsh -lc '…'`, which can be quoted in several parts; any other command as it stands. */
 export function unwrapShell(command: string): string {
-  const [, quote, body] = /^\/bin\/(?:sh|bash|zsh) -lc (['"])([\s\S]*)\1$/.exec(command) ?? []
-  if (quote === undefined || body === undefined) return command
-  if (quote === "'") {
-    const escapedQuote = `'"'"'`
-    return body.replaceAll(escapedQuote, '').includes("'") ? command : body.replaceAll(escapedQuote, "'")
-  }
-  const closesEarly = /["\\]/.test(body.replace(/\\[\s\S]/g, ''))
-  return closesEarly ? command : body.replace(/\\(["\\$`])/g, '$1')
+  const [, word = ''] = /^\/bin\/(?:sh|bash|zsh) -lc ([\s\S]+)$/.exec(command) ?? []
+  const parts = [...word.matchAll(WORD_PART)]
+  const isOneWord = parts.reduce((length, [part]) => length + part.length, 0) === word.length
+  if (word === '' || !isOneWord) return command
+  return parts
+    .map(([, single, double, escaped, bare]) => single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? escaped ?? bare)
+    .join('')
 }
 
 /** The value when it is a text, else the empty text. */

@@ -22,7 +22,14 @@ it('knows the tier of every built-in model', () => {
 it.each<[string, unknown, readonly string[]]>([
   [
     'the models that Codex has noted',
-    { models: [{ slug: 'a', id: 'x', display_name: 'A' }, { id: 'b' }, { slug: 'codex-auto-review' }] },
+    {
+      models: [
+        { slug: 'a', id: 'x', display_name: 'A' },
+        { id: 'b' },
+        { slug: 'codex-auto-review' },
+        { slug: 'c', visibility: 'hide' },
+      ],
+    },
     ['a A', 'b b'],
   ],
   ['a plain list', [{ slug: 'a' }], ['a a']],

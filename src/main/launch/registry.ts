@@ -100,6 +100,7 @@ function parseCodexModels(cache: unknown): readonly ModelOption[] {
   const entries = Array.isArray(cache) ? cache : asRecord(cache)['models']
   if (!Array.isArray(entries)) return []
   return (entries as readonly JsonRecord[])
+    .filter(({ visibility }) => visibility !== 'hide')
     .map(({ slug, id, display_name: name, description }): ModelOption => {
       const model = textOf(slug) ?? textOf(id) ?? ''
       return {

@@ -90,6 +90,8 @@ export function cancelTask(taskId: string): void {
   if (!entry) return
   const { control } = entry
   entry.startAgain = false
+  // Some agent tools take seconds to end.
+  if (!control.cancelled) setStatus(taskId, 'Stopping…')
   control.cancelled = true
   control.current?.cancel()
   control.verification?.abort()

@@ -9,7 +9,7 @@ import {
   isUnguardedProvider,
 } from '../../agentGuard/admission.ts'
 import type { AgentResult } from '../../agents/contract.ts'
-import { classifyFallbackFailure } from '../../agents/fallback.ts'
+import { classifyFallbackFailure, isSessionFull } from '../../agents/fallback.ts'
 import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
@@ -108,10 +108,11 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
   }
   const { res, runId, silent } = attempt
-  const forgotten = res.isError && silent && options.resumeSessionId && !attempt.interrupted
-  if (!forgotten || classifyFallbackFailure(res)) return { ...attempt, index }
+  const full = isSessionFull(res)
   // Agent tools forget sessions after some weeks, and then fail before they begin.
-  const message = `The earlier ${label(agent)} session is gone — starting a fresh one`
+  const lost = res.isError && (full || silent) && options.resumeSessionId && !attempt.interrupted
+  if (!lost || classifyFallbackFailure(res)) return { ...attempt, index }
+  const message = `The earlier ${label(agent)} session is ${full ? 'full' : 'gone'} — starting a fresh one`
   tell(walk, runId, message)
   walk.options = forOtherAgent(options, message)
   return attemptFrom(walk, index)

@@ -18,7 +18,7 @@ export const ORCHESTRATOR_ASK =
   'If you are blocked on user input that cannot reasonably be assumed, put your questions in the "question" field; otherwise set it to "".'
 
 export const WORKER_ASK = [
-  `If you are blocked on a decision of the user, stop and wrap your questions in <${NEEDS_INPUT_TAG}>…</${NEEDS_INPUT_TAG}>; never use that tag otherwise.`,
+  `If you are blocked on a decision of the user, stop and wrap your questions in <${NEEDS_INPUT_TAG}>…</${NEEDS_INPUT_TAG}>; never use that tag otherwise. Ask in no other way: a tool for questions would reach nobody.`,
   `For a permission request write <${NEEDS_INPUT_TAG} kind="permission">Can I …?</${NEEDS_INPUT_TAG}> with one simple question, which the user answers "${PERMISSION_ALLOW_ANSWER}" or "No".`,
 ].join(' ')
 
