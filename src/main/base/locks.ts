@@ -29,3 +29,13 @@ export function withTaskLock<T>(taskId: string, fn: () => T | Promise<T>): Promi
 export async function withRepositoryLock<T>(path: string, fn: () => T | Promise<T>): Promise<T> {
   return withLock(`repo:${canonicalPath(path)}`, fn)
 }
+
+/** Holds the locks of several checkouts. All who need more than one take them in the same order. */
+export function withSortedRepositoryLocks<T>(paths: readonly string[], fn: () => T | Promise<T>): Promise<T> {
+  const sorted = [...new Set(paths.map(canonicalPath))].sort()
+  const take = async (position: number): Promise<T> => {
+    const path = sorted[position]
+    return path === undefined ? await fn() : await withRepositoryLock(path, () => take(position + 1))
+  }
+  return take(0)
+}

@@ -1,6 +1,26 @@
+import { existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
+import { withSortedRepositoryLocks } from '../base/locks.ts'
+import { canonicalPath, projectPath } from '../base/paths.ts'
 import { getProject } from '../db/projects.ts'
-import { type CheckpointBundle, CheckpointError } from './types.ts'
+import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
+import { gitWithoutHooks, isRepositoryRoot } from '../git/run.ts'
+import { assertRepoNotConflicted } from './gitState.ts'
+import { type LooseSnapshotManifest, snapshotLooseFiles } from './loose.ts'
+import {
+  CHECKPOINT_LIFE_MS,
+  CHECKPOINT_REF_PREFIX,
+  dedupeStrings,
+  ensurePrivateDir,
+  nextCheckpointId,
+  resolveStorageRoot,
+  writePrivateJson,
+} from './storage.ts'
+import { buildRepoTree, MAX_UNTRACKED_BYTES, type RepoTreeCapture } from './tree.ts'
+import { type CheckpointBundle, CheckpointError, type GitCheckpoint, type LooseCheckpoint } from './types.ts'
+import { boundUncoveredPaths, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
 
 export interface CreateOptions {
   readonly now?: number
@@ -15,8 +35,248 @@ export interface CreateOptions {
 /** Remembers the files of a project, so that what an agent does to them can be shown and undone. */
 export async function createCheckpoints(
   projectOrId: Project | string,
-  _options: CreateOptions = {},
+  options: CreateOptions = {},
 ): Promise<CheckpointBundle> {
   const project = typeof projectOrId === 'string' ? getProject(projectOrId) : projectOrId
-  throw new CheckpointError(`Checkpoints are not available yet; the files of ${project.name} were left as they are.`)
+  const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS } = options
+  if (!lstatSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new CheckpointError(`Project path does not exist or is not a directory: ${project.path}`)
+  }
+  const projectRoot = canonicalPath(project.path)
+  const storageRoot = ensurePrivateDir(resolveStorageRoot(options.storageDir))
+  const scope = await findScope(project, projectRoot)
+
+  const id = nextCheckpointId(now)
+  const folder = join(storageRoot, `turn-${id}`)
+  mkdirSync(folder, { mode: 0o700 })
+  const made: Made = {
+    id,
+    project,
+    manifestPath: join(folder, 'manifest.json'),
+    createdAt: now,
+    expiresAt: now + ttlMs,
+  }
+  const captured: Captured[] = []
+  let loose: LooseSnapshotManifest | undefined
+  try {
+    const coveredRepos = scope.covered.map(({ path }) => path)
+    await withSortedRepositoryLocks([...coveredRepos, ...(scope.rootIsRepo ? [] : [projectRoot])], async () => {
+      for (const repo of scope.covered) captured.push(await capture(repo, made, options.maxUntrackedBytes))
+      if (scope.rootIsRepo) return
+      loose = await snapshotLooseFiles(projectRoot, {
+        now,
+        ttlMs,
+        storageDir: storageRoot,
+        maxFiles: options.maxLooseFiles,
+        maxBytes: options.maxLooseBytes,
+        excludedRoots: [...coveredRepos, ...scope.excluded],
+        coveredRoots: coveredRepos,
+        bundleId: id,
+        projectId: project.id,
+      })
+    })
+    const bundle = assemble(made, { projectRoot, storageRoot, excluded: scope.excluded, captured, loose })
+    writePrivateJson(made.manifestPath, bundle)
+    return bundle
+  } catch (error) {
+    for (const { checkpoint } of captured) await deleteRef(checkpoint.repoPath, checkpoint.ref).catch(() => undefined)
+    if (loose) rmSync(loose.storageDir, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true })
+    throw error
+  }
+}
+
+interface CoveredRepo {
+  /** Relative to the project. */
+  readonly repo: string
+  readonly path: string
+  /** Known repositories inside it. */
+  readonly nested: readonly string[]
+}
+
+interface Scope {
+  readonly rootIsRepo: boolean
+  readonly covered: readonly CoveredRepo[]
+  /** Repositories without a checkpoint of their own. */
+  readonly excluded: readonly string[]
+}
+
+/** Which repositories of the project get a checkpoint: neither hidden ones nor those that lie inside another. */
+async function findScope({ path, settings }: Project, projectRoot: string): Promise<Scope> {
+  const registered = dedupeStrings(
+    (settings.repos ?? (await scanRepos(projectRoot, repoScanDepth(settings)))).map(normalizeRepoRel),
+  )
+  const hidden = (settings.hiddenRepos ?? []).map(normalizeRepoRel)
+  const rootIsRepo = await isRepositoryRoot(projectRoot)
+  const known = dedupeStrings([...registered, ...hidden, ...(rootIsRepo ? ['.'] : [])])
+  const locate = (repo: string): string => (repo === '.' ? projectRoot : canonicalPath(projectPath(path, repo)))
+  const isInsideAnother = (repo: string): boolean =>
+    registered.some((other) => other !== repo && (other === '.' || isNested(repo, [other])))
+
+  const covered: CoveredRepo[] = []
+  const excluded: string[] = []
+  for (const repo of registered) {
+    let folder: string
+    try {
+      folder = locate(repo)
+    } catch {
+      throw new CheckpointError(`Registered repository "${repo}" escapes the project folder.`)
+    }
+    if (hidden.includes(repo) || (repo !== '.' && (rootIsRepo || isInsideAnother(repo)))) {
+      excluded.push(folder)
+      continue
+    }
+    if (!(await isRepositoryRoot(folder))) {
+      throw new CheckpointError(`Registered repository "${repo}" is missing or no longer a valid git repository root.`)
+    }
+    covered.push({ repo, path: folder, nested: nestedRepos(repo, known) })
+  }
+  for (const repo of hidden.filter((path) => !registered.includes(path))) {
+    try {
+      if (existsSync(locate(repo))) excluded.push(locate(repo))
+    } catch {
+      // Nothing of the project lies there.
+    }
+  }
+  if (rootIsRepo && !covered.some(({ repo }) => repo === '.')) excluded.push(projectRoot)
+  return { rootIsRepo, covered, excluded: dedupeStrings(excluded) }
+}
+
+export function normalizeRepoRel(path: string): string {
+  return (
+    path
+      .replaceAll('\\', '/')
+      .replace(/^(?:\.\/+)+/, '')
+      .replace(/\/+$/, '') || '.'
+  )
+}
+
+/** What all checkpoints of one bundle share. */
+interface Made {
+  readonly id: string
+  readonly project: Project
+  readonly manifestPath: string
+  readonly createdAt: number
+  readonly expiresAt: number
+}
+
+interface Captured {
+  readonly checkpoint: GitCheckpoint
+  readonly symlinkCandidates: readonly string[]
+}
+
+/** Keeps the files of a repository under a new ref. */
+async function capture(
+  { repo, path, nested }: CoveredRepo,
+  { id: bundleId, project, manifestPath, createdAt, expiresAt }: Made,
+  maxUntrackedBytes = MAX_UNTRACKED_BYTES,
+): Promise<Captured> {
+  await assertRepoNotConflicted(path, repo)
+  const captured = await buildRepoTree(path, { nestedRepos: nested, maxUntrackedBytes })
+  const { tree, head, headRef, refsDigest, nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = captured
+  const id = nextCheckpointId(createdAt)
+  const ref = CHECKPOINT_REF_PREFIX + id
+  const commit = await commitTree(path, captured, `kivo chat checkpoint ${id}\ncreatedAt: ${createdAt}`)
+  await gitWithoutHooks(path, ['update-ref', ref, commit])
+  const checkpoint: GitCheckpoint = {
+    kind: 'git',
+    id,
+    bundleId,
+    projectId: project.id,
+    repo,
+    repoPath: path,
+    ref,
+    commit,
+    tree,
+    head,
+    headRef,
+    refsDigest,
+    nestedRepos,
+    submodules,
+    uncoveredPaths,
+    manifestPath,
+    createdAt,
+    expiresAt,
+  }
+  return { checkpoint, symlinkCandidates }
+}
+
+async function commitTree(repo: string, { tree, head }: RepoTreeCapture, message: string): Promise<string> {
+  const env = {
+    GIT_AUTHOR_NAME: 'kivo',
+    GIT_AUTHOR_EMAIL: 'kivo@localhost',
+    GIT_COMMITTER_NAME: 'kivo',
+    GIT_COMMITTER_EMAIL: 'kivo@localhost',
+  }
+  const parent = head === null ? [] : ['-p', head]
+  return (await gitWithoutHooks(repo, ['commit-tree', tree, ...parent, '-m', message], { env })).trim()
+}
+
+export async function deleteRef(repo: string, ref: string): Promise<void> {
+  await gitWithoutHooks(repo, ['update-ref', '-d', ref])
+}
+
+function assemble(
+  { id, project, manifestPath, createdAt, expiresAt }: Made,
+  found: {
+    readonly projectRoot: string
+    readonly storageRoot: string
+    readonly excluded: readonly string[]
+    readonly captured: readonly Captured[]
+    readonly loose: LooseSnapshotManifest | undefined
+  },
+): CheckpointBundle {
+  const { projectRoot, storageRoot, captured, loose } = found
+  const coveredRepos = captured.map(({ checkpoint }) => checkpoint.repoPath)
+  const looseSnapshot = loose?.complete ?? false
+  const uncoveredPaths = dedupeStrings([
+    ...found.excluded,
+    ...captured.flatMap(({ checkpoint }) => checkpoint.uncoveredPaths),
+    ...(loose?.uncoveredPaths ?? []),
+    ...(loose?.unknownRepos ?? []),
+  ])
+  const around = { projectRoot, coveredRepos, looseFilesCovered: looseSnapshot, uncoveredPaths }
+  const repos = captured.map(({ checkpoint, symlinkCandidates }): GitCheckpoint => {
+    const links = symlinkCandidates.filter((link) => shouldIncludeSymlinkInGuardUncovered(link, around))
+    return { ...checkpoint, uncoveredPaths: dedupeStrings([...checkpoint.uncoveredPaths, ...links]) }
+  })
+  const looseCheckpoint = loose ? withoutFiles(loose) : null
+  return {
+    id,
+    projectId: project.id,
+    projectPath: projectRoot,
+    manifestPath,
+    createdAt,
+    expiresAt,
+    coverage: {
+      roots: [projectRoot],
+      repos: coveredRepos,
+      forbiddenRoots: [storageRoot],
+      uncoveredPaths: boundUncoveredPaths(
+        [...uncoveredPaths, ...repos.flatMap((repo) => repo.uncoveredPaths)],
+        [projectRoot, ...coveredRepos],
+      ),
+      looseSnapshot,
+    },
+    repos,
+    loose: looseCheckpoint,
+    checkpoints: [...repos, ...(looseCheckpoint?.complete ? [looseCheckpoint] : [])],
+    changes: [],
+    historyChanges: [],
+    warnings:
+      loose && !loose.complete
+        ? [
+            `Loose workspace snapshot incomplete (${loose.limitExceeded ?? 'limit'}); writes outside checkpointed git repositories are blocked.`,
+          ]
+        : [],
+  }
+}
+
+/** The list of files stays in the snapshot's own folder. */
+function withoutFiles({
+  files: _files,
+  unknownRepos: _unknown,
+  ...checkpoint
+}: LooseSnapshotManifest): LooseCheckpoint {
+  return checkpoint
 }

@@ -1,4 +1,17 @@
-import { type CheckpointBundle, type CheckpointDiff, CheckpointError } from './types.ts'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { ChangeRecord } from '../../shared/types.ts'
+import { setChatTurnChanges } from '../db/chatMessages.ts'
+import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
+import { historyChange } from './gitState.ts'
+import { diffLooseFiles } from './loose.ts'
+import { dedupeStrings, writePrivateJson } from './storage.ts'
+import { buildRepoTree, MAX_UNTRACKED_BYTES } from './tree.ts'
+import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange } from './types.ts'
+import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
+
+const SHOWN_CHANGES = 200
+const NAMED_PATHS = 3
 
 export interface DiffOptions {
   readonly maxUntrackedBytes?: number
@@ -9,7 +22,110 @@ export interface DiffOptions {
 /** What has changed in the project's files since the checkpoint. */
 export async function diffSinceCheckpoint(
   bundle: CheckpointBundle,
-  _options: DiffOptions = {},
+  { maxUntrackedBytes = MAX_UNTRACKED_BYTES, messageId }: DiffOptions = {},
 ): Promise<CheckpointDiff> {
-  throw new CheckpointError(`Checkpoints are not available yet; ${bundle.projectPath} was not compared.`)
+  const found: ChangeRecord[] = []
+  const historyChanges: HistoryChange[] = []
+  const warnings = [...bundle.warnings]
+  for (const checkpoint of bundle.repos) {
+    const { repo, repoPath } = checkpoint
+    if (!(await isRepositoryRoot(repoPath))) {
+      warnings.push(`Repository "${repo}" is no longer available at ${repoPath}.`)
+      continue
+    }
+    const { nestedRepos, tree } = checkpoint
+    const now = await buildRepoTree(repoPath, { nestedRepos, maxUntrackedBytes, since: tree })
+    const appeared = newUncoveredPaths(bundle, checkpoint, now)
+    if (appeared.length > 0) {
+      const more = appeared.length > NAMED_PATHS ? `, +${appeared.length - NAMED_PATHS} more` : ''
+      const list = appeared.slice(0, NAMED_PATHS).join(', ') + more
+      warnings.push(`New uncovered paths appeared in repository "${repo}" (${list}).`)
+    }
+    const moved = historyChange(checkpoint, now)
+    if (moved) {
+      historyChanges.push(moved)
+      warnings.push(`Git history or refs changed in repository "${repo}" since checkpoint creation.`)
+    }
+    found.push(...(await diffTrees(checkpoint, now.tree)))
+  }
+  if (bundle.loose?.complete) {
+    const loose = await diffLooseFiles(bundle.loose)
+    found.push(...loose.changes)
+    warnings.push(...loose.warnings)
+  }
+  const changes = sortChanges(found)
+  const { checkpoints } = bundle
+  keepInManifest({ ...bundle, changes, historyChanges, warnings })
+  if (messageId !== undefined) setChatTurnChanges(messageId, changes, checkpoints)
+  return { changes, changesTruncated: changes.length > SHOWN_CHANGES, historyChanges, warnings, checkpoints }
+}
+
+function newUncoveredPaths(
+  { projectPath, coverage }: CheckpointBundle,
+  before: GitCheckpoint,
+  now: { readonly uncoveredPaths: readonly string[]; readonly symlinkCandidates: readonly string[] },
+): readonly string[] {
+  const around = {
+    projectRoot: projectPath,
+    coveredRepos: coverage.repos,
+    looseFilesCovered: coverage.looseSnapshot,
+    uncoveredPaths: [...coverage.uncoveredPaths, ...now.uncoveredPaths],
+  }
+  const links = now.symlinkCandidates.filter((link) => shouldIncludeSymlinkInGuardUncovered(link, around))
+  const known = new Set(before.uncoveredPaths)
+  return dedupeStrings([...now.uncoveredPaths, ...links]).filter((path) => !known.has(path))
+}
+
+async function diffTrees(checkpoint: GitCheckpoint, tree: string): Promise<readonly ChangeRecord[]> {
+  const { repo, repoPath } = checkpoint
+  const args = ['-c', 'diff.renames=false', 'diff-tree', '-r', '--no-renames', '--raw', '-z', checkpoint.tree, tree]
+  const changes = parseDiffTreeRawZ(repo, await readGit(repoPath, args))
+  if (!changes.some(({ status }) => status === 'added')) return changes
+  const names = splitNul(await readGit(repoPath, ['ls-tree', '-r', '-z', '--name-only', checkpoint.tree]))
+  const isUncovered = uncoveredIn(checkpoint, new Set(names))
+  return changes.filter(({ path, status }) => status !== 'added' || !isUncovered(path))
+}
+
+/**
+ * Tells what the checkpoint has left out, though it was there: a file that was ignored then is not new now. A link can be
+ * barred to the agent and captured all the same.
+ */
+export function uncoveredIn(
+  { repoPath, uncoveredPaths }: GitCheckpoint,
+  captured: { readonly has: (path: string) => boolean },
+): (path: string) => boolean {
+  const leftOut = new Set(uncoveredPaths.filter((path) => !captured.has(path.slice(repoPath.length + 1))))
+  return (path) => isBelowAny(join(repoPath, path), leftOut)
+}
+
+const STATUS: Readonly<Record<string, ChangeRecord['status']>> = {
+  A: 'added',
+  D: 'deleted',
+  M: 'modified',
+  T: 'modified',
+}
+
+/** ":<mode> <mode> <id> <id> <status>", then the path; no renames. */
+export function parseDiffTreeRawZ(repo: string, output: string): readonly ChangeRecord[] {
+  const pieces = splitNul(output)
+  return pieces.flatMap((piece, at) => {
+    const path = pieces[at + 1]
+    const status = at % 2 === 0 ? STATUS[piece.split(' ')[4]?.slice(0, 1) ?? ''] : undefined
+    return status === undefined || path === undefined ? [] : [{ repo, path, status }]
+  })
+}
+
+export function sortChanges(changes: readonly ChangeRecord[]): readonly ChangeRecord[] {
+  const compare = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
+  return changes.toSorted((a, b) => compare(a.repo, b.repo) || compare(a.path, b.path) || compare(a.status, b.status))
+}
+
+/** For whoever looks into the folder; nothing of ours reads it back. */
+function keepInManifest(bundle: CheckpointBundle): void {
+  if (!existsSync(dirname(bundle.manifestPath))) return
+  try {
+    writePrivateJson(bundle.manifestPath, bundle)
+  } catch (error) {
+    console.warn('Could not note the changes of a turn beside its checkpoint', error)
+  }
 }

@@ -1,0 +1,344 @@
+import { constants, existsSync, lstatSync, mkdirSync, readFileSync, rmSync, type Stats } from 'node:fs'
+import { open, readdir, writeFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import { WORKSPACE_TARGET } from '../../shared/settings.ts'
+import type { ChangeRecord } from '../../shared/types.ts'
+import { sha256 } from '../base/digest.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
+import { lookInside } from '../git/checkoutFiles.ts'
+import {
+  CHECKPOINT_LIFE_MS,
+  dedupeStrings,
+  ensurePrivateDir,
+  nextCheckpointId,
+  resolveStorageRoot,
+  writePrivateJson,
+} from './storage.ts'
+import { CheckpointError, type LooseCheckpoint, type LooseLimit } from './types.ts'
+import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
+
+// The files of a project folder that is no repository, kept as private copies.
+
+const MAX_LOOSE_BYTES = 20 * 1024 * 1024
+const MAX_LOOSE_FILES = 2000
+const MAX_LOOSE_DIFF_FILES = 50_000
+/** Files that are named once a snapshot is known to be incomplete; the guard refuses them all anyway. */
+const MAX_NAMED_AFTER_LIMIT = 256
+const PRIVATE_DIR_NAMES = new Set(['.git', '.kivo', '.codex', '.claude', '.aws', '.ssh', '.gnupg'])
+
+export interface LooseFileEntry {
+  /** Relative to the root, with "/" between folders. */
+  readonly path: string
+  readonly size: number
+  /** Permission bits. */
+  readonly mode: number
+  readonly sha256: string
+  /** The copy's name in the folder "blobs". */
+  readonly blob: string
+}
+
+export interface LooseSnapshotManifest extends LooseCheckpoint {
+  /** Repositories that the project doesn't know of. */
+  readonly unknownRepos: readonly string[]
+  readonly files: readonly LooseFileEntry[]
+}
+
+export interface LooseOptions {
+  readonly now?: number
+  readonly ttlMs?: number
+  readonly storageDir?: string | undefined
+  readonly maxFiles?: number | undefined
+  readonly maxBytes?: number | undefined
+  readonly excludedRoots?: readonly string[]
+  /** Covered by checkpoints of their own. */
+  readonly coveredRoots?: readonly string[]
+  readonly bundleId?: string
+  readonly projectId?: string
+}
+
+interface ReadFile {
+  readonly bytes: Buffer
+  readonly mode: number
+}
+
+/** Undefined when no regular file stands there, or only a link to one. */
+export async function readRegularFileNoFollow(
+  path: string,
+  budget: number,
+): Promise<ReadFile | 'too large' | undefined> {
+  // A pipe without a writer would keep its reader waiting for ever.
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
+  const file = await open(path, flags).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ELOOP' || error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (!file) return undefined
+  try {
+    const stats = await file.stat()
+    if (!stats.isFile()) return undefined
+    if (stats.size > budget) return 'too large'
+    const bytes = await file.readFile()
+    return bytes.length > budget ? 'too large' : { bytes, mode: stats.mode & 0o777 }
+  } finally {
+    await file.close()
+  }
+}
+
+/** Copies the loose files of a folder. Too many or too large ones make it incomplete, which is no failure. */
+export async function snapshotLooseFiles(folder: string, options: LooseOptions = {}): Promise<LooseSnapshotManifest> {
+  const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS, bundleId, projectId, coveredRoots = [] } = options
+  const { maxFiles = MAX_LOOSE_FILES, maxBytes = MAX_LOOSE_BYTES } = options
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new CheckpointError(`Loose snapshot root is missing or not a directory: ${folder}`)
+  }
+  const rootPath = canonicalPath(folder)
+  const storageRoot = ensurePrivateDir(resolveStorageRoot(options.storageDir))
+  const id = nextCheckpointId(now)
+  const storageDir = join(storageRoot, `loose-${id}`)
+  const blobs = join(storageDir, 'blobs')
+  try {
+    mkdirSync(blobs, { recursive: true, mode: 0o700 })
+    const excludedRoots = dedupeStrings([...(options.excludedRoots ?? []).map(canonicalPath), storageRoot])
+    const walked = await copyFiles(rootPath, blobs, { excluded: new Set(excludedRoots), maxFiles, maxBytes })
+    const { limitExceeded, files, fileCount, totalBytes, unknownRepos, skippedSymlinks } = walked
+    const complete = limitExceeded === null
+    if (!complete) rmSync(blobs, { recursive: true, force: true })
+    const around = {
+      projectRoot: rootPath,
+      coveredRepos: coveredRoots.map(canonicalPath),
+      looseFilesCovered: complete,
+      uncoveredPaths: [
+        ...walked.uncovered,
+        ...unknownRepos,
+        ...excludedRoots.filter(
+          (root) => root !== storageRoot && !coveredRoots.some((repo) => inside(repo, root) || inside(root, repo)),
+        ),
+      ],
+    }
+    const protectedLinks = skippedSymlinks.filter((link) => shouldIncludeSymlinkInGuardUncovered(link, around))
+    const manifest: LooseSnapshotManifest = {
+      kind: 'loose',
+      id,
+      ...(bundleId === undefined ? {} : { bundleId }),
+      ...(projectId === undefined ? {} : { projectId }),
+      repo: WORKSPACE_TARGET,
+      rootPath,
+      storageDir,
+      manifestPath: join(storageDir, 'manifest.json'),
+      complete,
+      limitExceeded,
+      fileCount,
+      totalBytes,
+      excludedRoots,
+      uncoveredPaths: dedupeStrings([...walked.uncovered, ...protectedLinks]),
+      skippedSymlinks: dedupeStrings(skippedSymlinks),
+      unknownRepos: dedupeStrings(unknownRepos),
+      files: complete ? files : [],
+      createdAt: now,
+      expiresAt: now + ttlMs,
+    }
+    writePrivateJson(manifest.manifestPath, manifest)
+    return manifest
+  } catch (error) {
+    rmSync(storageDir, { recursive: true, force: true })
+    throw error
+  }
+}
+
+interface Walked {
+  limitExceeded: LooseLimit | null
+  fileCount: number
+  totalBytes: number
+  readonly files: LooseFileEntry[]
+  readonly uncovered: string[]
+  readonly skippedSymlinks: string[]
+  readonly unknownRepos: string[]
+}
+
+async function copyFiles(
+  root: string,
+  blobs: string,
+  limits: { readonly excluded: ReadonlySet<string>; readonly maxFiles: number; readonly maxBytes: number },
+): Promise<Walked> {
+  const found: Walked = {
+    limitExceeded: null,
+    fileCount: 0,
+    totalBytes: 0,
+    files: [],
+    uncovered: [],
+    skippedSymlinks: [],
+    unknownRepos: [],
+  }
+  const giveUp = (reason: LooseLimit, path: string): void => {
+    found.limitExceeded ??= reason
+    found.uncovered.push(path)
+  }
+  await walk(root, limits.excluded, {
+    unreadable: (path) => giveUp('unreadable', path),
+    link: (path) => void found.skippedSymlinks.push(path),
+    privateFolder: (path) => void found.uncovered.push(path),
+    repository: (path) => {
+      found.unknownRepos.push(path)
+      found.uncovered.push(path)
+    },
+    special: (path) => void found.uncovered.push(path),
+    file: async (path, { size }) => {
+      if (found.limitExceeded !== null) {
+        if (found.uncovered.length < MAX_NAMED_AFTER_LIMIT) found.uncovered.push(path)
+        return
+      }
+      const budget = limits.maxBytes - found.totalBytes
+      if (found.fileCount === limits.maxFiles) return giveUp('files', path)
+      if (size > budget) return giveUp('bytes', path)
+      const content = await readRegularFileNoFollow(path, budget).catch(() => 'unreadable' as const)
+      if (content === 'unreadable') return giveUp('unreadable', path)
+      if (content === 'too large') return giveUp('bytes', path)
+      if (!content) return void found.skippedSymlinks.push(path)
+      const { bytes, mode } = content
+      const digest = sha256(bytes)
+      const blob = join(blobs, digest)
+      if (!existsSync(blob)) await writeFile(blob, bytes, { mode: 0o600, flag: 'wx' })
+      found.fileCount += 1
+      found.totalBytes += bytes.length
+      found.files.push({ path: relative(root, path), size: bytes.length, mode, sha256: digest, blob: digest })
+    },
+  })
+  return found
+}
+
+/** What a walk can meet; paths are absolute. */
+interface Visitor {
+  readonly unreadable: (path: string) => void
+  readonly link: (path: string) => void
+  readonly privateFolder?: (path: string) => void
+  readonly repository: (path: string) => void
+  readonly special?: (path: string) => void
+  readonly file: (path: string, stats: Stats) => void | Promise<void>
+}
+
+/** Visits everything below the root in the order of names, and enters neither excluded folders nor repositories. */
+async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visitor): Promise<void> {
+  const visit = async (folder: string): Promise<void> => {
+    let names: readonly string[]
+    try {
+      names = (await readdir(folder)).sort()
+    } catch {
+      return visitor.unreadable(folder)
+    }
+    for (const name of names) {
+      const path = join(folder, name)
+      let stats: Stats | undefined
+      try {
+        stats = lstatSync(path, { throwIfNoEntry: false })
+      } catch {
+        visitor.unreadable(path)
+        continue
+      }
+      if (!stats) continue
+      if (stats.isSymbolicLink()) visitor.link(path)
+      else if (PRIVATE_DIR_NAMES.has(name)) {
+        if (name !== '.git') visitor.privateFolder?.(path)
+      } else if (excluded.has(path)) continue
+      else if (stats.isDirectory()) {
+        if (existsSync(join(path, '.git'))) visitor.repository(path)
+        else await visit(path)
+      } else if (stats.isFile()) await visitor.file(path, stats)
+      else visitor.special?.(path)
+    }
+  }
+  await visit(root)
+}
+
+/** Reads back what a snapshot holds. It must lie in the snapshot's own folder. */
+export function readLooseManifest(manifestPath: string, storageDir: string): LooseSnapshotManifest {
+  const folder = canonicalPath(storageDir)
+  if (manifestPath === folder || !inside(folder, manifestPath)) {
+    throw new CheckpointError('Loose checkpoint manifest path escapes private storage directory.')
+  }
+  if (!lstatSync(manifestPath).isFile()) {
+    throw new CheckpointError('Loose checkpoint manifest is missing or invalid.')
+  }
+  const manifest: unknown = JSON.parse(readFileSync(manifestPath, 'utf8'))
+  if (!isLooseManifest(manifest)) throw new CheckpointError('Malformed loose checkpoint manifest.')
+  return manifest
+}
+
+function isLooseManifest(value: unknown): value is LooseSnapshotManifest {
+  const { kind, files } = (value ?? {}) as { readonly kind?: unknown; readonly files?: unknown }
+  return kind === 'loose' && Array.isArray(files)
+}
+
+export interface LooseDiff {
+  readonly changes: readonly ChangeRecord[]
+  readonly warnings: readonly string[]
+}
+
+/** What has changed among the loose files since their snapshot. */
+export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoint): Promise<LooseDiff> {
+  const manifest = readLooseManifest(manifestPath, storageDir)
+  const { rootPath } = manifest
+  const known = new Map(manifest.files.map((file) => [file.path, file]))
+  const links = new Set(manifest.skippedSymlinks)
+  const uncovered = new Set(manifest.uncoveredPaths)
+  const changes: ChangeRecord[] = []
+  const warnings: string[] = []
+  const seen = new Set<string>()
+  let count = 0
+  const record = (path: string, status: ChangeRecord['status']): void => {
+    changes.push({ repo: WORKSPACE_TARGET, path, status })
+  }
+  const compare = async (path: string, entry: LooseFileEntry, stats: Stats): Promise<void> => {
+    seen.add(path)
+    if (await differs(join(rootPath, path), entry, stats)) record(path, 'modified')
+  }
+
+  if (existsSync(join(rootPath, '.git'))) {
+    warnings.push('A .git directory appeared at the workspace root during the turn.')
+  }
+  await walk(rootPath, new Set(manifest.excludedRoots), {
+    unreadable: (path) => {
+      if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+        warnings.push(`Could not read directory "${relative(rootPath, path) || '.'}" while diffing loose files.`)
+      }
+    },
+    link: (path) => {
+      if (links.has(path)) return
+      warnings.push(`New symlink "${relative(rootPath, path)}" appeared in loose workspace files.`)
+    },
+    repository: (path) => {
+      if (manifest.unknownRepos.includes(path)) return
+      warnings.push(`New git repository "${relative(rootPath, path)}" appeared in loose workspace files.`)
+    },
+    file: async (absolute, stats) => {
+      count += 1
+      if (count > MAX_LOOSE_DIFF_FILES) return
+      const path = relative(rootPath, absolute)
+      const entry = known.get(path)
+      if (entry) await compare(path, entry, stats)
+      // Deleting what stands in the place of a link would not bring the link back.
+      else if (!links.has(absolute) && !isBelowAny(absolute, uncovered)) record(path, 'added')
+    },
+  })
+  if (count > MAX_LOOSE_DIFF_FILES) {
+    warnings.push(`Loose file diff scan hit the ${MAX_LOOSE_DIFF_FILES}-file safety cap.`)
+  }
+  // The walk reaches neither what lies beyond the cap nor what lies in a folder that can't be read.
+  for (const entry of manifest.files) {
+    if (seen.has(entry.path)) continue
+    let stats: Stats | undefined
+    try {
+      stats = lookInside(rootPath, entry.path)
+    } catch {
+      continue
+    }
+    if (stats?.isFile()) await compare(entry.path, entry, stats)
+    else record(entry.path, 'deleted')
+  }
+  return { changes, warnings }
+}
+
+async function differs(path: string, entry: LooseFileEntry, stats: Stats): Promise<boolean> {
+  if ((stats.mode & 0o777) !== entry.mode || stats.size !== entry.size) return true
+  const content = await readRegularFileNoFollow(path, Math.max(MAX_LOOSE_BYTES, entry.size)).catch(() => undefined)
+  return content === undefined || content === 'too large' || sha256(content.bytes) !== entry.sha256
+}

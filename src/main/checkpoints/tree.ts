@@ -1,0 +1,223 @@
+import { accessSync, constants, existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { look, lookInside } from '../git/checkoutFiles.ts'
+import { withIndexCopy } from '../git/indexCopy.ts'
+import { isNested } from '../git/repos.ts'
+import { gitWithoutHooks, splitNul } from '../git/run.ts'
+import { resolveGitState } from './gitState.ts'
+import { AS_STORED, storeConvertedFiles } from './rawFiles.ts'
+import { dedupeStrings } from './storage.ts'
+import type { GitState } from './types.ts'
+
+/** Larger files that git doesn't track stay out of a capture. */
+export const MAX_UNTRACKED_BYTES = 50 * 1024 * 1024
+
+const GITLINK = '160000'
+const LINK = '120000'
+
+/** The files of a checkout as they are now. */
+export interface RepoTreeCapture extends GitState {
+  readonly tree: string
+  /** Repositories inside this one, and submodules: relative to it, and left out. */
+  readonly nestedRepos: readonly string[]
+  readonly submodules: readonly string[]
+  /** Absolute: all that is left out. */
+  readonly uncoveredPaths: readonly string[]
+  /** Absolute: links that may lead to something uncovered. */
+  readonly symlinkCandidates: readonly string[]
+}
+
+export interface CaptureOptions {
+  readonly nestedRepos: readonly string[]
+  readonly maxUntrackedBytes: number
+  /** An earlier capture. Whatever of it is still there is captured again, even if git ignores it by now. */
+  readonly since?: string
+}
+
+/**
+ * Writes the working state of a checkout into a tree: tracked files, staged ones and new ones that git doesn't ignore.
+ * Index, refs and files stay as they are.
+ */
+export function buildRepoTree(repo: string, options: CaptureOptions): Promise<RepoTreeCapture> {
+  return withIndexCopy(repo, async (env) => {
+    const git = (args: readonly string[], paths?: readonly string[]): Promise<string> =>
+      gitWithoutHooks(repo, [...AS_STORED, ...args], { env, ...(paths ? { input: paths.join('\0') } : {}) })
+
+    const entries = parseEntries(await git(['ls-files', '-z', '--stage', '-v']))
+    await unhide(git, entries)
+    const [state, status] = await Promise.all([
+      resolveGitState(repo),
+      // Refreshes the copy on the way, so that unchanged files are never read again.
+      git(['status', '--porcelain', '-z', '-uall', '--ignored=matching', '--no-renames', '--ignore-submodules=all']),
+    ])
+    const found = sortOut(repo, entries, parseStatus(status), options)
+    const put = async (paths: readonly string[]): Promise<void> => {
+      // A file that has vanished since is none.
+      if (paths.length > 0) await git(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], paths)
+    }
+    if (found.removed.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], found.removed)
+    await put(found.added)
+
+    const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
+    let tree = await writeTree()
+    if (options.since !== undefined) {
+      const gone = await git([
+        'diff-tree',
+        '-r',
+        '-z',
+        '--no-renames',
+        '--name-only',
+        '--diff-filter=D',
+        options.since,
+        tree,
+      ])
+      const still = splitNul(gone).filter((path) => isCapturable(repo, path))
+      await put(still)
+      if (still.length > 0) tree = await writeTree()
+    }
+    if (await storeConvertedFiles(repo, tree, env)) tree = await writeTree()
+    const { nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = found
+    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, symlinkCandidates }
+  })
+}
+
+interface IndexEntry {
+  readonly tag: string
+  readonly mode: string
+  readonly path: string
+}
+
+/** "H 100644 <id> <stage>", a tab and the path. */
+function parseEntries(output: string): readonly IndexEntry[] {
+  return splitNul(output).map((record) => {
+    const tab = record.indexOf('\t')
+    const [tag = '', mode = ''] = record.slice(0, tab).split(' ')
+    return { tag, mode, path: record.slice(tab + 1) }
+  })
+}
+
+/** Has git look at the files that it was told to take for unchanged or absent. */
+async function unhide(
+  git: (args: readonly string[], paths: readonly string[]) => Promise<string>,
+  entries: readonly IndexEntry[],
+): Promise<void> {
+  const clear = async (flag: string, isSet: (tag: string) => boolean): Promise<void> => {
+    const paths = entries.filter(({ tag }) => isSet(tag)).map(({ path }) => path)
+    if (paths.length > 0) await git(['update-index', flag, '-z', '--stdin'], paths)
+  }
+  await clear('--no-assume-unchanged', (tag) => tag !== tag.toUpperCase())
+  await clear('--no-skip-worktree', (tag) => tag.toUpperCase() === 'S')
+}
+
+interface StatusEntry {
+  /** Two letters: what is staged, and what the checkout has beyond that. */
+  readonly state: string
+  readonly path: string
+}
+
+function parseStatus(output: string): readonly StatusEntry[] {
+  return splitNul(output).map((record) => ({ state: record.slice(0, 2), path: record.slice(3) }))
+}
+
+interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree'> {
+  readonly added: readonly string[]
+  readonly removed: readonly string[]
+}
+
+function sortOut(
+  repo: string,
+  entries: readonly IndexEntry[],
+  status: readonly StatusEntry[],
+  { nestedRepos: known, maxUntrackedBytes }: CaptureOptions,
+): SortedOut {
+  const bare = (path: string): string => path.replace(/\/$/, '')
+  const holdsGit = (folder: string): boolean => existsSync(join(repo, folder, '.git'))
+  const untracked = status.filter(({ state }) => state === '??')
+  const submodules = dedupeStrings(entries.filter(({ mode }) => mode === GITLINK).map(({ path }) => path))
+  const nestedRepos = dedupeStrings([
+    ...known.filter((path) => path !== '.'),
+    // Git names a whole folder where a repository lies inside this one.
+    ...untracked
+      .filter(({ path }) => path.endsWith('/'))
+      .map(({ path }) => bare(path))
+      .filter(holdsGit),
+    ...foldersOf([...entries, ...untracked].map(({ path }) => path)).filter(holdsGit),
+  ]).filter((path) => !isOwn(path))
+  const excluded = new Set([...nestedRepos, ...submodules])
+  const isLeftOut = (path: string): boolean => isOwn(path) || isNestedIn(path, excluded)
+
+  const added: string[] = []
+  const removed = entries.map(({ path }) => path).filter(isLeftOut)
+  const uncovered = [...excluded].map((path) => join(repo, path))
+  if (look(repo, OWN_FOLDER)) uncovered.push(join(repo, OWN_FOLDER))
+  const links = entries.filter(({ mode, path }) => mode === LINK && !isLeftOut(path)).map(({ path }) => path)
+
+  for (const { state, path } of status) {
+    if (isOwn(path)) continue
+    if (state === '!!') {
+      if (look(repo, bare(path))?.isSymbolicLink()) links.push(bare(path))
+      else uncovered.push(join(repo, bare(path)))
+    } else if (isLeftOut(path) || path.endsWith('/')) {
+      continue
+    } else if (state === '??') {
+      const entry = look(repo, path)
+      if (entry?.isSymbolicLink()) links.push(path)
+      if (!entry) continue
+      const isKept =
+        entry.isSymbolicLink() || (entry.isFile() && entry.size <= maxUntrackedBytes && isReadable(repo, path))
+      if (isKept) added.push(path)
+      else uncovered.push(join(repo, path))
+    } else if (!state.endsWith(' ')) {
+      const entry = lookInside(repo, path)
+      if (entry?.isSymbolicLink()) links.push(path)
+      if (!entry?.isFile() && !entry?.isSymbolicLink()) removed.push(path)
+      // One that nobody can read stays as it was last staged.
+      else if (isCapturable(repo, path)) added.push(path)
+    }
+  }
+  return {
+    added,
+    removed,
+    nestedRepos,
+    submodules,
+    uncoveredPaths: dedupeStrings(uncovered),
+    symlinkCandidates: dedupeStrings(links.map((path) => join(repo, path))),
+  }
+}
+
+const OWN_FOLDER = '.kivo'
+
+function isOwn(path: string): boolean {
+  return isNested(path, [OWN_FOLDER])
+}
+
+function isNestedIn(path: string, folders: ReadonlySet<string>): boolean {
+  if (folders.size === 0) return false
+  for (let place = path; place !== '.'; place = dirname(place)) if (folders.has(place)) return true
+  return false
+}
+
+/** Every folder that holds one of the paths, at any depth. */
+function foldersOf(paths: readonly string[]): readonly string[] {
+  const folders = new Set<string>()
+  for (const path of paths) {
+    for (let folder = dirname(path); folder !== '.' && !folders.has(folder); folder = dirname(folder)) {
+      folders.add(folder)
+    }
+  }
+  return [...folders]
+}
+
+function isCapturable(repo: string, path: string): boolean {
+  const entry = lookInside(repo, path)
+  return entry !== undefined && (entry.isSymbolicLink() || (entry.isFile() && isReadable(repo, path)))
+}
+
+function isReadable(repo: string, path: string): boolean {
+  try {
+    accessSync(join(repo, path), constants.R_OK)
+    return true
+  } catch {
+    return false
+  }
+}
