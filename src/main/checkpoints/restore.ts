@@ -1,4 +1,35 @@
-import type { RestoreResult } from './types.ts'
+import { lstatSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
+import { withSortedRepositoryLocks } from '../base/locks.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
+import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
+import { listChatApprovals } from '../db/chatApprovals.ts'
+import { getChatMessage, getChatTurnState, markChatTurnUndone } from '../db/chatMessages.ts'
+import { getProject } from '../db/projects.ts'
+import { emit } from '../events.ts'
+import { look } from '../git/checkoutFiles.ts'
+import { groupBy } from './grouped.ts'
+import { planGitRestore, planLooseRestore, Refusal, type RestorePlan, type RestoreStep } from './restorePlan.ts'
+import {
+  assertSafeAncestors,
+  deleteAdded,
+  isSafeRelPosixPath,
+  makeRoom,
+  pruneEmptyParentDirs,
+  removeLeftOvers,
+  writeFileAtomically,
+  writeSymlinkAtomically,
+} from './replaceFile.ts'
+import {
+  type HistoryChange,
+  isTurnCheckpoint,
+  type RestoreFailure,
+  type RestoreResult,
+  type TurnCheckpoint,
+} from './types.ts'
+
+const NAMED_FAILURES = 10
 
 export interface RestoreOptions {
   readonly now?: number
@@ -7,7 +38,200 @@ export interface RestoreOptions {
 }
 
 /** Puts every file that a chat turn has changed back to what it was before. */
-export async function restoreCheckpoint(_messageId: string, _options: RestoreOptions = {}): Promise<RestoreResult> {
-  const error = 'No checkpoint is available for this turn.'
-  return { ok: false, reason: 'expired', partial: false, error, restored: [], failed: [] }
+export async function restoreCheckpoint(messageId: string, options: RestoreOptions = {}): Promise<RestoreResult> {
+  const now = options.now ?? Date.now()
+  try {
+    const { message, checkpoints } = readTurn(messageId, now)
+    const projectRoot = findProjectRoot(message)
+    const places = checkpoints.map((checkpoint) => locate(checkpoint, projectRoot))
+    return await withSortedRepositoryLocks(places, () => restoreLocked(messageId, projectRoot, now, options))
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    const { reason, message, historyChanges } = error
+    const refused = { ok: false, reason, partial: false, error: message, restored: [], failed: [] } as const
+    return historyChanges ? { ...refused, historyChanges } : refused
+  }
+}
+
+async function restoreLocked(
+  messageId: string,
+  projectRoot: string,
+  now: number,
+  { assertCanRestore }: RestoreOptions,
+): Promise<RestoreResult> {
+  const { message, changes, checkpoints } = readTurn(messageId, now)
+  const assertIdle = (): void => {
+    if (listChatApprovals(message.projectId).some(({ status }) => status === 'running')) {
+      throw new Refusal('busy', 'Cannot undo while an approved operation is running for this project.')
+    }
+    try {
+      assertCanRestore?.()
+    } catch (error) {
+      throw new Refusal('busy', (error as Error).message)
+    }
+  }
+  assertIdle()
+  const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
+  for (const { repo, path } of changes) {
+    if (!isSafeRelPosixPath(path)) throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
+    if (!byRepo.has(repo)) throw new Refusal('invalid_state', `No checkpoint found for target "${repo}".`)
+  }
+
+  const folder = makePrivateTemp('undo')
+  try {
+    const plans = await prepare(byRepo, changes, projectRoot, folder)
+    assertIdle()
+    const { restored, failed } = await carryOut(plans)
+    if (failed.length > 0) {
+      const error = failureText(restored.length, changes.length, failed)
+      return { ok: false, reason: 'partial_failure', partial: restored.length > 0, error, restored, failed }
+    }
+    const undone = markChatTurnUndone(messageId, now)
+    if (!undone) {
+      const error = 'Turn was already marked undone.'
+      return { ok: false, reason: 'already_undone', partial: restored.length > 0, error, restored, failed }
+    }
+    emit.chatChanged(undone)
+    return { ok: true, message: undone, restored }
+  } finally {
+    removePrivateTemp(folder)
+  }
+}
+
+interface Turn {
+  readonly message: ChatMessage
+  readonly changes: readonly ChangeRecord[]
+  readonly checkpoints: readonly TurnCheckpoint[]
+}
+
+/** The turn as it is stored, if it can still be undone. */
+function readTurn(messageId: string, now: number): Turn {
+  const message = getChatMessage(messageId)
+  const state = getChatTurnState(messageId)
+  if (!message || !state) throw new Refusal('not_found', 'Chat turn not found.')
+  if (message.status === 'running') throw new Refusal('running', 'Cannot undo a turn while it is still running.')
+  if (state.undoneAt !== null) throw new Refusal('already_undone', 'This turn has already been undone.')
+  if (state.changes.length === 0) throw new Refusal('no_changes', 'This turn has no file changes to undo.')
+  if (state.checkpoints.length === 0) throw new Refusal('expired', 'No checkpoint is available for this turn.')
+  const checkpoints = state.checkpoints.map((checkpoint: unknown) => {
+    if (!isTurnCheckpoint(checkpoint)) {
+      throw new Refusal('invalid_state', 'Checkpoint metadata is incomplete or invalid.')
+    }
+    if (checkpoint.expiresAt > now) return checkpoint
+    throw new Refusal('expired', 'Checkpoint has expired or been pruned and can no longer be undone.')
+  })
+  return { message, changes: state.changes, checkpoints }
+}
+
+function findProjectRoot({ projectId }: ChatMessage): string {
+  let project: Project
+  try {
+    project = getProject(projectId)
+  } catch {
+    throw new Refusal('not_found', 'Project for this chat turn was not found.')
+  }
+  if (!lstatSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new Refusal('invalid_state', `Project folder is missing: ${project.path}`)
+  }
+  return canonicalPath(project.path)
+}
+
+function locate(checkpoint: TurnCheckpoint, projectRoot: string): string {
+  const path = checkpoint.kind === 'git' ? checkpoint.repoPath : checkpoint.rootPath
+  let place: string
+  try {
+    place = canonicalPath(path)
+  } catch {
+    throw new Refusal('invalid_state', `Checkpoint path "${path}" is missing or unreadable.`)
+  }
+  if (inside(projectRoot, place)) return place
+  throw new Refusal('invalid_state', `Checkpoint path "${path}" is outside the project folder.`)
+}
+
+/** Finds everything that is needed, before the first file is touched. */
+async function prepare(
+  checkpoints: ReadonlyMap<string, TurnCheckpoint>,
+  changes: readonly ChangeRecord[],
+  projectRoot: string,
+  folder: string,
+): Promise<readonly RestorePlan[]> {
+  const groups = groupBy(changes, ({ repo }) => repo)
+  const plans = new Map<string, RestorePlan>()
+  const moved: HistoryChange[] = []
+  for (const [repo, checkpoint] of checkpoints) {
+    const own = groups.get(repo) ?? []
+    const plan =
+      checkpoint.kind === 'git'
+        ? await planGitRestore(checkpoint, own, projectRoot, folder)
+        : planLooseRestore(checkpoint, own, projectRoot)
+    if ('expectedHead' in plan) moved.push(plan)
+    else plans.set(repo, plan)
+  }
+  if (moved.length > 0) {
+    const repos = moved.map(({ repo }) => repo).join(', ')
+    const text = `Cannot undo turn: git history or refs changed in ${repos} since the checkpoint was created.`
+    throw new Refusal('history_changed', text, moved)
+  }
+  return [...groups.keys()].flatMap((repo) => plans.get(repo) ?? [])
+}
+
+interface Outcome {
+  readonly restored: readonly ChangeRecord[]
+  readonly failed: readonly RestoreFailure[]
+}
+
+async function carryOut(plans: readonly RestorePlan[]): Promise<Outcome> {
+  const restored: ChangeRecord[] = []
+  const failed: RestoreFailure[] = []
+  for (const { root, foldersBefore, steps } of plans) {
+    const swept = new Set<string>()
+    // What the turn has added goes first: it may stand in the way of what comes back.
+    const ordered = [...steps.filter(({ source }) => !source), ...steps.filter(({ source }) => source)]
+    for (const step of ordered) {
+      const { change } = step
+      try {
+        assertSafeAncestors(root, change.path)
+        const parent = dirname(join(root, change.path))
+        if (!swept.has(parent)) removeLeftOvers(parent)
+        swept.add(parent)
+        await takeStep(root, step, foldersBefore)
+        restored.push(change)
+      } catch (error) {
+        failed.push({ ...change, reason: (error as Error).message })
+      }
+    }
+  }
+  return { restored, failed }
+}
+
+async function takeStep(
+  root: string,
+  { change: { path }, source }: RestoreStep,
+  foldersBefore: ReadonlySet<string>,
+): Promise<void> {
+  const target = join(root, path)
+  if (!source) {
+    deleteAdded(root, path)
+    pruneEmptyParentDirs(root, path, foldersBefore)
+    return
+  }
+  makeRoom(root, path)
+  if (source.kind === 'link') return writeSymlinkAtomically(target, readFileSync(source.file))
+  const standing = look(root, path)
+  const mode = source.mode ?? modeLike(standing?.isFile() ? standing.mode : undefined, source.isProgram)
+  return writeFileAtomically(target, source.file, mode)
+}
+
+/** Git knows only whether a file can be run. Who else may read it stays as it is. */
+function modeLike(standing: number | undefined, isProgram: boolean): number {
+  const access = (standing ?? 0o644) & 0o666
+  return isProgram ? access | ((access & 0o444) >> 2) : access
+}
+
+function failureText(restored: number, total: number, failed: readonly RestoreFailure[]): string {
+  const named = failed.slice(0, NAMED_FAILURES).map(({ repo, path, reason }) => `${repo}:${path} (${reason})`)
+  const more = failed.length > NAMED_FAILURES ? ` (+${failed.length - NAMED_FAILURES} more)` : ''
+  const list = named.join('; ') + more
+  if (restored === 0) return `Failed to restore ${failed.length} files: ${list}.`
+  return `Partially restored ${restored} of ${total} files; failed to restore ${failed.length}: ${list}.`
 }

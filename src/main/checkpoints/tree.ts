@@ -6,6 +6,7 @@ import { isNested } from '../git/repos.ts'
 import { gitWithoutHooks, splitNul } from '../git/run.ts'
 import { resolveGitState } from './gitState.ts'
 import { AS_STORED, storeConvertedFiles } from './rawFiles.ts'
+import { collectPreExistingDirs } from './replaceFile.ts'
 import { dedupeStrings } from './storage.ts'
 import type { GitState } from './types.ts'
 
@@ -60,6 +61,7 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
 
     const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
     let tree = await writeTree()
+    let { uncoveredPaths } = found
     if (options.since !== undefined) {
       const gone = await git([
         'diff-tree',
@@ -74,9 +76,11 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
       const still = splitNul(gone).filter((path) => isCapturable(repo, path))
       await put(still)
       if (still.length > 0) tree = await writeTree()
+      const captured = new Set(still.map((path) => join(repo, path)))
+      uncoveredPaths = uncoveredPaths.filter((path) => !captured.has(path))
     }
     if (await storeConvertedFiles(repo, tree, env)) tree = await writeTree()
-    const { nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = found
+    const { nestedRepos, submodules, symlinkCandidates } = found
     return { ...state, tree, nestedRepos, submodules, uncoveredPaths, symlinkCandidates }
   })
 }
@@ -141,7 +145,7 @@ function sortOut(
       .filter(({ path }) => path.endsWith('/'))
       .map(({ path }) => bare(path))
       .filter(holdsGit),
-    ...foldersOf([...entries, ...untracked].map(({ path }) => path)).filter(holdsGit),
+    ...[...collectPreExistingDirs([...entries, ...untracked].map(({ path }) => path))].filter(holdsGit),
   ]).filter((path) => !isOwn(path))
   const excluded = new Set([...nestedRepos, ...submodules])
   const isLeftOut = (path: string): boolean => isOwn(path) || isNestedIn(path, excluded)
@@ -195,17 +199,6 @@ function isNestedIn(path: string, folders: ReadonlySet<string>): boolean {
   if (folders.size === 0) return false
   for (let place = path; place !== '.'; place = dirname(place)) if (folders.has(place)) return true
   return false
-}
-
-/** Every folder that holds one of the paths, at any depth. */
-function foldersOf(paths: readonly string[]): readonly string[] {
-  const folders = new Set<string>()
-  for (const path of paths) {
-    for (let folder = dirname(path); folder !== '.' && !folders.has(folder); folder = dirname(folder)) {
-      folders.add(folder)
-    }
-  }
-  return [...folders]
 }
 
 function isCapturable(repo: string, path: string): boolean {

@@ -1,0 +1,101 @@
+import { randomBytes } from 'node:crypto'
+import { constants, existsSync, lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs'
+import { chmod, copyFile, mkdir, rename, symlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { look } from '../git/checkoutFiles.ts'
+import { CheckpointError } from './types.ts'
+
+// Single files of the user, brought back or taken away. Each is the old or the new one, never half.
+
+const LEFT_OVER = /^\.kivo-restore-[0-9a-f]{12}$/
+
+/** Whether a stored path names a file inside its root, and nothing of git's or of our own. */
+export function isSafeRelPosixPath(path: string): boolean {
+  if (path === '' || path.includes('\0') || /^[a-z]:/i.test(path)) return false
+  // Disks of macOS ignore letter case: there ".GIT" is the same folder.
+  return path.split('/').every((part) => !['', '.', '..', '.git', '.kivo'].includes(part.toLowerCase()))
+}
+
+/** Refuses a path that leads through a link or into another repository. Parents that are missing do no harm. */
+export function assertSafeAncestors(root: string, path: string): void {
+  for (let end = path.indexOf('/'); end !== -1; end = path.indexOf('/', end + 1)) {
+    const ancestor = path.slice(0, end)
+    const entry = look(root, ancestor)
+    if (!entry) return
+    if (entry.isSymbolicLink()) throw new CheckpointError(`Refusing to traverse symlink directory "${ancestor}"`)
+    if (!entry.isDirectory()) throw new CheckpointError(`Expected directory at "${ancestor}"`)
+    if (existsSync(join(root, ancestor, '.git'))) {
+      throw new CheckpointError(`Refusing to cross nested repository boundary "${ancestor}"`)
+    }
+  }
+}
+
+export async function writeFileAtomically(target: string, source: string, mode: number): Promise<void> {
+  await replace(target, async (temporary) => {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    await chmod(temporary, mode)
+  })
+}
+
+export async function writeSymlinkAtomically(target: string, leadsTo: Buffer): Promise<void> {
+  await replace(target, (temporary) => symlink(leadsTo, temporary))
+}
+
+async function replace(target: string, write: (temporary: string) => Promise<void>): Promise<void> {
+  const folder = dirname(target)
+  await mkdir(folder, { recursive: true })
+  const temporary = join(folder, `.kivo-restore-${randomBytes(6).toString('hex')}`)
+  try {
+    await write(temporary)
+    await rename(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Removes what a core that was killed while it wrote into the folder has left there. */
+export function removeLeftOvers(folder: string): void {
+  if (!existsSync(folder)) return
+  for (const name of readdirSync(folder)) if (LEFT_OVER.test(name)) rmSync(join(folder, name), { force: true })
+}
+
+/** Deletes a file that the turn has made, a link itself and not what it leads to. */
+export function deleteAdded(root: string, path: string): void {
+  const entry = look(root, path)
+  if (entry?.isDirectory()) throw new CheckpointError(`Expected file at "${path}", found a directory`)
+  if (entry) unlinkSync(join(root, path))
+}
+
+/** Clears the way for a file that comes back. A regular file stays until it is replaced. */
+export function makeRoom(root: string, path: string): void {
+  if (!look(root, path)?.isDirectory()) return
+  try {
+    rmdirSync(join(root, path))
+  } catch {
+    throw new CheckpointError(`Cannot overwrite non-empty directory at "${path}"`)
+  }
+}
+
+/** Removes the folders that a deletion has left empty, up to one that was there before. */
+export function pruneEmptyParentDirs(root: string, path: string, before: ReadonlySet<string>): void {
+  for (let folder = dirname(path); folder !== '.' && !before.has(folder); folder = dirname(folder)) {
+    try {
+      if (!lstatSync(join(root, folder)).isDirectory()) return
+      rmdirSync(join(root, folder))
+    } catch {
+      return
+    }
+  }
+}
+
+/** Every folder above one of the paths. */
+export function collectPreExistingDirs(paths: Iterable<string>): ReadonlySet<string> {
+  const folders = new Set<string>()
+  for (const path of paths) {
+    for (let folder = dirname(path); folder !== '.' && !folders.has(folder); folder = dirname(folder)) {
+      folders.add(folder)
+    }
+  }
+  return folders
+}
