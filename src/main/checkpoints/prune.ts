@@ -1,4 +1,24 @@
-import type { PruneResult } from './types.ts'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { repoScanDepth } from '../../shared/settings.ts'
+import type { Project } from '../../shared/types.ts'
+import { withRepositoryLock } from '../base/locks.ts'
+import { canonicalPath, projectPath } from '../base/paths.ts'
+import { listTurnCheckpoints, setChatTurnCheckpoints } from '../db/chatMessages.ts'
+import { listProjects } from '../db/projects.ts'
+import { emit } from '../events.ts'
+import { scanRepos } from '../git/repos.ts'
+import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
+import { deleteRef, normalizeRepoRel } from './create.ts'
+import { groupBy } from './grouped.ts'
+import {
+  CHECKPOINT_LIFE_MS,
+  CHECKPOINT_REF_PREFIX,
+  createdAtFromCheckpointId,
+  dedupeStrings,
+  resolveStorageRoot,
+} from './storage.ts'
+import { isTurnCheckpoint, type PruneResult, type TurnCheckpoint } from './types.ts'
 
 export interface PruneOptions {
   readonly now?: number
@@ -9,7 +29,304 @@ export interface PruneOptions {
   readonly projectId?: string
 }
 
+const MAX_PER_REPO = 50
+
 /** Removes checkpoints that are too old or too many, after the turns that rely on them have given up their Undo. */
-export async function pruneCheckpoints(_options: PruneOptions = {}): Promise<PruneResult> {
-  return { prunedRefs: 0, prunedLooseSnapshots: 0, invalidatedMessages: [], errors: [] }
+export async function pruneCheckpoints(options: PruneOptions = {}): Promise<PruneResult> {
+  const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS, maxPerRepo = MAX_PER_REPO, projectId } = options
+  const storageRoot = canonicalPath(resolveStorageRoot(options.storageDir))
+  const stored = readStored()
+  const errors: string[] = []
+  const attempt = async (what: string, work: () => Promise<void>): Promise<void> => {
+    try {
+      await work()
+    } catch (error) {
+      errors.push(`Failed ${what}: ${(error as Error).message}`)
+    }
+  }
+  const inScope = (owner: { readonly projectId: string | undefined }): boolean =>
+    projectId === undefined || owner.projectId === projectId
+  const select = (kept: readonly Kept[]): readonly Kept[] => outdated(kept, { now, ttlMs, maxPerRepo })
+
+  const projects = listProjects().filter(({ id }) => inScope({ projectId: id }))
+  const ofGit = stored.owners.filter(({ checkpoint }) => checkpoint.kind === 'git')
+  const ownersByRepo = groupBy(ofGit, ({ place }) => place)
+  const repos = dedupeStrings([...ofGit.filter(inScope).map(({ place }) => place), ...(await repositoriesOf(projects))])
+  let prunedRefs = 0
+  for (const repo of repos) {
+    const owners = ownersByRepo.get(repo) ?? []
+    await attempt(`pruning refs in ${repo}`, async () => {
+      if (!(await isRepositoryRoot(repo))) return stored.invalidate(select(owners.map(keptOwner)))
+      if (owners.length === 0 && !mayHoldCheckpoints(repo)) return
+      await withRepositoryLock(repo, async () => {
+        const refs = await listRefs(repo)
+        const names = new Set(refs.map(({ name }) => name))
+        const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
+        const old = select(withOwners(refs, owners))
+        stored.invalidate([...old, ...outdated(missing, { now, ttlMs, maxPerRepo: Infinity })])
+        for (const { name } of old) {
+          await deleteRef(repo, name).then(
+            () => (prunedRefs += 1),
+            () => undefined,
+          )
+        }
+      })
+    })
+  }
+
+  let folders: readonly StoredFolder[] = []
+  await attempt('reading private checkpoint storage', async () => {
+    folders = readFolders(storageRoot, ttlMs)
+  })
+  const loose = folders.filter(({ kind }) => kind === 'loose')
+  const ofLoose = stored.owners.filter(({ checkpoint }) => checkpoint.kind === 'loose')
+  const looseRoots = dedupeStrings([
+    ...ofLoose.filter(inScope).map(({ place }) => place),
+    ...loose.filter(inScope).map(({ place }) => place),
+  ])
+  let prunedLooseSnapshots = 0
+  for (const root of looseRoots) {
+    await attempt(`pruning loose snapshots for ${root}`, async () => {
+      const prune = (): void => {
+        const owners = ofLoose.filter(({ place }) => place === root)
+        const here = loose.filter(({ place }) => place === root)
+        const names = new Set(here.map(({ name }) => name))
+        const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
+        const old = select([...withOwners(here, owners), ...missing])
+        stored.invalidate(old)
+        for (const { name } of old.filter((kept) => names.has(kept.name))) {
+          rmSync(name, { recursive: true, force: true })
+          prunedLooseSnapshots += 1
+        }
+      }
+      if (root === UNKNOWN) prune()
+      else await withRepositoryLock(root, prune)
+    })
+  }
+
+  const retained = new Set(stored.activeBundleFolders())
+  const bundles = folders.filter(
+    (folder) =>
+      folder.kind === 'turn' && !retained.has(folder.name) && (inScope(folder) || stored.dropped.has(folder.name)),
+  )
+  const groups = groupBy(bundles, (bundle) => bundle.projectId ?? bundle.place)
+  for (const group of groups.values()) {
+    const old = new Set(select(withOwners(group, [])).map(({ name }) => name))
+    for (const { name } of group) {
+      if (!stored.dropped.has(name) && !old.has(name)) continue
+      await attempt(`removing ${name}`, async () => rmSync(name, { recursive: true, force: true }))
+    }
+  }
+  return { prunedRefs, prunedLooseSnapshots, invalidatedMessages: [...stored.invalidated], errors }
+}
+
+/** A checkpoint that a chat turn still counts on. */
+interface Owner {
+  readonly messageId: string
+  readonly projectId: string
+  readonly checkpoint: TurnCheckpoint
+  /** The real path of its repository or loose root. */
+  readonly place: string
+  /** Its ref, or its snapshot's folder. */
+  readonly name: string
+}
+
+/** Something that takes up room, with all that would lose their Undo with it. */
+interface Kept {
+  readonly name: string
+  readonly id: string
+  /** 0 when nobody knows. */
+  readonly createdAt: number
+  /** 0 when only its age counts. */
+  readonly expiresAt: number
+  readonly owners: readonly Owner[]
+}
+
+const keptOwner = (owner: Owner): Kept => {
+  const { id, createdAt, expiresAt } = owner.checkpoint
+  return {
+    name: owner.name,
+    id,
+    createdAt: createdAt || (createdAtFromCheckpointId(id) ?? 0),
+    expiresAt,
+    owners: [owner],
+  }
+}
+
+function withOwners(found: readonly Omit<Kept, 'owners'>[], owners: readonly Owner[]): readonly Kept[] {
+  const byName = groupBy(owners, ({ name }) => name)
+  return found.map((entry) => {
+    const own = (byName.get(entry.name) ?? []).map(keptOwner)
+    if (own.length === 0) return { ...entry, owners: [] }
+    return {
+      ...entry,
+      createdAt: Math.max(entry.createdAt, ...own.map(({ createdAt }) => createdAt)),
+      expiresAt: Math.max(...own.map(({ expiresAt }) => expiresAt)),
+      owners: own.flatMap((kept) => kept.owners),
+    }
+  })
+}
+
+/** What has lived its time, and of the rest whatever comes after the newest. */
+function outdated(
+  kept: readonly Kept[],
+  { now, ttlMs, maxPerRepo }: { readonly now: number; readonly ttlMs: number; readonly maxPerRepo: number },
+): readonly Kept[] {
+  const isOld = ({ createdAt, expiresAt }: Kept): boolean =>
+    (expiresAt > 0 && expiresAt <= now) || (createdAt > 0 && createdAt <= now - ttlMs)
+  const newestFirst = kept
+    .filter((entry) => !isOld(entry))
+    .toSorted((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? 1 : -1))
+  return [...kept.filter(isOld), ...newestFirst.slice(maxPerRepo)]
+}
+
+interface Stored {
+  readonly owners: readonly Owner[]
+  /** Messages that have lost a checkpoint, and the bundle folders of those. */
+  readonly invalidated: ReadonlySet<string>
+  readonly dropped: ReadonlySet<string>
+  readonly invalidate: (kept: readonly Kept[]) => void
+  readonly activeBundleFolders: () => readonly string[]
+}
+
+/** The checkpoints of all chat turns. They are given up here before anything that they point to is deleted. */
+function readStored(): Stored {
+  const active = new Map<string, readonly TurnCheckpoint[]>()
+  const owners: Owner[] = []
+  for (const { messageId, projectId, checkpoints } of listTurnCheckpoints()) {
+    const alive = checkpoints
+      .filter((checkpoint: unknown) => isTurnCheckpoint(checkpoint))
+      .filter(({ expiresAt }) => expiresAt > 0)
+    active.set(messageId, alive)
+    for (const checkpoint of alive) {
+      const [place, name] =
+        checkpoint.kind === 'git'
+          ? [safeCanonical(checkpoint.repoPath), checkpoint.ref]
+          : [safeCanonical(checkpoint.rootPath), safeCanonical(checkpoint.storageDir)]
+      owners.push({ messageId, projectId, checkpoint, place, name })
+    }
+  }
+  const invalidated = new Set<string>()
+  const dropped = new Set<string>()
+  const invalidate = (kept: readonly Kept[]): void => {
+    const lost = groupBy(
+      kept.flatMap((entry) => entry.owners),
+      ({ messageId }) => messageId,
+    )
+    for (const [messageId, entries] of lost) {
+      const ids = new Set(entries.map(({ checkpoint }) => checkpoint.id))
+      const remaining = (active.get(messageId) ?? []).filter(({ id }) => !ids.has(id))
+      active.set(messageId, remaining)
+      const message = setChatTurnCheckpoints(messageId, remaining)
+      invalidated.add(messageId)
+      for (const { checkpoint } of entries) dropped.add(bundleFolder(checkpoint))
+      if (message) emit.chatChanged(message)
+    }
+  }
+  return {
+    owners,
+    invalidated,
+    dropped,
+    invalidate,
+    activeBundleFolders: () => [...active.values()].flat().map(bundleFolder),
+  }
+}
+
+function bundleFolder(checkpoint: TurnCheckpoint): string {
+  if (checkpoint.kind === 'git') return dirname(checkpoint.manifestPath)
+  return join(dirname(checkpoint.storageDir), `turn-${checkpoint.bundleId}`)
+}
+
+function safeCanonical(path: string): string {
+  try {
+    return canonicalPath(path)
+  } catch {
+    return path
+  }
+}
+
+async function repositoriesOf(projects: readonly Project[]): Promise<readonly string[]> {
+  const found: string[] = []
+  for (const { path, settings } of projects) {
+    if (!existsSync(path)) continue
+    for (const repo of settings.repos ?? (await scanRepos(path, repoScanDepth(settings)))) {
+      try {
+        const folder = canonicalPath(projectPath(path, normalizeRepoRel(repo)))
+        if (existsSync(folder)) found.push(folder)
+      } catch {
+        // It lies outside the project by now.
+      }
+    }
+  }
+  return found
+}
+
+/** Most repositories never had a checkpoint, and a process for each would hold up the start. */
+function mayHoldCheckpoints(repo: string): boolean {
+  const gitDir = commonGitDir(repo)
+  const packed = join(gitDir, 'packed-refs')
+  return (
+    existsSync(join(gitDir, CHECKPOINT_REF_PREFIX)) ||
+    existsSync(join(gitDir, 'reftable')) ||
+    (existsSync(packed) && readFileSync(packed).includes(CHECKPOINT_REF_PREFIX))
+  )
+}
+
+async function listRefs(repo: string): Promise<readonly Omit<Kept, 'owners'>[]> {
+  const format = '--format=%(refname)%00%(committerdate:unix)'
+  const lines = (await readGit(repo, ['for-each-ref', format, CHECKPOINT_REF_PREFIX])).split('\n').filter(Boolean)
+  return lines.map((line) => {
+    const [name = '', seconds] = line.split('\0')
+    const id = name.slice(CHECKPOINT_REF_PREFIX.length)
+    return { name, id, createdAt: createdAtFromCheckpointId(id) ?? (Number(seconds) * 1000 || 0), expiresAt: 0 }
+  })
+}
+
+const UNKNOWN = 'unknown'
+
+interface StoredFolder extends Omit<Kept, 'owners'> {
+  readonly kind: 'loose' | 'turn'
+  /** The real path of the folder that it belongs to, as far as it is known. */
+  readonly place: string
+  readonly projectId: string | undefined
+}
+
+function readFolders(storageRoot: string, ttlMs: number): readonly StoredFolder[] {
+  if (!existsSync(storageRoot)) return []
+  return readdirSync(storageRoot).flatMap((entry): readonly StoredFolder[] => {
+    const [, kind, id = ''] = /^(loose|turn)-(.*)$/.exec(entry) ?? []
+    const name = join(storageRoot, entry)
+    if ((kind !== 'loose' && kind !== 'turn') || !lstatSync(name).isDirectory()) return []
+    const manifest = readManifest(name)
+    const text = (field: string): string | undefined => {
+      const value = manifest[field]
+      return typeof value === 'string' ? value : undefined
+    }
+    const time = (field: string): number | undefined => {
+      const value = manifest[field]
+      return typeof value === 'number' ? value : undefined
+    }
+    const born = createdAtFromCheckpointId(id) ?? 0
+    const place = text('rootPath') ?? text('projectPath')
+    return [
+      {
+        kind,
+        id,
+        name,
+        createdAt: time('createdAt') ?? born,
+        expiresAt: time('expiresAt') ?? (born && born + ttlMs),
+        place: place === undefined ? UNKNOWN : safeCanonical(place),
+        projectId: text('projectId'),
+      },
+    ]
+  })
+}
+
+function readManifest(folder: string): Readonly<Record<string, unknown>> {
+  try {
+    const manifest: unknown = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
+    return typeof manifest === 'object' && manifest !== null ? (manifest as Readonly<Record<string, unknown>>) : {}
+  } catch {
+    return {}
+  }
 }

@@ -129,6 +129,24 @@ export function getChatTurnState(id: string): ChatTurnState | undefined {
   return stored && { changes: stored.changes, checkpoints: stored.checkpoints, undoneAt: stored.undoneAt }
 }
 
+export interface TurnCheckpoints {
+  readonly messageId: string
+  readonly projectId: string
+  readonly checkpoints: readonly Checkpoint[]
+}
+
+/** Of every turn that has any. Reads no texts: this is asked before the window opens. */
+export function listTurnCheckpoints(): readonly TurnCheckpoints[] {
+  const rows = sql(
+    "SELECT id, project_id, checkpoints FROM chat_messages WHERE role = 'assistant' AND checkpoints != '[]'",
+  ).all() as readonly { readonly id: string; readonly project_id: string; readonly checkpoints: string }[]
+  return rows.map((row) => ({
+    messageId: row.id,
+    projectId: row.project_id,
+    checkpoints: JSON.parse(row.checkpoints) as readonly Checkpoint[],
+  }))
+}
+
 export function setChatTurnChanges(
   messageId: string,
   changes: readonly ChangeRecord[],

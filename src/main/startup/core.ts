@@ -4,6 +4,7 @@ import { secureStorage } from '../../platform/shell.ts'
 import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
+import { pruneCheckpoints } from '../checkpoints/prune.ts'
 import { endFollowUpsOfRemovedTasks } from '../chat/taskFollowUps.ts'
 import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
@@ -34,5 +35,7 @@ export async function openCore(userData: string): Promise<void> {
   endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
   await settleLandings()
   await settleDiscards()
+  const { errors } = await pruneCheckpoints()
+  if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
   if (!operationsStopping()) registerIpc()
 }
