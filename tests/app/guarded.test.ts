@@ -50,3 +50,34 @@ test('a guarded task is done in its worktree, whatever else its agent tries', as
   expect(outcomes).toEqual([false, true, true, false])
   await app.quit()
 })
+
+test('a guarded plan is written only where a checkpoint can undo it', async () => {
+  const home = makeHome()
+  const agents = standInAgents(home, { rules: [{ when: { role: 'planner' }, reply: '# Plan' }] })
+  mkdirSync(join(home, 'data'))
+  initDb(join(home, 'data'))
+  const plans = ['', 'docs/\n'].map((ignored, n) => {
+    const repo = makeEmptyRepo(join(home, `repo${n}`))
+    repo.commit('Initial commit', { '.gitignore': ignored })
+    const project = createProject('Guarded', repo.path)
+    return createTask({ projectId: project.id, title: 'Plan', description: 'Plan it.', mode: 'plan', agentGuard: true })
+  })
+  getDb().close()
+
+  const app = await startApp({ home, path: agents.path, env: agents.env })
+  const texts = plans.map(async ({ id, projectId }) => {
+    await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+    return await vi.waitUntil(
+      async () => {
+        const [found] = await app.kivo((kivo, project) => kivo.tasks.list(project), projectId)
+        return found?.runState !== 'running' && found?.statusText
+      },
+      { timeout: 30_000 },
+    )
+  })
+  expect(await Promise.all(texts)).toEqual([
+    expect.stringMatching(/^Plan saved to docs\/.*-plan\.md$/),
+    expect.stringMatching(/^Gitignored path has no checkpoint coverage/),
+  ])
+  await app.quit()
+})

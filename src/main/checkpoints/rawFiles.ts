@@ -20,16 +20,16 @@ export const AS_STORED = [
 const BATCH = 2000
 
 /**
- * Puts the raw bytes of every converted file of the tree into the index; the tree is what the index holds. Answers whether
- * there was any.
+ * Puts the raw bytes of every converted file of the tree into the index; the tree is what the index holds. `hasRules`
+ * tells of a ".gitattributes" in it. Answers whether there was any such file.
  */
 export async function storeConvertedFiles(
   repo: string,
   tree: string,
-  env: Readonly<Record<string, string>>,
+  { env, hasRules }: { readonly env: Readonly<Record<string, string>>; readonly hasRules: boolean },
 ): Promise<boolean> {
+  if (!hasRules && !(await mayConvert(repo))) return false
   const listing = splitNul(await readGit(repo, ['ls-tree', '-r', '-l', '-z', tree]))
-  if (!(await mayConvert(repo, listing))) return false
   const resized: string[] = []
   for (const [position, record] of listing.entries()) {
     if (position % BATCH === BATCH - 1) await new Promise(setImmediate)
@@ -72,9 +72,8 @@ export async function filteredPaths(
   return new Set(pieces.filter((_, at) => at % 3 === 0 && !/^(?:unspecified|unset|)$/.test(pieces[at + 2] ?? '')))
 }
 
-/** Without any rule for it git converts nothing, and nobody has to look at all files. */
-async function mayConvert(repo: string, listing: readonly string[]): Promise<boolean> {
-  if (listing.some((record) => /[\t/]\.gitattributes$/.test(record))) return true
+/** Whether rules outside the files themselves make git convert any. If not, nobody has to look at all of them. */
+async function mayConvert(repo: string): Promise<boolean> {
   const personal = join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'git/attributes')
   if ([join(commonGitDir(repo), 'info/attributes'), personal].some((file) => existsSync(file))) return true
   const { stdout } = await runGit(repo, ['config', '--get-regexp', '^core\\.(autocrlf|attributesfile)$'], {

@@ -51,7 +51,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
       // Refreshes the copy on the way, so that unchanged files are never read again.
       git(['status', '--porcelain', '-z', '-uall', '--ignored=matching', '--no-renames', '--ignore-submodules=all']),
     ])
-    const found = sortOut(repo, entries, parseStatus(status), options)
+    const changed = parseStatus(status)
+    const found = sortOut(repo, entries, changed, options)
     const put = async (paths: readonly string[]): Promise<void> => {
       // A file that has vanished since is none.
       if (paths.length > 0) await git(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], paths)
@@ -79,7 +80,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
       const captured = new Set(still.map((path) => join(repo, path)))
       uncoveredPaths = uncoveredPaths.filter((path) => !captured.has(path))
     }
-    if (await storeConvertedFiles(repo, tree, env)) tree = await writeTree()
+    const hasRules = [...entries, ...changed].some(({ path }) => /(?:^|\/)\.gitattributes$/.test(path))
+    if (await storeConvertedFiles(repo, tree, { env, hasRules })) tree = await writeTree()
     const { nestedRepos, submodules, symlinkCandidates } = found
     return { ...state, tree, nestedRepos, submodules, uncoveredPaths, symlinkCandidates }
   })

@@ -172,3 +172,18 @@ test('a core that is killed in the middle of an Undo leaves whole files, and a s
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
   expect(a.git('status', '--porcelain')).toBe('')
 })
+
+test('what can’t be undone is told, and the rest comes back', async () => {
+  const { project, a } = makeProject()
+  const { id } = await turn(project, () => a.write({ 'edited.txt': 'two', 'deleted.txt': null, 'new/file': 'new' }))
+  a.write({ 'deleted.txt/mine': 'mine' })
+  renameSync(join(a.path, 'new'), join(a.path, 'elsewhere'))
+  symlinkSync('elsewhere', join(a.path, 'new'))
+  const result = await restoreCheckpoint(id)
+  expect(result).toMatchObject({ ok: false, reason: 'partial_failure', partial: true })
+  expect(!result.ok && result.error).toBe(
+    'Partially restored 1 of 3 files; failed to restore 2: a:new/file (Refusing to traverse symlink directory "new"); a:deleted.txt (Cannot overwrite non-empty directory at "deleted.txt").',
+  )
+  expect([a.read('edited.txt'), a.read('elsewhere/file')]).toEqual(['one, edited\n', 'new'])
+  expect(getChatMessage(id)?.undoable).toBe(true)
+})

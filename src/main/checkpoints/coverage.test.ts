@@ -1,0 +1,73 @@
+import { existsSync, readdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { makeEmptyRepo, makeFolder } from '../../../tests/support/repos.ts'
+import { updateProject } from '../db/projects.ts'
+import { createCheckpoints } from './create.ts'
+import { diffSinceCheckpoint } from './diff.ts'
+import { isSafeRelPosixPath } from './replaceFile.ts'
+import { createdAtFromCheckpointId } from './storage.ts'
+import { boundUncoveredPaths } from './uncovered.ts'
+
+const data = makeFolder()
+process.env['KIVO_USER_DATA'] = data
+useDatabase()
+
+test('covers registered repositories and loose files, and bars the rest to the agent', async () => {
+  const root = makeFolder({ 'a.txt': 'a', '.claude/settings.json': '{}' })
+  for (const name of ['a', 'a/inner', 'hidden', 'unknown']) makeEmptyRepo(join(root, name)).commit('First', { f: '1' })
+  symlinkSync('/usr', join(root, 'a/outside'))
+  symlinkSync('nowhere', join(root, 'a/broken'))
+  symlinkSync('f', join(root, 'a/covered'))
+  const project = newProject(root)
+  const settings = { ...project.settings, repos: ['a', 'a/inner'], hiddenRepos: ['hidden'] }
+  const bundle = await createCheckpoints(updateProject(project.id, { settings }))
+  expect(bundle.coverage).toEqual({
+    roots: [root],
+    repos: [join(root, 'a')],
+    forbiddenRoots: [join(data, 'checkpoints')],
+    uncoveredPaths: ['.claude', 'a/inner', 'a/outside', 'hidden', 'unknown'].map((path) => join(root, path)),
+    looseSnapshot: true,
+  })
+  const { warnings, changes } = await diffSinceCheckpoint(bundle)
+  expect([warnings, changes]).toEqual([[], []])
+})
+
+test('too many loose files bar all of them, and keep no copies', async () => {
+  const project = newProject(makeFolder({ a: '1', b: '2', c: '3' }))
+  const { checkpoints, loose, warnings } = await createCheckpoints(project, { maxLooseFiles: 2 })
+  expect(checkpoints).toEqual([])
+  expect(loose).toMatchObject({ complete: false, limitExceeded: 'files', fileCount: 2 })
+  expect(existsSync(join(loose!.storageDir, 'blobs'))).toBe(false)
+  expect(warnings).toEqual([expect.stringContaining('(files)')])
+})
+
+test('a bundle that fails leaves nothing behind', async () => {
+  const root = makeFolder()
+  const a = makeEmptyRepo(join(root, 'a'))
+  const b = makeEmptyRepo(join(root, 'b'))
+  b.commit('First', { f: '1', '.git/BISECT_LOG': '' })
+  const before = readdirSync(join(data, 'checkpoints'))
+  await expect(createCheckpoints(newProject(root))).rejects.toThrow('repository "b": unfinished git operation')
+  expect(a.git('for-each-ref')).toBe('')
+  expect(readdirSync(join(data, 'checkpoints'))).toEqual(before)
+})
+
+test('the list for the guard is shortened to folders, but never to the project', () => {
+  const many = Array.from({ length: 2001 }, (_, n) => `/p/x/${n}`)
+  expect(boundUncoveredPaths([...many, '/p/y'], ['/p'])).toEqual(['/p/x', '/p/y'])
+  expect(() => boundUncoveredPaths(many, ['/p/x'])).toThrow('Too many uncovered paths (2001 > 2000)')
+})
+
+test('Undo takes only stored paths that name a file of the project', () => {
+  const unsafe = ['', 'a/../b', './a', 'a//b', '/a', 'a/', 'C:x', 'x/.git/config', 'x/.GIT/config', '.kivo/t']
+  expect(['a/b.txt', '..a', ...unsafe].filter(isSafeRelPosixPath)).toEqual(['a/b.txt', '..a'])
+})
+
+test.each([
+  ['0loyw3v28-0001-aabbccddeeff', 1_700_000_000_000],
+  ['-0001', null],
+  ['0LOYW3V28-1', null],
+  ['0-1', null],
+])('an id tells its time: %s', (id, time) => expect(createdAtFromCheckpointId(id)).toBe(time))
