@@ -1,0 +1,95 @@
+import { fallbackChain } from '../../../shared/fallback.ts'
+import type { OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
+import { errorText } from '../../../shared/texts.ts'
+import type { AgentConfig, AgentProvider, Project } from '../../../shared/types.ts'
+import {
+  type DetectedRuntime,
+  detectCliVersion,
+  guardCompatibility,
+  guardUnavailableMessage,
+} from '../../agentGuard/admission.ts'
+import { resolveWorkers } from '../../db/workers.ts'
+import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
+
+export type AgentModeAvailability =
+  { readonly available: true } | { readonly available: false; readonly reason: string }
+
+/** Probing starts every installed tool once. */
+const KEPT_MS = 300_000
+
+interface KnownAnswer {
+  /** Stands for the settings that the answer depends on. */
+  readonly basis: string
+  readonly at: number
+  readonly answer: Promise<AgentModeAvailability>
+}
+
+const answers = new Map<string, KnownAnswer>()
+
+export function chatAgent({ settings }: Project): AgentConfig {
+  return settings.chatAgent ?? settings.agents.orchestrator
+}
+
+/** Everybody who may answer in the project's chat, in the order of preference. */
+export function chatAgentChain(project: Project, requirements: OpenRouterRequirements): readonly AgentConfig[] {
+  return fallbackChain(chatAgent(project), 'orchestrator', (tier) => openRouterFallbacks(tier, requirements), {
+    workers: resolveWorkers(project.settings.agents.workers),
+    canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
+    pinned: true,
+  })
+}
+
+export interface Admission {
+  readonly admitted: readonly AgentConfig[]
+  /** As the guard wants to know it. */
+  readonly cliVersions: ReadonlyMap<AgentProvider, string>
+  /** For the user, when nobody is admitted. */
+  readonly refusal: string
+}
+
+/** Who of a chain may act in Agent mode. Each tool is asked once, all of them at the same time. */
+export async function admitAgents(chain: readonly AgentConfig[]): Promise<Admission> {
+  const providers = [...new Set(chain.map(({ provider }) => provider))]
+  const detect = async (provider: AgentProvider): Promise<DetectedRuntime> => ({
+    provider,
+    cliVersion: await detectCliVersion(provider),
+  })
+  const runtimes = await Promise.all(providers.map(detect))
+  const cliVersions = new Map(
+    runtimes.flatMap(({ provider, cliVersion }) => {
+      const entry = cliVersion === undefined ? undefined : guardCompatibility(provider, cliVersion, 'agent')
+      return entry ? [[provider, entry.cliVersion] as const] : []
+    }),
+  )
+  return {
+    admitted: chain.filter(({ provider }) => cliVersions.has(provider)),
+    cliVersions,
+    refusal: guardUnavailableMessage(runtimes),
+  }
+}
+
+/** Whether anybody could act in the project's chat; never fails. */
+export function agentModeAvailability(project: Project, now = Date.now()): Promise<AgentModeAvailability> {
+  const { chatAgent: chosen = null, agents } = project.settings
+  const basis = JSON.stringify([chosen, agents])
+  const known = answers.get(project.id)
+  if (known?.basis === basis && now - known.at < KEPT_MS) return known.answer
+  const answer = findOut(project)
+  answers.set(project.id, { basis, at: now, answer })
+  return answer
+}
+
+export function resetAgentAvailabilityCache(): void {
+  answers.clear()
+}
+
+async function findOut(project: Project): Promise<AgentModeAvailability> {
+  try {
+    const { admitted, refusal } = await admitAgents(
+      chatAgentChain(project, { structuredOutput: true, imageInput: false }),
+    )
+    return admitted.length > 0 ? { available: true } : { available: false, reason: refusal }
+  } catch (error) {
+    return { available: false, reason: `Agent mode availability could not be determined: ${errorText(error)}` }
+  }
+}
