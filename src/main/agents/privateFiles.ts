@@ -1,7 +1,8 @@
 /** The private files of one run. They go in the reverse order of their making, each once. */
 export interface PrivateFiles {
   readonly add: (remove: () => void) => void
-  readonly removeAll: () => void
+  /** What can't be removed keeps nothing else from going. */
+  readonly removeAll: (failed?: (error: unknown) => void) => void
 }
 
 /** Of runs that have not ended. The application may end before them. */
@@ -17,16 +18,20 @@ export function privateFiles(): PrivateFiles {
       removals.push(remove)
       openFiles.add(files)
     },
-    removeAll: () => {
+    removeAll: (failed = report) => {
       openFiles.delete(files)
       for (let remove = removals.pop(); remove; remove = removals.pop()) {
         try {
           remove()
         } catch (error) {
-          console.error('Could not remove private files of an agent run', error)
+          failed(error)
         }
       }
     },
   }
   return files
+}
+
+function report(error: unknown): void {
+  console.error('Could not remove private files of an agent run', error)
 }

@@ -31,6 +31,7 @@ import {
 import { ensureTerminal, killTerminal, resizeTerminal, writeTerminal } from '../terminal/terminals.ts'
 import { userDataDir } from '../base/userData.ts'
 import { applyRestore, pickRestore, saveBackup } from './backups.ts'
+import { chatRequests } from './chat.ts'
 import {
   column,
   conflictMode,
@@ -160,7 +161,7 @@ const requests: Requests = {
   models: [system.models],
   usage: [system.usage, usageRequest],
   openrouter: unbuilt,
-  chat: unbuilt,
+  chat: chatRequests,
 }
 
 /** Asks for the folder; null when the user cancels. */

@@ -1,14 +1,21 @@
 import type {
   AttachmentUpload,
   ChatApproval,
-  ChatConversation,
-  ChatMessage,
   ChatMode,
   ChatSchedule,
   ChatSnapshot,
-  Project,
   ScheduleSpec,
 } from '../../shared/types.ts'
+import { agentModeAvailability } from '../chat/turns/availability.ts'
+import {
+  chatAttachmentData,
+  chatHistory,
+  clearChat,
+  createConversation,
+  deleteConversation,
+  listConversations,
+} from '../chat/conversations.ts'
+import { cancelChat, sendChat, undoChatTurn } from '../chat/turns/service.ts'
 import { getChatSchedule } from '../db/chatSchedules.ts'
 import { getProject } from '../db/projects.ts'
 import {
@@ -33,25 +40,41 @@ interface ApprovalInvalidation {
   readonly invalidateApproval: (approvalId: string) => void
 }
 
-/** The assistant behind the door: it owns the rules of turns, schedules and approvals. */
-export interface ChatAssistant {
-  readonly listConversations: (projectId: string) => readonly ChatConversation[]
-  readonly createConversation: (projectId: string, title?: string) => ChatConversation
-  readonly deleteConversation: (projectId: string, conversationId: string) => ChatSnapshot
-  readonly chatHistory: (projectId: string, conversationId?: string) => ChatSnapshot
-  readonly sendChat: (
-    projectId: string,
-    content: string,
-    images: readonly AttachmentUpload[] | undefined,
-    conversationId?: string,
-  ) => ChatSnapshot | Promise<ChatSnapshot>
-  readonly chatAttachmentData: (messageId: string, attachmentId: string) => string | Promise<string>
-  readonly cancelChat: (projectId: string, messageId?: string) => void
-  readonly clearChat: (projectId: string, conversationId?: string) => ChatSnapshot
-  readonly agentModeAvailability: (
-    project: Project,
-  ) => Promise<{ readonly available: true } | { readonly available: false; readonly reason: string }>
-  readonly undoChatTurn: (messageId: string) => Promise<ChatMessage>
+/** The conversations with the assistant: checks what comes in from the window or a phone and hands it on. */
+export const chat = {
+  conversations: (projectId: unknown) => listConversations(requireId(projectId, 'projectId')),
+
+  createConversation: (projectId: unknown, title?: unknown) => {
+    const project = requireId(projectId, 'projectId')
+    if (title === undefined) return createConversation(project)
+    if (typeof title !== 'string' || title.includes('\0') || title.trim().length > 120) {
+      throw new ServiceError('invalid_request', 'Title must contain at most 120 characters.')
+    }
+    return createConversation(project, title.trim())
+  },
+
+  deleteConversation: (projectId: unknown, conversationId: unknown) =>
+    deleteConversation(requireId(projectId, 'projectId'), requireId(conversationId, 'conversationId')),
+
+  history: (projectId: unknown, conversationId?: unknown) =>
+    chatHistory(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
+
+  send: async (projectId: unknown, content: string, images?: readonly AttachmentUpload[], conversationId?: unknown) =>
+    sendChat(requireId(projectId, 'projectId'), content, images, optionalId(conversationId, 'conversationId')),
+
+  attachmentData: chatAttachmentData,
+  cancel: cancelChat,
+
+  clear: (projectId: unknown, conversationId?: unknown) =>
+    clearChat(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
+
+  agentAvailability: async (projectId: unknown) => agentModeAvailability(getProject(requireId(projectId, 'projectId'))),
+
+  undoTurn: async (messageId: unknown) => undoChatTurn(requireId(messageId, 'message id')),
+}
+
+/** What owns the rules of schedules and approvals. */
+export interface ChatPlanner {
   readonly validateScheduleSpec: (spec: ScheduleSpec) => void
   readonly listSchedules: (projectId: string) => readonly ChatSchedule[]
   readonly createSchedule: (projectId: string, input: ScheduleContent, author: 'user') => ChatSchedule
@@ -75,52 +98,11 @@ export interface ChatAssistant {
   readonly reject: (id: string, note?: string) => ChatApproval
 }
 
-/** The door to the chat: checks what comes in from the window or a phone and hands it on. */
-export function chatService(assistant: ChatAssistant) {
+/** The door to what the assistant plans and asks for, with the same checks. */
+export function chatPlans(assistant: ChatPlanner) {
   const invalidation = { invalidateApproval: assistant.invalidateScheduleApproval }
 
   return {
-    conversations: (projectId: unknown) => assistant.listConversations(requireId(projectId, 'projectId')),
-
-    createConversation(projectId: unknown, title?: unknown) {
-      const project = requireId(projectId, 'projectId')
-      if (title === undefined) return assistant.createConversation(project)
-      if (typeof title !== 'string' || title.includes('\0') || title.trim().length > 120) {
-        throw new ServiceError('invalid_request', 'Title must contain at most 120 characters.')
-      }
-      return assistant.createConversation(project, title.trim())
-    },
-
-    deleteConversation: (projectId: unknown, conversationId: unknown) =>
-      assistant.deleteConversation(requireId(projectId, 'projectId'), requireId(conversationId, 'conversationId')),
-
-    history: (projectId: unknown, conversationId?: unknown) =>
-      assistant.chatHistory(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
-
-    send: (
-      projectId: unknown,
-      content: string,
-      images: readonly AttachmentUpload[] | undefined,
-      conversationId?: unknown,
-    ) =>
-      assistant.sendChat(
-        requireId(projectId, 'projectId'),
-        content,
-        images,
-        optionalId(conversationId, 'conversationId'),
-      ),
-
-    attachmentData: assistant.chatAttachmentData,
-    cancel: assistant.cancelChat,
-
-    clear: (projectId: unknown, conversationId?: unknown) =>
-      assistant.clearChat(requireId(projectId, 'projectId'), optionalId(conversationId, 'conversationId')),
-
-    async agentAvailability(projectId: unknown) {
-      const answer = await assistant.agentModeAvailability(getProject(requireId(projectId, 'projectId')))
-      return answer.available ? { available: true } : { available: false, reason: answer.reason }
-    },
-
     schedules: (projectId: unknown) => assistant.listSchedules(requireId(projectId, 'projectId')),
 
     createSchedule(input: unknown) {
@@ -198,8 +180,6 @@ export function chatService(assistant: ChatAssistant) {
       }
       return assistant.reject(approval, note)
     },
-
-    undoTurn: async (messageId: unknown) => assistant.undoChatTurn(requireId(messageId, 'message id')),
   }
 }
 

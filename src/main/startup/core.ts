@@ -6,9 +6,11 @@ import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
 import { pruneCheckpoints } from '../checkpoints/prune.ts'
 import { endFollowUpsOfRemovedTasks } from '../chat/taskFollowUps.ts'
+import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
 import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
+import { onWorkersChanged } from '../db/workers.ts'
 import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
@@ -33,6 +35,7 @@ export async function openCore(userData: string): Promise<void> {
   recoverStaleRuns()
   recoverStaleChatTurns()
   endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
+  onWorkersChanged(resetAgentAvailabilityCache)
   await settleLandings()
   await settleDiscards()
   const { errors } = await pruneCheckpoints()

@@ -1,7 +1,7 @@
 import { flushClaudeUsageCache } from '../accounts/usage/claudeSnapshots.ts'
 import { cancelBackup } from '../backup/archive.ts'
 import { stopAllProcesses } from '../base/processes.ts'
-import { cancelAllChats } from '../chat/conversations.ts'
+import { cancelAllChats, chatsEnded } from '../chat/turns/service.ts'
 import { cancelAllShells } from '../commands/shell.ts'
 import { listProjects } from '../db/projects.ts'
 import { listTasks } from '../db/tasks.ts'
@@ -27,6 +27,8 @@ export function endRunningWorkOnQuit(): void {
   endOnQuit('tasks', 'work', cancelAll)
   endOnQuit('chats', 'work', cancelAllChats)
   endOnQuit('stopped tasks', 'outcome', settleTasks)
+  // The changes of an agent are recorded after its end. Without them they could not be undone.
+  endOnQuit('stopped chats', 'outcome', chatsEnded)
 }
 
 /** Waits until the stopped tasks have written how they ended. */

@@ -171,7 +171,7 @@ function finish(
 
 const MISSING_TOOL = /Failed to start (\S+): spawn \S+ ENOENT/
 
-function isInstalled({ errorMessage = '' }: AgentResult): boolean {
+export function isInstalled({ errorMessage = '' }: AgentResult): boolean {
   return !MISSING_TOOL.test(errorMessage)
 }
 
