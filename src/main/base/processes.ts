@@ -156,12 +156,15 @@ export function startProcess(command: string, args: readonly string[], options: 
   return running
 }
 
-/** Stops every process that is still running and waits for them, at most `limitMs`; what is left then is killed. */
+/**
+ * Stops every process that is running and waits for them, at most `limitMs`; what is left of them then is killed.
+ * What starts meanwhile is left alone: it may be writing down how the others have ended.
+ */
 export async function stopAllProcesses(limitMs: number): Promise<void> {
   const running = [...live]
   for (const entry of running) entry.stop()
   await within(limitMs, Promise.all(running.map((entry) => entry.end)))
-  for (const entry of live) entry.signal('SIGKILL')
+  for (const entry of running) entry.signal('SIGKILL')
 }
 
 export interface ProbeOptions {

@@ -29,6 +29,7 @@ export function endRunningWorkOnQuit(): void {
   endOnQuit('stopped tasks', 'outcome', settleTasks)
   // The changes of an agent are recorded after its end. Without them they could not be undone.
   endOnQuit('stopped chats', 'outcome', chatsEnded)
+  endOnQuit('late processes', 'store', () => stopAllProcesses(1000))
 }
 
 /** Waits until the stopped tasks have written how they ended. */
