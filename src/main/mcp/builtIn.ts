@@ -1,3 +1,4 @@
+import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/agentTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
@@ -26,7 +27,7 @@ export function builtinProjectTools(server: ToolServer): ResolvedMcpServer {
 }
 
 export function builtinAgentTools(server: ToolServer): ResolvedMcpServer {
-  return scriptServer(AGENT_TOOLS_SERVER, server, [], { KIVO_AGENT_TOOLS_CONTEXT: server.file })
+  return scriptServer(AGENT_TOOLS_SERVER, server, [], { [AGENT_TOOLS_CONTEXT_ENV]: server.file })
 }
 
 export function builtinTestTools(server: ToolServer): ResolvedMcpServer {

@@ -15,8 +15,9 @@ export interface ToolServer {
   readonly callTool: (name: string, args: unknown) => Promise<object>
 }
 
-type Outcome = { readonly result: object } | { readonly error: { readonly code: number; readonly message: string } }
-type Response = Outcome & { readonly jsonrpc: '2.0'; readonly id: unknown }
+export type Outcome =
+  { readonly result: object } | { readonly error: { readonly code: number; readonly message: string } }
+export type Response = Outcome & { readonly jsonrpc: '2.0'; readonly id: unknown }
 
 /** The answer to one line of input, or nothing. */
 export async function handleLine(line: string, server: ToolServer): Promise<string | undefined> {
@@ -42,7 +43,7 @@ async function handleMessage(message: unknown, server: ToolServer): Promise<Resp
   return respond(id, await perform(method, asRecord(params), server))
 }
 
-async function perform(
+export async function perform(
   method: string,
   params: Readonly<Record<string, unknown>>,
   server: ToolServer,
@@ -73,10 +74,10 @@ async function perform(
   }
 }
 
-function respond(id: unknown, outcome: Outcome): Response {
+export function respond(id: unknown, outcome: Outcome): Response {
   return { jsonrpc: '2.0', id, ...outcome }
 }
 
-function failure(code: number, message: string): Outcome {
+export function failure(code: number, message: string): Outcome {
   return { error: { code, message } }
 }

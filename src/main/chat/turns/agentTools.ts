@@ -1,4 +1,4 @@
-import type { TaskAttachment } from '../../../shared/types.ts'
+import type { ChatMode, TaskAttachment } from '../../../shared/types.ts'
 
 export type AgentToolErrorCode =
   | 'unauthorized'
@@ -27,7 +27,7 @@ export interface AgentToolSession {
   readonly projectId: string
   /** The reply that is being written. */
   readonly messageId: string
-  readonly mode: 'agent'
+  readonly mode: ChatMode
   /** How many follow-ups have led to the turn, 0 to 5. */
   readonly depth: number
   /** Uses of each tool so far. One map for all agents of a turn: a fallback gets no second budget. */
