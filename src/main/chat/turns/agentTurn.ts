@@ -1,15 +1,24 @@
+import { AGENT_TOOL_NAMES } from '../../../shared/agentTools.ts'
 import { errorText } from '../../../shared/texts.ts'
-import type { AgentConfig, AgentProvider } from '../../../shared/types.ts'
-import type { PreparedGuard } from '../../agentGuard/prepare.ts'
+import type { AgentConfig, AgentProvider, Project, TaskAttachment } from '../../../shared/types.ts'
+import { isUnguardedProvider } from '../../agentGuard/admission.ts'
+import { type PreparedGuard, prepareGuard } from '../../agentGuard/prepare.ts'
+import { agentGuardScript } from '../../agentGuard/script.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
+import { createCheckpoints } from '../../checkpoints/create.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
-import { getChatMessage, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
+import type { CheckpointCoverage } from '../../checkpoints/types.ts'
+import { getChatMessage, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
+import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
+import { createAgentTools } from '../actions/tools.ts'
 import { publishMessage, warn } from './activity.ts'
-import { type ActiveChatTurn, isCurrent } from './activeTurns.ts'
+import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { AgentToolError } from './agentTools.ts'
+import { admitAgents } from './availability.ts'
+import { chatRuntime } from './runtime.ts'
 
 /** What a turn in Agent mode has besides a reader's. */
 export interface AgentMode {
@@ -34,10 +43,75 @@ export function authorizeTurn(turn: ActiveChatTurn): void {
   }
 }
 
-/** Nothing carries out the actions of an agent yet, so that no turn may begin to act. */
-export async function enterAgentMode(turn: ActiveChatTurn): Promise<AgentMode> {
+/** Finds out who may act, and remembers every file that they may touch before anybody does. */
+export async function enterAgentMode(
+  project: Project,
+  turn: ActiveChatTurn,
+  chain: readonly AgentConfig[],
+  attachments: readonly TaskAttachment[],
+): Promise<AgentMode> {
+  const { messageId } = turn
   authorizeTurn(turn)
-  throw new Error('The chat can read, but not act yet. Set its mode to Consult in the project settings.')
+  const { admitted, cliVersions, refusal } = await admitAgents(chain)
+  assertCurrent(turn)
+  if (admitted.length === 0) throw new Error(refusal)
+  const script = agentToolsScript()
+  if (script === null || agentGuardScript() === undefined) {
+    throw new Error('Agent guard or kivo_agent artifact is missing; build the application first.')
+  }
+
+  const bundle = await createCheckpoints(project)
+  turn.checkpoint = bundle
+  if (bundle.checkpoints.length === 0) {
+    throw new Error('No writable checkpoint coverage is available for this Agent turn.')
+  }
+  publishMessage(setChatTurnChanges(messageId, [], bundle.checkpoints))
+  assertCurrent(turn)
+  turn.tools = createAgentTools({
+    notify: (projectId, text) => chatRuntime().notify?.(projectId, text) ?? false,
+    attachments,
+    warn: (text) => warn(messageId, text),
+  })
+  const { coverage } = bundle
+  return {
+    agents: admitted,
+    equip: (provider, files) =>
+      isUnguardedProvider(provider)
+        ? Promise.resolve({})
+        : equip({ project, turn, coverage, script, files }, provider, cliVersions.get(provider)!),
+  }
+}
+
+interface Attempt {
+  readonly project: Project
+  readonly turn: ActiveChatTurn
+  readonly coverage: CheckpointCoverage
+  /** The program of the agent's tools. */
+  readonly script: string
+  readonly files: PrivateFiles
+}
+
+async function equip(
+  { project, turn, coverage, script, files }: Attempt,
+  provider: AgentProvider,
+  cliVersion: string,
+): Promise<Equipment> {
+  const { projectId, messageId, origin, counters } = turn
+  const guard = prepareGuard({
+    provider,
+    cliVersion,
+    profile: 'agent',
+    context: { ...coverage, allowGitCommit: false },
+  })
+  files.add(guard.cleanup)
+  const authorize = (): void => authorizeTurn(turn)
+  const session = { projectId, messageId, mode: 'agent', depth: origin.depth ?? 0, counters, authorize } as const
+  turn.lease = await turn.tools!.lease(session)
+  assertCurrent(turn)
+  const { url, token } = turn.lease
+  const context = prepareAgentToolsContext({ url, token, projectName: project.name, tools: [...AGENT_TOOL_NAMES] })
+  files.add(context.cleanup)
+  return { guard, agentTools: { file: context.file, script } }
 }
 
 /**

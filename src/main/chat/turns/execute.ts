@@ -15,7 +15,7 @@ import type {
 import type { AgentListener, AgentResult, AgentRunOptions } from '../../agents/contract.ts'
 import { createExhaustionTracker } from '../../agents/fallback.ts'
 import { type PrivateFiles, privateFiles } from '../../agents/privateFiles.ts'
-import { copyAttachments, MAX_TASK_ATTACHMENTS } from '../../attachments.ts'
+import { copyAttachments } from '../../attachments.ts'
 import { processTurn } from '../../base/processTurns.ts'
 import { listChatApprovals } from '../../db/chatApprovals.ts'
 import { getChatConversation } from '../../db/chatConversations.ts'
@@ -68,7 +68,7 @@ export async function executeTurn(project: Project, turn: ActiveChatTurn): Promi
     assertCurrent(turn)
     workspaceWarning = watchWorkspaceGit(project.path)
     const question = readQuestion(turn)
-    inherited = question.attachments.slice(0, MAX_TASK_ATTACHMENTS)
+    inherited = question.attachments
     outcome = { response: await askAgents({ project, turn, question, files, lastProgress: '' }) }
   } catch (failure) {
     outcome = { failure }
@@ -117,7 +117,8 @@ async function askAgents(work: Work): Promise<ChatResponse> {
   const { project, turn, question } = work
   const requirements = { structuredOutput: true, imageInput: question.attachments.some(isImageAttachment) }
   const everybody = chatAgentChain(project, requirements)
-  const agentMode = turn.mode === 'agent' ? await enterAgentMode(turn) : undefined
+  const agentMode =
+    turn.mode === 'agent' ? await enterAgentMode(project, turn, everybody, question.attachments) : undefined
   const context = await loadProjectContext(project.path)
   assertCurrent(turn)
 
