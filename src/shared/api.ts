@@ -221,8 +221,10 @@ export interface KivoApi {
     readonly setBudget: (input: { readonly limitUsd: number | null }) => Promise<OpenRouterBudget>
     readonly refreshModels: () => Promise<readonly ModelOption[]>
     readonly catalog: () => Promise<OpenRouterCatalog>
-    readonly setEnabledModels: (models: readonly string[]) => Promise<unknown>
-    readonly setFallbackEnabled: (enabled: boolean) => Promise<unknown>
+    readonly setEnabledModels: (input: {
+      readonly models: readonly string[]
+    }) => Promise<{ readonly enabled: readonly string[] }>
+    readonly setFallbackEnabled: (input: { readonly enabled: boolean }) => Promise<{ readonly fallback: boolean }>
     readonly onChanged: Subscribe
   }
   readonly mcp: {

@@ -284,6 +284,11 @@ export interface OpenRouterModelMetadata {
   readonly endpoints?: readonly string[]
   /** Amounts in US dollars, as exact decimal texts. */
   readonly pricing: Readonly<Record<string, string>>
+  /** Other prices, for prompts from a certain length on or for some hours of the day. */
+  readonly priceOverrides?: readonly {
+    readonly pricing: Readonly<Record<string, string>>
+    readonly minPromptTokens?: number
+  }[]
   readonly reasoning?: { readonly supportsMaxTokens: boolean; readonly mandatory: boolean }
 }
 

@@ -9,6 +9,7 @@ import {
   setGlobalRoleDefaults,
   setGlobalWorkers,
 } from '../db/workers.ts'
+import { onOpenRouterChanged } from '../openrouter/connection.ts'
 import { cancelRestore } from '../backup/restore.ts'
 import { deleteServer, listServerViews, saveServer } from '../mcp/registry.ts'
 import { removeSecret } from '../mcp/secrets.ts'
@@ -50,6 +51,7 @@ import {
   uploads,
   usageRequest,
 } from './inputs.ts'
+import { openrouterRequests } from './openrouter.ts'
 import { serveRequests, tellWindows, unbuilt, type Requests } from './serve.ts'
 import { registerWindowSink } from './windowSink.ts'
 
@@ -59,6 +61,7 @@ export function registerIpc(): void {
   onSend(IPC.terminalWrite, (_sender, id: string, data: string) => writeTerminal(id, data))
   onSend(IPC.terminalResize, (_sender, id: string, cols: number, rows: number) => resizeTerminal(id, cols, rows))
 
+  onOpenRouterChanged(tellWindows('openrouter', 'onChanged'))
   onWorkersChanged(tellWindows('workers', 'onChanged'))
   onRoleDefaultsChanged(tellWindows('roleDefaults', 'onChanged'))
   onSubscriptionsChanged(tellWindows('subscriptions', 'onChanged'))
@@ -160,7 +163,7 @@ const requests: Requests = {
   },
   models: [system.models],
   usage: [system.usage, usageRequest],
-  openrouter: unbuilt,
+  openrouter: openrouterRequests,
   chat: chatRequests,
 }
 

@@ -1,16 +1,94 @@
-import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
+import { z } from 'zod'
+import { selectOpenRouterFallbacks } from '../../shared/fallback.ts'
+import { openRouterIssues, type OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import type { AgentConfig, ModelOption, Tier } from '../../shared/types.ts'
+import { setting, writeSetting } from '../db/settings.ts'
+import { getGlobalWorkers } from '../db/workers.ts'
+import { cachedModels } from './catalog.ts'
+import { MODEL_ID } from './catalogParsing.ts'
+import { changed, credentials } from './connection.ts'
 
-// Hosted models can't be used yet: there is no place for a key, and so no model is enabled.
+const ENABLED = 'openrouter.enabledModels'
+const FALLBACK = 'openrouter.fallbackEnabled'
+const MAX_ENABLED = 500
+
+const selection = z.strictObject({ models: z.array(z.string().regex(MODEL_ID)).max(MAX_ENABLED) })
+const fallbackSwitch = z.strictObject({ enabled: z.boolean() })
+
+/** The models that the user has chosen, in the user's order. Some may have left the catalog. */
+export function enabledModelIds(): readonly string[] {
+  const stored = readable<unknown>(ENABLED, [])
+  const ids = Array.isArray(stored) ? (stored as readonly unknown[]) : []
+  return [...new Set(ids.filter((id): id is string => typeof id === 'string' && MODEL_ID.test(id)))]
+}
 
 export function enabledCatalogModels(): readonly ModelOption[] {
-  return []
+  const models = new Map(cachedModels().map((entry) => [entry.model, entry]))
+  return enabledModelIds().flatMap((id) => models.get(id) ?? [])
 }
 
-export function openRouterFallbacks(_tier: Tier, _requirements: OpenRouterRequirements): readonly AgentConfig[] {
-  return []
+export function setEnabledModels(input: unknown): { readonly enabled: readonly string[] } {
+  const parsed = selection.safeParse(input)
+  if (!parsed.success) throw new Error('Invalid OpenRouter model selection.')
+  const enabled = [...new Set(parsed.data.models)]
+  writeSetting(ENABLED, enabled)
+  changed()
+  return { enabled }
 }
 
-export function canUseOpenRouterModel(_model: string, _requirements: OpenRouterRequirements): boolean {
-  return false
+/** Whether paid models may step in for subscriptions. */
+export function fallbackEnabled(): boolean {
+  return readable<unknown>(FALLBACK, true) !== false
+}
+
+export function setFallbackEnabled(input: unknown): { readonly fallback: boolean } {
+  const parsed = fallbackSwitch.safeParse(input)
+  if (!parsed.success) throw new Error('Invalid OpenRouter fallback setting.')
+  writeSetting(FALLBACK, parsed.data.enabled)
+  changed()
+  return { fallback: parsed.data.enabled }
+}
+
+/** The tier of each enabled model that stands in the worker roster. */
+export function modelTiers(): Readonly<Record<string, Tier>> {
+  const roster = getGlobalWorkers().filter((entry) => entry.provider === 'openrouter')
+  return Object.fromEntries(
+    enabledModelIds().flatMap((id) => {
+      const entry = roster.find(({ model }) => model === id)
+      return entry ? [[id, entry.tier ?? 'standard']] : []
+    }),
+  )
+}
+
+export function canUseOpenRouterModel(model: string, requirements: OpenRouterRequirements): boolean {
+  if (!mayStepIn() || !enabledModelIds().includes(model)) return false
+  const entry = cachedModels().find((known) => known.model === model)
+  return entry !== undefined && openRouterIssues(entry.openrouter, requirements).length === 0
+}
+
+export function openRouterFallbacks(tier: Tier, requirements: OpenRouterRequirements): readonly AgentConfig[] {
+  if (!mayStepIn()) return []
+  return selectOpenRouterFallbacks(tier, requirements, getGlobalWorkers(), cachedModels(), enabledModelIds())
+}
+
+function mayStepIn(): boolean {
+  return fallbackEnabled() && hasKey()
+}
+
+/** Asks no keychain: this is looked up for every run. */
+function hasKey(): boolean {
+  try {
+    return credentials().active !== null
+  } catch {
+    return false
+  }
+}
+
+/** A value that can't be read must not keep agents from running. */
+function readable<T>(key: string, fallback: T): T {
+  try {
+    return setting(key, fallback)
+  } catch {
+    return fallback
+  }
 }

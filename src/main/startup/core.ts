@@ -14,6 +14,7 @@ import { onWorkersChanged } from '../db/workers.ts'
 import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
+import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
@@ -40,5 +41,7 @@ export async function openCore(userData: string): Promise<void> {
   await settleDiscards()
   const { errors } = await pruneCheckpoints()
   if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
-  if (!operationsStopping()) registerIpc()
+  if (operationsStopping()) return
+  registerIpc()
+  endOnQuit('hosted models', 'work', startOpenRouter())
 }

@@ -1,0 +1,66 @@
+import { asRecord, isRecord, textOf } from '../../shared/json.ts'
+import type { UsageCounters } from '../../shared/types.ts'
+import type { AgentListener } from '../agents/contract.ts'
+import { safeListener } from '../agents/run.ts'
+import { extractUsageCounters, type UsageTokens } from './answer.ts'
+import { generationOwnedElsewhere, releaseRejected, rememberGeneration, settle } from './ledger.ts'
+
+/** The provider answers with these before it generates anything. */
+const REJECTED_BEFORE_GENERATION: ReadonlySet<number> = new Set([400, 401, 402, 403, 404, 413, 422, 429])
+
+/** What one request costs, as far as its answer tells. */
+export class Charge {
+  readonly #reservation: string
+  readonly #tell: AgentListener
+  /** An answer that was meant for another request, and is paid there. */
+  readonly #isReplayed: boolean
+  #acceptedId: string | undefined
+  #tokens: UsageTokens = {}
+  #costUsd: number | undefined
+  generationId: string | null
+
+  constructor(reservation: string, generationId: string | undefined, onEvent: AgentListener = () => undefined) {
+    this.#reservation = reservation
+    this.#tell = safeListener(onEvent)
+    this.generationId = generationId ?? null
+    rememberGeneration(reservation, generationId)
+    this.#isReplayed = generationOwnedElsewhere(reservation, generationId)
+  }
+
+  /** Takes over what any part of the answer says about generation and cost. */
+  account(reply: unknown): void {
+    const { id, usage } = asRecord(reply)
+    if (this.#isReplayed || !this.#accepts(textOf(id), usage !== undefined) || !isRecord(usage)) return
+    this.#tokens = extractUsageCounters(usage)
+    const costUsd = settle(this.#reservation, usage['cost'])
+    if (costUsd === null) return
+    this.#costUsd = costUsd
+    this.#tell({ type: 'usage', ...this.#tokens, costUsd, costKind: 'billed' })
+  }
+
+  /** The thousands of pieces of an answer have one id: the ledger is asked about it once, and again when money is at stake. */
+  #accepts(id: string | undefined, isDecisive: boolean): boolean {
+    if (id === undefined || (id === this.#acceptedId && !isDecisive)) return true
+    rememberGeneration(this.#reservation, id)
+    if (generationOwnedElsewhere(this.#reservation, id)) return false
+    this.#acceptedId = id
+    this.generationId ??= id
+    return true
+  }
+
+  /** Absent when the provider has told nothing. */
+  usage(): Pick<UsageCounters, keyof UsageTokens | 'costUsd'> | undefined {
+    const usage = { ...this.#tokens, ...(this.#costUsd === undefined ? {} : { costUsd: this.#costUsd }) }
+    return Object.keys(usage).length > 0 ? usage : undefined
+  }
+
+  /** What has become of the money of a failed request, as a sentence. A rejected one frees its reservation. */
+  outcome(status?: number): string {
+    if (status !== undefined && REJECTED_BEFORE_GENERATION.has(status) && releaseRejected(this.#reservation)) {
+      return 'The reservation was released.'
+    }
+    return this.#costUsd === undefined
+      ? 'Any unknown charge remains reserved.'
+      : 'The reported charge was accounted for.'
+  }
+}

@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { asRecord, textOf } from '../../shared/json.ts'
+import type { OpenRouterBudget } from '../../shared/openrouterViews.ts'
+import { transaction } from '../db/open.ts'
+import {
+  finishRequest,
+  insertRequest,
+  isGenerationOfAnother,
+  listOpenRequests,
+  type OpenRequest,
+  releaseRequest,
+  setGeneration,
+  settleRequest,
+  sumRequests,
+  type WeekSums,
+} from '../db/openrouterRequests.ts'
+import { setting, writeSetting } from '../db/settings.ts'
+import { changed, credential, pruneCredentials } from './connection.ts'
+import { UNITS_PER_USD, usdUnits, validateLimit } from './money.ts'
+import { OpenRouterRefusal } from './refusal.ts'
+import { askService } from './service.ts'
+
+const DAY = 86_400_000
+export const WEEK = 7 * DAY
+
+const LIMIT = 'openrouter.limitUnits'
+const LOOKUP_LIMIT_MS = 10_000
+const GENERATION_ID = /^(?:gen-|resp_)[\w.:-]{1,250}$/
+
+const limitInput = z.strictObject({ limitUsd: z.unknown() })
+
+/** A week begins on Monday at midnight UTC. */
+export function weekStart(time = Date.now()): number {
+  const midnight = new Date(time).setUTCHours(0, 0, 0, 0)
+  const daysSinceMonday = (new Date(midnight).getUTCDay() + 6) % 7
+  return midnight - daysSinceMonday * DAY
+}
+
+/** Null means unlimited. */
+export function limitUnits(): number | null {
+  return setting<number | null>(LIMIT, null)
+}
+
+export function totals(week: number): WeekSums {
+  const sums = sumRequests(week)
+  if (!Object.values(sums).every(Number.isSafeInteger)) {
+    throw new Error('OpenRouter ledger exceeds the supported monetary range.')
+  }
+  return sums
+}
+
+export function budget(time = Date.now()): OpenRouterBudget {
+  const week = weekStart(time)
+  const limit = limitUnits()
+  const { spent, reserved, pending, prior } = totals(week)
+  return {
+    limitUsd: limit === null ? null : limit / UNITS_PER_USD,
+    spentUsd: spent / UNITS_PER_USD,
+    reservedUsd: reserved / UNITS_PER_USD,
+    remainingUsd: limit === null ? null : Math.max(0, limit - spent - reserved) / UNITS_PER_USD,
+    weekStartsAt: week,
+    resetsAt: week + WEEK,
+    pendingRequests: pending,
+    priorReservedUsd: prior / UNITS_PER_USD,
+  }
+}
+
+export function setBudget(input: unknown): OpenRouterBudget {
+  const parsed = limitInput.safeParse(input)
+  if (!parsed.success || !('limitUsd' in parsed.data)) throw new Error('Invalid weekly budget request.')
+  writeSetting(LIMIT, validateLimit(parsed.data.limitUsd))
+  changed()
+  return budget()
+}
+
+/** Sets aside the most that a request can cost and gives the reservation's id. Refuses when the week's limit is too low. */
+export function reserve(model: string, credentialId: string, units: number, time = Date.now()): string {
+  if (!Number.isSafeInteger(units) || units < 0) throw new Error('Invalid request reservation.')
+  const id = randomUUID()
+  const week = weekStart(time)
+  transaction(() => {
+    const limit = limitUnits()
+    const { spent, reserved } = totals(week)
+    if (limit !== null && (limit === 0 || BigInt(spent) + BigInt(reserved) + BigInt(units) > BigInt(limit))) {
+      throw new OpenRouterRefusal('kivo_budget_exhausted', exhaustedText(units, week + WEEK))
+    }
+    insertRequest({ id, credentialId, weekStart: week, model, reservedUnits: units, createdAt: time })
+  }, 'immediate')
+  changed()
+  return id
+}
+
+function exhaustedText(units: number, resetsAt: number): string {
+  const charge = (units / UNITS_PER_USD).toFixed(6)
+  return `OpenRouter weekly budget exhausted or insufficient for this request's maximum charge ($${charge}). Spent and pending requests share the limit across all projects. Adjust OpenRouter settings or wait until ${new Date(resetsAt).toISOString()}.`
+}
+
+/** Tells whether the request now carries exactly this generation id. */
+export function rememberGeneration(reservationId: string, generationId: unknown): boolean {
+  return (
+    typeof generationId === 'string' && GENERATION_ID.test(generationId) && setGeneration(reservationId, generationId)
+  )
+}
+
+export function generationOwnedElsewhere(reservationId: string, generationId: unknown): boolean {
+  return typeof generationId === 'string' && isGenerationOfAnother(reservationId, generationId)
+}
+
+/** Writes down what the request did cost and gives it in US dollars; null when nothing was settled. */
+export function settle(reservationId: string, reportedCost: unknown): number | null {
+  let units: number
+  try {
+    units = usdUnits(reportedCost)
+  } catch {
+    return null
+  }
+  if (!settleRequest(reservationId, units, Date.now())) return null
+  pruneCredentials()
+  changed()
+  return units / UNITS_PER_USD
+}
+
+/** Frees the reservation of a request that was rejected before anything was generated. */
+export function releaseRejected(reservationId: string): boolean {
+  if (!releaseRequest(reservationId, Date.now())) return false
+  pruneCredentials()
+  changed()
+  return true
+}
+
+/** From now on the cost may be looked up. */
+export function requestFinished(reservationId: string): void {
+  finishRequest(reservationId, Date.now())
+}
+
+export const pendingRequests = listOpenRequests
+
+let reconciling = false
+
+/** Asks the provider for what finished requests did cost, one after the other. */
+export async function reconcile(signal?: AbortSignal): Promise<void> {
+  if (reconciling) return
+  reconciling = true
+  try {
+    for (const request of pendingRequests()) {
+      const cost = await lookUpCost(request, signal)
+      if (signal?.aborted) return
+      if (cost !== undefined) settle(request.id, cost)
+    }
+  } finally {
+    reconciling = false
+  }
+}
+
+/** Undefined while the cost is not known. */
+async function lookUpCost(request: OpenRequest, signal: AbortSignal | undefined): Promise<unknown> {
+  const { generationId, finishedAt, credentialId } = request
+  if (generationId === null || finishedAt === null) return undefined
+  const key = credential(credentialId)?.key
+  if (key === undefined) return undefined
+  try {
+    const path = `/generation?id=${encodeURIComponent(generationId)}`
+    const answer = await askService(path, LOOKUP_LIMIT_MS, { key, ...(signal ? { signal } : {}) })
+    const data = asRecord(asRecord(answer)['data'])
+    const hasEnded =
+      textOf(data['finish_reason']) !== undefined ||
+      textOf(data['native_finish_reason']) !== undefined ||
+      data['cancelled'] === true
+    return data['id'] === generationId && hasEnded ? data['total_cost'] : undefined
+  } catch {
+    return undefined
+  }
+}
