@@ -167,7 +167,7 @@ test('a core that is killed in the middle of an Undo leaves whole files, and a s
   expect(await ended).toEqual([null, 'SIGKILL'])
 
   const found = new Set(names.map((name) => a.read(name)))
-  expect([...found].sort()).toEqual([content('a'), content('b')])
+  expect(found).toEqual(new Set([content('a'), content('b')]))
   a.write({ '.kivo-restore-0123456789ab': 'half a file' })
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
   expect(a.git('status', '--porcelain')).toBe('')

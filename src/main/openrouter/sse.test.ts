@@ -17,7 +17,7 @@ const STREAMS: readonly (readonly [stream: string, frames: readonly string[]])[]
 ]
 
 test.each(STREAMS)('%j gives the same frames wherever it is cut', (stream, frames) => {
-  expect(framesOf([...stream])).toEqual(frames)
+  expect(framesOf(stream.split(''))).toEqual(frames)
   for (let at = 0; at <= stream.length; at += 1) {
     expect(framesOf([stream.slice(0, at), stream.slice(at)]), `cut at ${at}`).toEqual(frames)
   }

@@ -12,7 +12,7 @@ export const KEY = 'sk-or-v1-0123456789abcdef'
 export const keychain = { isUnlocked: true }
 
 /** Gives every test of the file a new store with a key and a catalog, and all of them one stand-in for the provider. */
-export function useHostedModels(): { readonly service: () => Service; readonly folder: () => string } {
+export function playHostedModels(): { readonly service: () => Service; readonly folder: () => string } {
   let service: Service
   let leave = (): void => undefined
   beforeAll(async () => {
