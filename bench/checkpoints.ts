@@ -13,7 +13,8 @@ export async function rows(): Promise<readonly BenchRow[]> {
   const repo = makeRepo(Object.fromEntries(names.map((name, n) => [name, `${n}\n`.repeat(1700)])))
   const capture = (): Promise<unknown> =>
     buildRepoTree(repo.path, { nestedRepos: [], maxUntrackedBytes: MAX_UNTRACKED_BYTES })
-  const [plain, status] = [await best(capture), await best(async () => repo.git('status', '--porcelain', '-uall'))]
+  const status = await best(async () => repo.git('status', '--porcelain', '-uall'))
+  const plain = await best(capture)
   repo.write({ '.gitattributes': '* text=auto\n' })
   const beside = `git status: ${Math.round(status)} ms`
   const name = `capture of ${FILES.toLocaleString('en')} files`

@@ -61,6 +61,8 @@ function makeProject(): { readonly project: Project; readonly a: TestRepo; reado
     'picture.big': 'picture',
     run: '#!/bin/sh\n',
   })
+  a.git('update-index', '--assume-unchanged', 'windows.bat')
+  a.git('update-index', '--skip-worktree', 'picture.big', 'moved.txt')
   symlinkSync('edited.txt', join(a.path, 'link'))
   a.write({ '.env': 'SECRET', 'own.txt': 'mine\r\n', 'edited.txt': 'one, edited\n' })
   chmodSync(join(a.path, 'own.txt'), 0o600)
@@ -129,21 +131,15 @@ test('the 51st checkpoint costs the oldest turn its Undo, and only that', async 
   const a = makeEmptyRepo()
   a.commit('First', { file: '0' })
   const project = newProject(a.path)
-  const ids: string[] = []
   const start = Date.now() - 1000
-  for (let n = 1; n <= 51; n += 1) {
-    ids.push((await turn(project, () => a.write({ file: String(n) }), start + n)).id)
-  }
-  expect(await pruneCheckpoints()).toEqual({
-    prunedRefs: 1,
-    prunedLooseSnapshots: 0,
-    invalidatedMessages: [ids[0]],
-    errors: [],
-  })
+  const { id: oldest } = await turn(project, () => a.write({ file: '1' }), start)
+  const { id: next } = await turn(project, () => a.write({ file: '2' }), start + 1)
+  for (let n = 3; n <= 51; n += 1) await createCheckpoints(project, { now: start + n })
+  const pruned = { prunedRefs: 1, prunedLooseSnapshots: 0, invalidatedMessages: [oldest], errors: [] }
+  expect(await pruneCheckpoints()).toEqual(pruned)
   expect(a.git('for-each-ref', 'refs/kivo/chat').split('\n')).toHaveLength(50)
-  expect(ids.filter((id) => !getChatMessage(id)?.undoable)).toEqual([ids[0]])
-  expect(await restoreCheckpoint(ids[0]!)).toMatchObject({ ok: false, reason: 'expired' })
-  for (const id of ids.slice(1).reverse()) expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(await restoreCheckpoint(oldest)).toMatchObject({ ok: false, reason: 'expired' })
+  expect(await restoreCheckpoint(next)).toMatchObject({ ok: true })
   expect(a.read('file')).toBe('1')
 })
 

@@ -2,9 +2,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useDatabase } from '../../../tests/support/database.ts'
 import { MODEL_TIER, modelExhaustionKey } from '../../shared/fallback.ts'
 import { codexModels, listModels } from './registry.ts'
 
+useDatabase()
 let home: string
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'codex-home-'))

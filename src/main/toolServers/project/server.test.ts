@@ -131,13 +131,14 @@ afterAll(() => {
 
 it('is started by each agent tool from the configuration that it is given', async () => {
   const { file } = writeProjectToolsContext(context)
-  const [, override = ''] = codexMcpConfig([builtinProjectTools({ file, script })]).args
+  const { args, env } = codexMcpConfig([builtinProjectTools({ file, script })])
+  const [, override = ''] = args
   const table = override.slice(override.indexOf('{'))
   // An inline table of TOML, read as JSON.
   const json = table.replace(/("(?:[^"\\]|\\.)*")|(\w+)=|=/g, (_, text?: string, key?: string) =>
     text ? text : key ? `"${key}":` : ':',
   )
-  for (const client of [start(context), connect(JSON.parse(json) as Launch)]) {
+  for (const client of [start(context), connect({ ...(JSON.parse(json) as Launch), env })]) {
     expect(await client.ask('initialize', { protocolVersion: 'old' })).toMatchObject({
       protocolVersion: 'old',
       serverInfo: { name: 'kivo_project', version: '1.0.0' },
