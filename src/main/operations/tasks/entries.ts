@@ -42,6 +42,8 @@ export interface GuardedTaskRequest {
   readonly operation: 'start' | 'steer' | 'requestChanges'
   /** The answer, the follow-up or the steering. */
   readonly comment?: string
+  /** Called last before the task starts. Throws when the caller may not repair this failure of the task again. */
+  readonly reserveRepair?: (task: Task) => void
 }
 
 export function executeGuardedTask(request: GuardedTaskRequest, validate: Validate): Promise<TaskStartResult> {
@@ -113,6 +115,7 @@ async function runGuardedTask(request: GuardedTaskRequest, validate: Validate): 
   if (guarded.runState === 'needs_input' && comment === '') {
     throw new ServiceError('invalid_request', 'A task answer is required')
   }
+  request.reserveRepair?.(guarded)
   if (operation === 'steer') return board.steer(taskId, comment)
   return comment === '' ? board.start(taskId) : board.requestChanges(taskId, comment)
 }

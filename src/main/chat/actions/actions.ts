@@ -1,0 +1,55 @@
+import { type AgentToolName, isMutatingTool } from '../../../shared/agentTools.ts'
+import { operationContext } from '../../base/operationContext.ts'
+import { addChatAction } from '../../db/chatMessages.ts'
+import { type AgentToolInput, inputSchemas } from '../../toolServers/agent/inputs.ts'
+import { publishMessage } from '../turns/activity.ts'
+import { AgentToolError, type AgentTools, type AgentToolsOptions } from '../turns/agentTools.ts'
+import { type AgentToolDispatcher, AgentToolsBridge } from './bridge.ts'
+import { otherTools } from './otherTools.ts'
+import type { ActionPlans } from './plans.ts'
+import { planTools } from './planTools.ts'
+import { taskTools } from './taskTools.ts'
+import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './toolCall.ts'
+
+const tools: Tools<AgentToolName> = { ...taskTools, ...planTools, ...otherTools }
+
+/** The way of one turn's agents to the board. */
+export function createAgentTools(options: AgentToolsOptions, plans?: ActionPlans): AgentTools {
+  return new AgentToolsBridge(createAgentToolActions(options, plans))
+}
+
+/** Carries out the calls of one turn. What they have changed stands in the turn's log, for the agent that may take over. */
+export function createAgentToolActions(options: AgentToolsOptions, plans?: ActionPlans): AgentToolDispatcher {
+  return async (session, tool, sent) => {
+    const parsed = inputSchemas[tool].safeParse(sent)
+    if (!parsed.success) {
+      throw new AgentToolError('invalid_request', 'Arguments do not match the strict tool schema')
+    }
+    const input = parsed.data
+    const check = (): void => checkCall(session, input, plans)
+    check()
+    const call: ToolCall = { session, options, plans, check, subjects: subjectsOf(input) }
+    const perform = tools[tool] as (input: AgentToolInput, call: ToolCall) => object | Promise<object>
+    const run = async (): Promise<object> => operationContext.run({ authorize: check }, () => perform(input, call))
+    if (!isMutatingTool(tool)) return run()
+
+    reserve(session, tool)
+    const log = (ok: boolean, summary: string): void =>
+      publishMessage(addChatAction(session.messageId, { ts: Date.now(), tool, ok, summary, ...call.subjects }))
+    try {
+      const result = await run()
+      log(true, `${tool} completed`)
+      return result
+    } catch (error) {
+      log(false, `${tool} failed; inspect current state before retrying`)
+      throw error
+    }
+  }
+}
+
+function subjectsOf(input: AgentToolInput): Subjects {
+  return {
+    ...('taskId' in input ? { taskId: input.taskId } : {}),
+    ...('scheduleId' in input ? { scheduleId: input.scheduleId } : {}),
+  }
+}

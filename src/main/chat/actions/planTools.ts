@@ -1,0 +1,65 @@
+import { getChatSchedule, listChatSchedules } from '../../db/chatSchedules.ts'
+import { followUpDepth, requirePlans, type Tools } from './toolCall.ts'
+
+const SHOWN_APPROVALS = 50
+
+type PlanTool =
+  'list_schedules' | 'create_schedule' | 'pause_schedule' | 'schedule_follow_up' | 'request_approval' | 'list_approvals'
+
+export const planTools: Tools<PlanTool> = {
+  list_schedules: (_input, { session }) => ({ schedules: listChatSchedules(session.projectId) }),
+
+  /** The schedule rests until the user agrees to it. */
+  async create_schedule(input, call) {
+    const { session, subjects } = call
+    const { projectId, messageId } = session
+    const plans = requirePlans(call)
+    const { id: scheduleId, title } = plans.createSchedule(projectId, { ...input, parentMessageId: messageId }, 'agent')
+    subjects.scheduleId = scheduleId
+    try {
+      const approval = await plans.requestScheduleApproval(projectId, messageId, {
+        title,
+        reason: 'Activate the proposed schedule.',
+        action: { kind: 'schedule_activate', scheduleId },
+      })
+      subjects.approvalId = approval.id
+      return { scheduleId, status: 'pending_approval', approvalId: approval.id }
+    } catch (error) {
+      // Nobody could ever agree to it.
+      const left = getChatSchedule(scheduleId)
+      if (left?.projectId === projectId && left.status === 'pending_approval' && left.approvalId === null) {
+        plans.removeSchedule(projectId, scheduleId)
+        delete subjects.scheduleId
+      }
+      throw error
+    }
+  },
+
+  pause_schedule({ scheduleId }, call) {
+    const { status } = requirePlans(call).pauseSchedule(call.session.projectId, scheduleId)
+    return { scheduleId, status }
+  },
+
+  schedule_follow_up({ inMinutes, prompt }, call) {
+    const { session, subjects } = call
+    const depth = followUpDepth(session)
+    const runAt = Date.now() + inMinutes * 60_000
+    const { projectId, messageId: parentMessageId } = session
+    const { id } = requirePlans(call).enqueueFollowUp(projectId, prompt, { depth, at: runAt, parentMessageId })
+    subjects.scheduleId = id
+    return { scheduleId: id, runAt }
+  },
+
+  async request_approval(input, call) {
+    const { projectId, messageId } = call.session
+    const { id, status, preview } = await requirePlans(call).requestApproval(projectId, messageId, input)
+    call.subjects.approvalId = id
+    return { approvalId: id, status, preview }
+  },
+
+  list_approvals({ status }, call) {
+    const approvals = requirePlans(call).listApprovals(call.session.projectId)
+    const wanted = status === undefined ? approvals : approvals.filter((approval) => approval.status === status)
+    return { approvals: wanted.slice(-SHOWN_APPROVALS) }
+  },
+}
