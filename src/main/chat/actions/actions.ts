@@ -3,8 +3,8 @@ import { operationContext } from '../../base/operationContext.ts'
 import { addChatAction } from '../../db/chatMessages.ts'
 import { type AgentToolInput, inputSchemas } from '../../toolServers/agent/inputs.ts'
 import { publishMessage } from '../turns/activity.ts'
-import { AgentToolError, type AgentTools, type AgentToolsOptions } from '../turns/agentTools.ts'
-import { type AgentToolDispatcher, AgentToolsBridge } from './bridge.ts'
+import { AgentToolError, type AgentToolsOptions } from '../turns/agentTools.ts'
+import type { AgentToolDispatcher } from './bridge.ts'
 import { otherTools } from './otherTools.ts'
 import type { ActionPlans } from './plans.ts'
 import { planTools } from './planTools.ts'
@@ -12,11 +12,6 @@ import { taskTools } from './taskTools.ts'
 import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './toolCall.ts'
 
 const tools: Tools<AgentToolName> = { ...taskTools, ...planTools, ...otherTools }
-
-/** The way of one turn's agents to the board. */
-export function createAgentTools(options: AgentToolsOptions, plans?: ActionPlans): AgentTools {
-  return new AgentToolsBridge(createAgentToolActions(options, plans))
-}
 
 /** Carries out the calls of one turn. What they have changed stands in the turn's log, for the agent that may take over. */
 export function createAgentToolActions(options: AgentToolsOptions, plans?: ActionPlans): AgentToolDispatcher {
