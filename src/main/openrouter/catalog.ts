@@ -41,8 +41,13 @@ function isFresh({ fetchedAt }: CatalogCache): boolean {
   return fetchedAt > Date.now() - TTL
 }
 
+/** None when the store can't be read: the models of the subscriptions must stay choosable. */
 export function cachedModels(): readonly ModelOption[] {
-  return storedCatalog().models
+  try {
+    return storedCatalog().models
+  } catch {
+    return []
+  }
 }
 
 interface Refresh {

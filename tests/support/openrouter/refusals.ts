@@ -26,6 +26,8 @@ interface ChatMessage {
 }
 
 export interface ReasoningBlock {
+  readonly index?: number
+  readonly id?: string
   readonly type?: string
   readonly text?: string
   readonly signature?: string
