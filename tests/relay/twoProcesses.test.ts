@@ -38,7 +38,8 @@ function cutAtRandom(): { readonly cuts: () => number } {
     frames -= 1
     if (frames > 0 || done === CUTS || frame.type !== 'send') return
     done += 1
-    frames = Math.ceil(Math.random() * 200)
+    // Each message is a frame at least, so that all cuts fit in before the last one.
+    frames = Math.ceil((Math.random() * MESSAGES) / CUTS)
     relay.cut(Math.random() < 0.5 ? device : frame.to, Math.random() < 0.3 ? 1012 : undefined)
   }
   return { cuts: () => done }
