@@ -49,7 +49,8 @@ function offerWindow(message: string): void {
 
 /** On macOS an application goes on without a window. */
 function afterLastWindow(): void {
+  // Whoever ends the application has closed the window, and may have something to say to the user before it is gone.
+  if (operationsStopping()) return
   if (process.platform !== 'darwin') quit()
-  else if (!operationsStopping())
-    console.log('kIVO goes on without a window. Start it again to open one, or press Ctrl+C.')
+  else console.log('kIVO goes on without a window. Start it again to open one, or press Ctrl+C.')
 }
