@@ -1,24 +1,40 @@
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { ChatMessage } from '../../src/shared/types.ts'
-import { standInAgents } from '../support/agents/standIns.ts'
+import type { ChatMessage, Project } from '../../src/shared/types.ts'
+import { type Scenario, standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const home = makeFolder()
 const agents = standInAgents(home)
-const repo = makeRepo({ 'a.txt': 'a\n' })
+const repo = makeRepo({ 'run.sh': 'echo 1\n', 'old.txt': 'old\n' })
+chmodSync(join(repo.path, 'run.sh'), 0o755)
+repo.commit('Make it a program')
 
-const lastMessage = (app: App, projectId: string): Promise<ChatMessage> =>
-  app.kivo(async (kivo, id) => (await kivo.chat.history(id)).messages.at(-1)!, projectId)
+const start = (): Promise<App> => startApp({ home, path: agents.path, env: agents.env })
 
-test('the chat reads and puts tasks on the board, and quit ends an agent that will not go', async () => {
-  const app = await startApp({ home, path: agents.path, env: agents.env })
+const lastMessage = (app: App, { id }: Project): Promise<ChatMessage> =>
+  app.kivo(async (kivo, project) => (await kivo.chat.history(project)).messages.at(-1)!, id)
+
+async function ask(app: App, project: Project, scenario: Scenario): Promise<ChatMessage> {
+  agents.play(scenario)
+  await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
+  return vi.waitUntil(
+    async () => {
+      const reply = await lastMessage(app, project)
+      return reply.status !== 'running' && reply
+    },
+    { timeout: 30_000, interval: 100 },
+  )
+}
+
+test('the chat puts what the user asks for on the board', async () => {
+  const app = await start()
   app.answerDialog(repo.path)
   const project = (await app.kivo((kivo) => kivo.projects.create()))!
   await app.page.reload()
-
   const tasks = ['Paint the door', 'Oil the hinge'].map((title) => ({ title, description: '' }))
   agents.play({ rules: [{ when: { role: 'chat' }, reply: { reply: 'Added both.', tasks } }] })
   const snapshot = await app.kivo((kivo, id) => {
@@ -30,14 +46,60 @@ test('the chat reads and puts tasks on the board, and quit ends an agent that wi
   const cards = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
   const files = cards.flatMap(({ attachments }) => attachments.map(({ path }) => path))
   expect(new Set(files.filter(existsSync)).size).toBe(6)
-
-  agents.play({ rules: [{ do: [{ ignoreTerm: true }, { hang: true }] }] })
-  await app.kivo((kivo, id) => kivo.chat.send(id, 'Think', []), project.id)
-  const hanging = await vi.waitUntil(() => agents.journal().find(({ event }) => event === 'hang'), 20_000)
   await app.quit()
-  expect(isAlive(hanging.pid)).toBe(false)
+})
 
-  const next = await startApp({ home, path: agents.path, env: agents.env })
-  expect(await lastMessage(next, project.id)).toMatchObject({ status: 'cancelled', error: 'Stopped by you.' })
-  await next.quit()
+test('what an agent has changed can be taken back, also after a quit that had to kill it', async () => {
+  let app = await start()
+  const found = await app.kivo(async (kivo) => (await kivo.projects.list())[0]!)
+  // Claude Code's guard leaves links to the user.
+  const chatAgent = { provider: 'codex', model: 'gpt-6.1-sol' } as const
+  const settings = { ...found.settings, chatMode: 'agent', chatAgent } as const
+  const project = await app.kivo((kivo, input) => kivo.projects.update(input.id, input.patch), {
+    id: found.id,
+    patch: { settings },
+  })
+  const undo = (id: string): Promise<ChatMessage> => app.kivo((kivo, message) => kivo.chat.undoTurn(message), id)
+
+  const change = [
+    { write: { path: 'run.sh', text: 'echo 2\n' } },
+    { write: { path: 'new/file.txt', text: 'new\n' } },
+    { run: 'chmod 644 run.sh && rm old.txt && ln -s run.sh new/link' },
+  ]
+  const reply = await ask(app, project, { rules: [{ do: change }] })
+  expect(reply).toMatchObject({ status: 'completed', error: null, undoable: true })
+  expect(reply.changes.map(({ path, status }) => `${status} ${path}`)).toEqual([
+    'added new/file.txt',
+    'added new/link',
+    'deleted old.txt',
+    'modified run.sh',
+  ])
+  expect(await undo(reply.id)).toMatchObject({ undoable: false })
+  expect(repo.git('status', '--short')).toBe('')
+  await expect(undo(reply.id)).rejects.toThrow('This turn has already been undone.')
+
+  const next = await ask(app, project, { rules: [{ do: [change[0]!] }] })
+  repo.git('commit', '--quiet', '--allow-empty', '-m', 'In between')
+  await expect(undo(next.id)).rejects.toThrow('Cannot undo turn: git history or refs changed')
+  repo.write({ 'run.sh': 'echo 1\n' })
+
+  const card = { title: 'Sweep', description: '' }
+  const create = { mcp: { server: 'kivo_agent', tool: 'create_task', arguments: card } }
+  const passedOn = await ask(app, project, { rules: [{ when: { tool: 'codex' }, do: [create], end: 'quota' }] })
+  expect(passedOn).toMatchObject({ status: 'completed', actions: [{ tool: 'create_task', ok: true }] })
+  expect(passedOn.activity.filter(({ text }) => text.includes('switching'))).toHaveLength(1)
+  expect(agents.runs().at(-1)!.prompt).toContain(JSON.stringify(passedOn.actions))
+
+  agents.play({ rules: [{ do: [change[0]!, { ignoreTerm: true }, { hang: true }] }] })
+  await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
+  const { pid } = await vi.waitUntil(() => agents.journal().find(({ event }) => event === 'hang'), 20_000)
+  await app.quit()
+  expect(isAlive(pid)).toBe(false)
+
+  app = await start()
+  const stopped = await lastMessage(app, project)
+  expect(stopped).toMatchObject({ status: 'cancelled', error: 'Stopped by you.', undoable: true })
+  await undo(stopped.id)
+  expect(repo.git('status', '--short')).toBe('')
+  await app.quit()
 })

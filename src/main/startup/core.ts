@@ -14,6 +14,7 @@ import { onWorkersChanged } from '../db/workers.ts'
 import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
+import { onOpenRouterChanged } from '../openrouter/connection.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
@@ -37,6 +38,7 @@ export async function openCore(userData: string): Promise<void> {
   recoverStaleChatTurns()
   endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
   onWorkersChanged(resetAgentAvailabilityCache)
+  onOpenRouterChanged(resetAgentAvailabilityCache)
   await settleLandings()
   await settleDiscards()
   const { errors } = await pruneCheckpoints()

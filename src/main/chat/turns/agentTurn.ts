@@ -8,7 +8,7 @@ import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { createCheckpoints } from '../../checkpoints/create.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
-import type { CheckpointCoverage } from '../../checkpoints/types.ts'
+import type { CheckpointBundle, CheckpointCoverage, CheckpointDiff } from '../../checkpoints/types.ts'
 import { getChatMessage, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
@@ -128,7 +128,7 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
   }
   if (!checkpoint) return undefined
   try {
-    const { warnings } = await diffSinceCheckpoint(checkpoint, { messageId })
+    const { warnings } = await recordChanges(checkpoint, messageId)
     publishMessage(getChatMessage(messageId))
     for (const warning of warnings) warn(messageId, warning)
     return undefined
@@ -140,5 +140,15 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     }
     warn(messageId, `Could not determine turn changes: ${errorText(failure)}`)
     return { failure }
+  }
+}
+
+async function recordChanges(checkpoint: CheckpointBundle, messageId: string): Promise<CheckpointDiff> {
+  try {
+    return await diffSinceCheckpoint(checkpoint, { messageId })
+  } catch (error) {
+    if (!operationsStopping()) throw error
+    // Quit stops all processes once, also a git that was just looking.
+    return diffSinceCheckpoint(checkpoint, { messageId })
   }
 }
