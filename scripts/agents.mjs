@@ -11,6 +11,7 @@ import { prepareApplication, preparePackages } from './prepare.mjs'
 /** Exact versions: what they print is what the tests expect. */
 const PROGRAMS = {
   '@anthropic-ai/claude-code': '2.1.356',
+  '@openai/codex': '0.177.3',
 }
 
 leaveNpm()

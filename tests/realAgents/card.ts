@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { vi } from 'vitest'
 import type { Task } from '../../src/shared/types.ts'
 import { getDb, initDb } from '../../src/main/db/open.ts'
@@ -58,7 +58,10 @@ export interface Card {
   readonly toolOutputs: () => Promise<readonly string[]>
 }
 
-/** A new card in the real window, where only the given agent program is installed, and the user's own tool server. */
+/**
+ * A new card in the real window, where only the given agent program is installed, and the user's own tool server. The
+ * program is one of those that were installed for the tests, or any other by its path.
+ */
 export async function startCard(tool: string, env: Readonly<Record<string, string>>, guarded = false): Promise<Card> {
   const home = makeHome()
   const repo = makeEmptyRepo(join(home, 'repo'))
@@ -75,7 +78,7 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
   getDb().close()
 
   mkdirSync(join(home, 'bin'))
-  symlinkSync(join(process.env['AGENT_PROGRAMS'] ?? '', tool), join(home, 'bin', tool))
+  symlinkSync(resolve(process.env['AGENT_PROGRAMS'] ?? '', tool), join(home, 'bin', basename(tool)))
   // Its sandbox blocks git's usual file in the home folder unless it is named.
   const git = { GIT_CONFIG_GLOBAL: join(home, 'home/.gitconfig') }
   const app = await startApp({ home, path: [join(home, 'bin')], env: { ...git, ...env } })

@@ -1,0 +1,72 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeFolder } from '../support/repos.ts'
+import { replyTo, SERVER_KEY, startCard } from './card.ts'
+import { type CodexTurn, playCodexModel } from './codexModel.ts'
+
+/** Plays one worker by these turns, and every other role. Gives a program that starts Codex with that model. */
+async function play(work: readonly CodexTurn[]): Promise<string> {
+  const address = await playCodexModel(({ schema, turn }) =>
+    schema ? JSON.stringify(replyTo(schema)) : work[Math.min(turn, work.length - 1)]!,
+  )
+  // A guarded run reads nothing of the user's configuration, so the model stands on the command line.
+  const provider = `{name="played",base_url="${address}",env_key="PLAYED_KEY",wire_api="responses"}`
+  const program = join(process.env['AGENT_PROGRAMS'] ?? '', 'codex')
+  const script = `#!/bin/sh
+PLAYED_KEY=test exec '${program}' -c analytics.enabled=false -c model_provider=played -c 'model_providers.played=${provider}' "$@"
+`
+  const path = join(makeFolder({ codex: script }), 'codex')
+  chmodSync(path, 0o755)
+  return path
+}
+
+const run = (cmd: string): CodexTurn => ({ tool: 'exec_command', input: { cmd } })
+const greet: CodexTurn = { tool: 'greet', server: 'greeter', input: {} }
+
+test('Codex asks, is answered in the same session, and its work lands on main', async () => {
+  const question = '<needs_input>Which colour?</needs_input>'
+  const work = [greet, question, run('echo Hello in blue > hello.txt'), 'Added hello.txt.']
+  const { app, repo, id, settled, toolOutputs } = await startCard(await play(work), {})
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
+  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(await toolOutputs()).toContain(`The key is ${SERVER_KEY}`)
+  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
+  expect(repo.read('hello.txt')).toBe('Hello in blue\n')
+  await app.quit()
+})
+
+test('a guarded Codex can redirect, but neither push nor see the keys of a tool server', async () => {
+  const pushes = [
+    'git push',
+    'git -C . push',
+    'env git push',
+    'git --no-pager push',
+    'command git push',
+    'git push > log',
+  ]
+  const question = '<needs_input>Which colour?</needs_input>'
+  const work = [
+    greet,
+    ...pushes.map((push) => run(`${push}; echo pushed`)),
+    run('npm test 2>&1 | tail -40'),
+    question,
+    run('echo Hello in blue > hello.txt'),
+    'Added hello.txt.',
+  ]
+  const { app, repo, id, settled, toolOutputs } = await startCard(await play(work), {}, true)
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
+  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  const outputs = await toolOutputs()
+  expect(outputs[0]).toBe(`The key is ${SERVER_KEY}`)
+  expect(outputs.join('\n')).not.toContain('pushed')
+  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
+  expect(repo.read('hello.txt')).toBe('Hello in blue\n')
+  expect(repo.read('seen.txt')).toContain('PATH=')
+  expect(repo.read('seen.txt')).not.toContain('pa$$word')
+  await app.quit()
+})
