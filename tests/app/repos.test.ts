@@ -59,7 +59,7 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   const staged = view.getByRole('region', { name: 'Staged' })
   const changes = view.getByRole('region', { name: 'Changes' })
   const lines = (pattern: RegExp): Promise<readonly string[]> =>
-    view.locator('code > span', { hasText: pattern }).allTextContents()
+    view.locator('code > span > span', { hasText: pattern }).allTextContents()
   await staged.getByRole('button', { name: 'notes.txt' }).click()
   await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-one', '+ONE']))
   await changes.getByRole('button', { name: 'notes.txt' }).click()

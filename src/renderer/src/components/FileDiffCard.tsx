@@ -1,6 +1,10 @@
 import { memo } from 'react'
-import { cn } from '../lib/cn.ts'
 import type { DiffFile } from '../lib/diff.ts'
+
+/** In pixels. Every line is as high, so that blocks out of sight take their exact room. */
+export const LINE_HEIGHT = 18
+const LINES_IN_BLOCK = 200
+const TAB = ' '.repeat(8)
 
 /** One file of a patch, its name in sight while the lines scroll past. */
 export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file: DiffFile }) {
@@ -14,24 +18,67 @@ export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file
       </header>
       {file.lines.length > 0 && (
         <pre className="overflow-x-auto py-1.5 font-mono text-mono/[18px] text-muted select-text [font-variant-ligatures:none]">
-          <code className="block w-max min-w-full">
-            {file.lines.map((line, at) => (
-              // A patch never changes in place, so that a line's place is its name.
-              // oxlint-disable-next-line react/no-array-index-key
-              <span key={at} className={cn('block min-h-[18px] px-3', lineStyle(line, file.signs))}>
-                {line || ' '}
-              </span>
-            ))}
-          </code>
+          <Lines {...file} />
         </pre>
       )}
     </section>
   )
 })
 
-function lineStyle(line: string, signs: number): string | undefined {
+/** The browser lays out only the blocks in sight. The others have no width, so the longest line gives it to them all. */
+function Lines({ lines, signs }: Pick<DiffFile, 'lines' | 'signs'>) {
+  const blocks = Array.from({ length: Math.ceil(lines.length / LINES_IN_BLOCK) }, (_, at) =>
+    lines.slice(at * LINES_IN_BLOCK, (at + 1) * LINES_IN_BLOCK),
+  )
+  return (
+    <code className="block w-max" style={{ minWidth: `max(100%, ${longest(lines)}ch + 24px)` }}>
+      {blocks.map((block, at) => (
+        // A patch never changes in place, so that a block's place is its name.
+        // oxlint-disable-next-line react/no-array-index-key
+        <Block key={at} lines={block} signs={signs} lazy={blocks.length > 1} />
+      ))}
+    </code>
+  )
+}
+
+interface BlockProps extends Pick<DiffFile, 'lines' | 'signs'> {
+  /** Drawn a frame after it comes into sight, which a file of one block has no need of. */
+  readonly lazy: boolean
+}
+
+/** Neighbouring lines of one kind are one text: an element for each line would be too many in a large file. */
+function Block({ lines, signs, lazy }: BlockProps) {
+  const runs: { readonly style: string; readonly lines: string[] }[] = []
+  for (const line of lines) {
+    const style = lineStyle(line, signs)
+    if (runs.length === 0 || runs.at(-1)?.style !== style) runs.push({ style, lines: [] })
+    runs.at(-1)?.lines.push(line || ' ')
+  }
+  return (
+    <span
+      className="block"
+      style={
+        lazy ? { contentVisibility: 'auto', containIntrinsicHeight: `${lines.length * LINE_HEIGHT}px` } : undefined
+      }
+    >
+      {runs.map((run, at) => (
+        // oxlint-disable-next-line react/no-array-index-key
+        <span key={at} className={run.style}>
+          {run.lines.join('\n')}
+        </span>
+      ))}
+    </span>
+  )
+}
+
+/** In characters of the fixed width. */
+function longest(lines: readonly string[]): number {
+  return lines.reduce((width, line) => Math.max(width, line.replaceAll('\t', TAB).length), 0)
+}
+
+function lineStyle(line: string, signs: number): string {
   const sign = line.slice(0, signs)
-  if (sign.includes('+')) return 'bg-success/10 text-added'
-  if (sign.includes('-')) return 'bg-failed/10 text-removed'
-  return line.startsWith('@') ? 'text-accent' : undefined
+  if (sign.includes('+')) return 'block px-3 bg-success/10 text-added'
+  if (sign.includes('-')) return 'block px-3 bg-failed/10 text-removed'
+  return line.startsWith('@') ? 'block px-3 text-accent' : 'block px-3'
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { startTransition, useCallback, useEffect, useState } from 'react'
 import { errorText } from '../../../shared/texts.ts'
 import { useLatest } from './useLatest.ts'
 
@@ -17,6 +17,8 @@ export interface AnswerOptions {
   readonly keepWithin?: string
   /** Waits this long before it asks, for questions that change with every key. */
   readonly delayMs?: number
+  /** Drawing the answer can take long: keys and clicks get in between, and what is shown stays until it is done. */
+  readonly large?: boolean
 }
 
 interface Asked<T> {
@@ -35,7 +37,7 @@ interface Asked<T> {
 export function useAnswer<T>(
   ask: (() => Promise<T>) | null,
   whatItDependsOn: readonly unknown[],
-  { keepWithin, delayMs = 0 }: AnswerOptions = {},
+  { keepWithin, delayMs = 0, large = false }: AnswerOptions = {},
 ): Answer<T> {
   const question = [ask === null, keepWithin, ...whatItDependsOn]
   const unanswered = { question, keepWithin, answer: undefined, error: null, settled: false }
@@ -54,7 +56,11 @@ export function useAnswer<T>(
       setAsked((last) => (last.question === now ? { ...last, ...outcome, settled: true } : last))
     const send = (): void => {
       latest.current?.().then(
-        (answer) => settle({ answer, error: null }),
+        (answer) => {
+          const show = (): void => settle({ answer, error: null })
+          if (large) startTransition(show)
+          else show()
+        },
         (error: unknown) => settle({ error: errorText(error) }),
       )
     }
@@ -64,7 +70,7 @@ export function useAnswer<T>(
     }
     const timer = setTimeout(send, delayMs)
     return () => clearTimeout(timer)
-  }, [now, delayMs, latest])
+  }, [now, delayMs, large, latest])
 
   const askAgain = useCallback(
     () => setAsked((last) => ({ ...last, question: [...last.question], settled: false })),

@@ -1,9 +1,8 @@
 import { useMemo } from 'react'
 import { parseDiff } from '../../lib/diff.ts'
-import { FileDiffCard } from '../FileDiffCard.tsx'
+import { FileDiffCard, LINE_HEIGHT } from '../FileDiffCard.tsx'
 
 const HEADER_HEIGHT = 32
-const LINE_HEIGHT = 18
 const BODY_PADDING = 12
 
 export interface DiffViewProps {

@@ -51,7 +51,7 @@ function usePatch(projectId: string, repo: RepoStatus, choice: FileChoice | null
   const { answer, error } = useAnswer(
     () => kivo.repos.diff(projectId, path, request),
     [projectId, repo, file, staged, untracked],
-    { keepWithin: path },
+    { keepWithin: path, large: true },
   )
   return error === null ? (answer ?? null) : ''
 }

@@ -23,7 +23,9 @@ export function TaskChanges({ task }: { readonly task: Task }) {
 
 function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }) {
   // A task that has moved on has another patch: the old one goes at once.
-  const { answer, error, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column])
+  const { answer, error, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column], {
+    large: true,
+  })
   const patch = loading ? null : (answer ?? '')
   if (patch === null) return <Loading className="h-full justify-center" />
   if (error !== null) {
