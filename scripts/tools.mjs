@@ -40,6 +40,11 @@ const TOOLS = {
       packages: { apt: 'gnome-keyring', dnf: 'gnome-keyring', pacman: 'gnome-keyring' },
     },
   ],
+  /** The sandbox of guarded agents on Linux. */
+  agents: [
+    { found: () => onPath('bwrap'), packages: { apt: 'bubblewrap', dnf: 'bubblewrap', pacman: 'bubblewrap' } },
+    { found: () => onPath('socat'), packages: { apt: 'socat', dnf: 'socat', pacman: 'socat' } },
+  ],
 }
 
 const INSTALL = {
@@ -51,15 +56,8 @@ const INSTALL = {
 
 /** Sees to the system's programs: installs them on Debian as root, and elsewhere says what to type. */
 export function needTools(...purposes) {
-  const manager =
-    process.platform === 'darwin' ? 'brew' : ['apt-get', 'dnf', 'pacman'].find(onPath)?.replace('-get', '')
-  const missing = purposes.flatMap((purpose) => TOOLS[purpose]).filter((tool) => !tool.found())
-  const packages = missing.map((tool) => tool.packages[manager ?? 'apt']).filter(Boolean)
+  const { manager, packages } = installTools(...purposes)
   if (packages.length === 0) return
-  if (manager === 'apt' && process.getuid?.() === 0) {
-    installOnDebian(packages)
-    if (missing.every((tool) => tool.found())) return
-  }
   const asRoot = manager === 'brew' || process.getuid?.() === 0 ? '' : 'sudo '
   console.error(
     manager
@@ -67,6 +65,22 @@ export function needTools(...purposes) {
       : `kIVO needs these programs: ${packages.join(', ')}. Install them with your system's package manager.`,
   )
   process.exit(1)
+}
+
+/** Installs what it can, and gives the packages that are still missing. */
+export function installTools(...purposes) {
+  const manager =
+    process.platform === 'darwin' ? 'brew' : ['apt-get', 'dnf', 'pacman'].find(onPath)?.replace('-get', '')
+  const missing = () =>
+    purposes
+      .flatMap((purpose) => TOOLS[purpose])
+      .filter((tool) => !tool.found())
+      .map((tool) => tool.packages[manager ?? 'apt'])
+      .filter(Boolean)
+  const packages = missing()
+  if (packages.length === 0 || manager !== 'apt' || process.getuid?.() !== 0) return { manager, packages }
+  installOnDebian(packages)
+  return { manager, packages: missing() }
 }
 
 function installOnDebian(packages) {

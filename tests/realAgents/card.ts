@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
-import { vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import type { Task } from '../../src/shared/types.ts'
 import { getDb, initDb } from '../../src/main/db/open.ts'
 import { createProject } from '../../src/main/db/projects.ts'
@@ -110,4 +110,18 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
       return events.flat().flatMap(({ event }) => (event.type === 'tool_result' ? [event.output] : []))
     },
   }
+}
+
+export const QUESTION = '<needs_input>Which colour?</needs_input>'
+
+/** The road of a card whose worker greets, asks `QUESTION` and writes "Hello in blue": its work ends up on main. */
+export async function answerAndLand({ app, repo, id, settled, toolOutputs }: Card): Promise<void> {
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
+  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(await toolOutputs()).toContain(`The key is ${SERVER_KEY}`)
+  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
+  expect(repo.read('hello.txt')).toBe('Hello in blue\n')
+  await app.quit()
 }

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../support/repos.ts'
-import { replyTo, SERVER_KEY, startCard } from './card.ts'
+import { answerAndLand, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
 import { type ModelTurn, playClaudeModel, structuredTurn } from './claudeModel.ts'
 
 /** Plays one worker by these turns, and every other role. Gives the environment in which Claude Code meets the model. */
@@ -28,19 +28,8 @@ const run = (command: string): ModelTurn => ({ tool: 'Bash', input: { command, d
 const greet: ModelTurn = { tool: 'mcp__greeter__greet', input: {} }
 
 test('Claude Code asks, is answered in the same session, and its work lands on main', async () => {
-  const question = '<needs_input>Which colour?</needs_input>'
-  const { app, repo, id, settled, toolOutputs } = await startCard(
-    'claude',
-    await play([greet, question, hello('Hello in blue\n'), 'Added hello.txt.']),
-  )
-  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
-  expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
-  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
-  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
-  expect(await toolOutputs()).toContain(`The key is ${SERVER_KEY}`)
-  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
-  expect(repo.read('hello.txt')).toBe('Hello in blue\n')
-  await app.quit()
+  const card = await startCard('claude', await play([greet, QUESTION, hello('Hello in blue\n'), 'Added hello.txt.']))
+  await answerAndLand(card)
 })
 
 const hasSandbox = ['bwrap', 'socat'].every((program) => spawnSync('which', [program]).status === 0)

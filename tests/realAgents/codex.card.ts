@@ -2,7 +2,7 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../support/repos.ts'
-import { replyTo, SERVER_KEY, startCard } from './card.ts'
+import { answerAndLand, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
 import { type CodexTurn, playCodexModel } from './codexModel.ts'
 
 /** Plays one worker by these turns, and every other role. Gives a program that starts Codex with that model. */
@@ -25,17 +25,9 @@ const run = (cmd: string): CodexTurn => ({ tool: 'exec_command', input: { cmd } 
 const greet: CodexTurn = { tool: 'greet', server: 'greeter', input: {} }
 
 test('Codex asks, is answered in the same session, and its work lands on main', async () => {
-  const question = '<needs_input>Which colour?</needs_input>'
-  const work = [greet, question, run('echo Hello in blue > hello.txt'), 'Added hello.txt.']
-  const { app, repo, id, settled, toolOutputs } = await startCard(await play(work), {})
-  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
-  expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
-  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
-  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
-  expect(await toolOutputs()).toContain(`The key is ${SERVER_KEY}`)
-  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
-  expect(repo.read('hello.txt')).toBe('Hello in blue\n')
-  await app.quit()
+  const work = [greet, QUESTION, run('echo Hello in blue > hello.txt'), 'Added hello.txt.']
+  const card = await startCard(await play(work), {})
+  await answerAndLand(card)
 })
 
 test('a guarded Codex can redirect, but neither push nor see the keys of a tool server', async () => {
@@ -47,12 +39,11 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
     'command git push',
     'git push > log',
   ]
-  const question = '<needs_input>Which colour?</needs_input>'
   const work = [
     greet,
     ...pushes.map((push) => run(`${push}; echo pushed`)),
     run('npm test 2>&1 | tail -40'),
-    question,
+    QUESTION,
     run('echo Hello in blue > hello.txt'),
     'Added hello.txt.',
   ]

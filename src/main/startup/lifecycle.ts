@@ -1,3 +1,5 @@
+import { within } from '../../shared/within.ts'
+
 /** Quit ends one phase after the other. */
 const PHASES = [
   /** All that works, or starts work by itself. The window stays open meanwhile and is refused new work. */
@@ -41,15 +43,14 @@ export async function endParts(): Promise<void> {
 }
 
 async function endPart({ name, end }: Part): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, END_LIMIT_MS))).then(() =>
-    console.error(`Quit goes on without "${name}", which has not ended after ${END_LIMIT_MS / 1000} s`),
-  )
+  const toItsEnd = async (): Promise<boolean> => {
+    await end()
+    return true
+  }
   try {
-    await Promise.race([end(), late])
+    if (await within(END_LIMIT_MS, toItsEnd())) return
+    console.error(`Quit goes on without "${name}", which has not ended after ${END_LIMIT_MS / 1000} s`)
   } catch (error) {
     console.error(`Quit cleanup failed at "${name}"`, error)
-  } finally {
-    clearTimeout(timer)
   }
 }
