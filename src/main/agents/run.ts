@@ -3,6 +3,7 @@ import type { AgentEvent } from '../../shared/types.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import type { Env } from '../base/env.ts'
 import { OutputTail } from '../base/outputTail.ts'
+import { processTurn } from '../base/processTurns.ts'
 import type { AgentListener, AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
 import { refineErrorMessage } from './diagnostics.ts'
 import type { LineParser, ParserState } from './parsers.ts'
@@ -39,6 +40,7 @@ export function launchGuarded(
   let running: AgentProcess | undefined
   const start = async (): Promise<AgentResult> => {
     await requireRuntimeGuardCompatibility(provider, options.profile ?? 'agent')
+    await processTurn()
     if (cancelled) return stoppedBeforeLaunch(options)
     running = launch()
     return running.result

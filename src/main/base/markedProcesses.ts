@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 
@@ -52,16 +52,19 @@ async function findMarked(entry: string): Promise<readonly number[]> {
   return markedInTable(stdout, entry)
 }
 
-async function findInProc(entry: string): Promise<readonly number[]> {
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name))
-  const marked = await Promise.all(
-    pids.map(async (pid) => {
-      // Other users' processes can't be read, and any may end meanwhile.
-      const environment = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '')
-      return environment.split('\0').includes(entry)
-    }),
-  )
-  return pids.filter((_, index) => marked[index]).map(Number)
+/** Reads without waiting: a few milliseconds for all processes, where as many reads beside each other take ten times as long. */
+function findInProc(entry: string): readonly number[] {
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return pids.filter((pid) => environmentHolds(pid, entry)).map(Number)
+}
+
+function environmentHolds(pid: string, entry: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/environ`).includes(entry)
+  } catch {
+    // Other users' processes can't be read, and any may end meanwhile.
+    return false
+  }
 }
 
 /** macOS hides the environment of its own programs, such as the shell: they are found as children of one that shows it. */

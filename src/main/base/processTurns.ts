@@ -23,6 +23,11 @@ function nextTurn(): void {
   const start = turns.requests.shift() ?? turns.background.shift()
   takingTurns = start !== undefined
   if (!start) return
+  const startedAt = performance.now()
   start()
-  setImmediate(nextTurn)
+  // By then the process has been started. Others that wait leave as much time again to whatever is not a process.
+  setImmediate(() => {
+    if (turns.requests.length + turns.background.length === 0) nextTurn()
+    else setTimeout(nextTurn, performance.now() - startedAt)
+  })
 }

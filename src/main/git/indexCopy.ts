@@ -1,7 +1,8 @@
-import { constants, copyFileSync, existsSync, statSync, utimesSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { constants, copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { resolveGitDir } from './run.ts'
+import { NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 
 /**
  * Gives `fn` the environment in which git reads and writes a copy of the checkout's index. The copy starts with what
@@ -10,16 +11,42 @@ import { resolveGitDir } from './run.ts'
 export async function withIndexCopy<T>(
   checkout: string,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
+  original = join(resolveGitDir(checkout), 'index'),
 ): Promise<T> {
   const folder = makePrivateTemp('index')
   try {
     const index = join(folder, 'index')
-    const original = join(resolveGitDir(checkout), 'index')
     if (existsSync(original)) copyIndex(original, index)
     return await fn({ GIT_INDEX_FILE: index })
   } finally {
     removePrivateTemp(folder)
   }
+}
+
+const REFRESHED = 'index-refreshed-'
+
+/**
+ * The index of a linked worktree as git would have it a moment later. Git doubts each file that was written in the same
+ * second as the index, which is most of a new worktree, and reads them all again; what it learns stands in this copy.
+ * It lies beside the index, so that it goes with the worktree, and a changed index gets a new one.
+ */
+export async function refreshedIndex(worktree: string): Promise<string> {
+  const gitDir = resolveGitDir(worktree)
+  const index = join(gitDir, 'index')
+  const { mtimeMs, size } = statSync(index, { throwIfNoEntry: false }) ?? { mtimeMs: Infinity, size: 0 }
+  const linked = existsSync(join(gitDir, 'commondir'))
+  if (!linked || Date.now() < mtimeMs + 1000) return index
+  const refreshed = join(gitDir, `${REFRESHED}${mtimeMs}-${size}`)
+  if (existsSync(refreshed)) return refreshed
+  for (const name of readdirSync(gitDir)) if (name.startsWith(REFRESHED)) rmSync(join(gitDir, name), { force: true })
+  const making = `${refreshed}-${randomUUID()}`
+  copyIndex(index, making)
+  const { ok } = await runGit(worktree, [...NO_HOOKS, 'update-index', '-q', '--refresh'], {
+    env: { GIT_INDEX_FILE: making },
+  })
+  if (ok) renameSync(making, refreshed)
+  else rmSync(making, { force: true })
+  return ok ? refreshed : index
 }
 
 /**

@@ -251,6 +251,23 @@ export async function currentBranch(folder: string): Promise<string> {
   return name.replace(/^refs\/heads\//, '')
 }
 
+/** Whether a local branch exists. */
+export async function hasBranch(folder: string, branch: string): Promise<boolean> {
+  const ref = `refs/heads/${branch}`
+  const gitDir = commonGitDir(folder)
+  if (existsSync(join(gitDir, ref))) return true
+  const packed = join(gitDir, 'packed-refs')
+  if (!existsSync(join(gitDir, 'reftable'))) {
+    return (
+      existsSync(packed) &&
+      readFileSync(packed, 'utf8')
+        .split('\n')
+        .some((line) => line.endsWith(` ${ref}`))
+    )
+  }
+  return (await runGit(folder, ['show-ref', '--verify', '--quiet', ref])).ok
+}
+
 export async function headCommit(folder: string): Promise<string> {
   return readHead(folder)?.commit ?? (await readGit(folder, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
 }
@@ -263,8 +280,25 @@ export function isMerging(folder: string): boolean {
   }
 }
 
+const SETTING_KNOWN_MS = 60_000
+const settings = new Map<string, { readonly config: string; readonly until: number; readonly value: Promise<string> }>()
+
+/** `readGit` for a setting that every task asks for. Read anew when the repository's own settings have changed. */
+export function readSetting(folder: string, args: readonly string[]): Promise<string> {
+  const common = commonGitDir(folder)
+  const { mtimeMs, size } = statSync(join(common, 'config'))
+  const config = `${mtimeMs} ${size}`
+  const key = [common, ...args].join('\0')
+  const known = settings.get(key)
+  if (known?.config === config && Date.now() < known.until) return known.value
+  const value = readGit(folder, args)
+  settings.set(key, { config, until: Date.now() + SETTING_KNOWN_MS, value })
+  value.catch(() => settings.delete(key))
+  return value
+}
+
 /** Leading arguments for commands that commit: somebody to name when the user has never told git who they are. */
 export async function commitArgs(folder: string): Promise<readonly string[]> {
-  const email = await readGit(folder, ['config', 'user.email']).catch(() => '')
+  const email = await readSetting(folder, ['config', 'user.email']).catch(() => '')
   return email.trim() === '' ? ['-c', 'user.name=kivo', '-c', 'user.email=kivo@localhost'] : []
 }

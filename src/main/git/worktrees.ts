@@ -6,7 +6,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { withLock } from '../base/locks.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
-import { withIndexCopy } from './indexCopy.ts'
+import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
 import {
   checkedOutBranch,
@@ -14,12 +14,14 @@ import {
   commonGitDir,
   git,
   GitError,
+  hasBranch,
   headCommit,
   isMerging,
   isRepositoryRoot,
   NO_HOOKS,
   READ_ONLY_ENV,
   readGit,
+  readSetting,
   resolveGitDir,
   splitNul,
   UNSIGNED,
@@ -230,10 +232,7 @@ export async function createWorktree(
   }
   // What is there otherwise was written by something that outlived the removal of an earlier worktree.
   await dropWorktree(repo, path)
-  const branchExists = await readGit(repo, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]).then(
-    () => true,
-    () => false,
-  )
+  const branchExists = await hasBranch(repo, branch)
   if (binding.branch && !branchExists) {
     throw new GitError(
       `Restore worktree ${path} failed in ${repo}: saved branch ${branch} is missing. Restore the branch or select the correct repository; history was kept.`,
@@ -256,7 +255,7 @@ export async function createWorktree(
  * worktree, where an agent may have written them.
  */
 export async function hooksOfMain(repo: string): Promise<readonly string[]> {
-  const folder = (await readGit(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, '')
+  const folder = (await readSetting(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, '')
   return ['-c', `core.hooksPath=${resolve(repo, folder)}`]
 }
 
@@ -343,17 +342,21 @@ function refuseEmbedded(worktree: string, untracked: readonly string[]): void {
 }
 
 /** Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy. */
-export function withTempIndex<T>(
+export async function withTempIndex<T>(
   worktree: string,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
 ): Promise<T> {
-  return withIndexCopy(worktree, async (env) => {
-    await git(worktree, [...NO_HOOKS, 'add', '-A'], { env }).catch(async (error: unknown) => {
-      await refuseEmbeddedRepositories(worktree)
-      throw error
-    })
-    return fn({ ...env, ...READ_ONLY_ENV })
-  })
+  return withIndexCopy(
+    worktree,
+    async (env) => {
+      await git(worktree, [...NO_HOOKS, 'add', '-A'], { env }).catch(async (error: unknown) => {
+        await refuseEmbeddedRepositories(worktree)
+        throw error
+      })
+      return fn({ ...env, ...READ_ONLY_ENV })
+    },
+    await refreshedIndex(worktree),
+  )
 }
 
 // Removal

@@ -1,5 +1,5 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { COLUMNS } from '../../../../shared/settings.ts'
@@ -27,8 +27,6 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const target = held && columnOf(held.columns, held.card)
   const board = useRef<HTMLDivElement>(null)
   useLostFocus(board, (_, giveBack) => giveBack())
-  useSelectedInSight()
-  useMinutes()
   return (
     <DndContext {...context}>
       <div ref={board} className="flex h-full overflow-x-auto">
@@ -36,6 +34,7 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
           <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} />
         ))}
       </div>
+      <SelectedInSight />
       {createPortal(
         <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
           {held && <DragCopy id={held.card} action={held.action} />}
@@ -67,8 +66,11 @@ function useColumns(projectId: string): Columns {
   return useMemo(() => ({ backlog, in_progress, review, done }), [backlog, in_progress, review, done])
 }
 
-/** The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight. */
-function useSelectedInSight(): void {
+/**
+ * The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight.
+ * Draws nothing, and is a component of its own so that a choice doesn't draw the whole board.
+ */
+function SelectedInSight() {
   const id = useStore((state) => state.selectedTaskId)
   const column = useStore(({ tasks, selectedTaskId }) => tasks[selectedTaskId ?? '']?.column)
   useEffect(() => {
@@ -76,13 +78,5 @@ function useSelectedInSight(): void {
     // The column first, which has room around its cards.
     for (const part of [card?.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [id, column])
-}
-
-/** Draws the board anew every minute, since cards tell their age. */
-function useMinutes(): void {
-  const [, tick] = useState(0)
-  useEffect(() => {
-    const timer = setInterval(() => tick((count) => count + 1), 60_000)
-    return () => clearInterval(timer)
-  }, [])
+  return null
 }

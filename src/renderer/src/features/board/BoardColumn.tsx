@@ -1,7 +1,7 @@
 import { useDroppable } from '@dnd-kit/core'
 import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
 import { Plus } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -33,7 +33,7 @@ export interface BoardColumnProps {
   readonly target: boolean
 }
 
-export function BoardColumn({ id, ids, target }: BoardColumnProps) {
+export const BoardColumn = memo(function BoardColumn({ id, ids, target }: BoardColumnProps) {
   const title = COLUMNS.find((column) => column.id === id)?.title
   const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
   const { setNodeRef } = useDroppable({ id })
@@ -79,7 +79,7 @@ export function BoardColumn({ id, ids, target }: BoardColumnProps) {
       </div>
     </section>
   )
-}
+})
 
 function Running({ ids }: { readonly ids: readonly string[] }) {
   const count = useStore(({ tasks }) => ids.filter((id) => tasks[id]?.runState === 'running').length)

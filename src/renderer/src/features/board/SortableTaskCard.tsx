@@ -1,5 +1,6 @@
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
+import { memo } from 'react'
 import type { Task } from '../../../../shared/types.ts'
 import { focusDetails } from '../../lib/details.ts'
 import { getReviewAction } from '../../components/task/reviewAction.ts'
@@ -10,10 +11,10 @@ import { TaskCardView, type CardAction } from './TaskCard.tsx'
 const ROLE = { role: 'article', roleDescription: 'task' }
 
 /** A card that can be opened and carried around. */
-export function SortableTaskCard({ id }: { readonly id: string }) {
+export const SortableTaskCard = memo(function SortableTaskCard({ id }: { readonly id: string }) {
   const task = useStore(({ tasks }) => tasks[id])
   return task ? <Card task={task} /> : null
-}
+})
 
 function Card({ task }: { readonly task: Task }) {
   const { id } = task

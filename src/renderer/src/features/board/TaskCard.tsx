@@ -1,12 +1,12 @@
 import { ArrowUpRight, Check, FileText, Play, ShieldQuestionMark, Square } from 'lucide-react'
-import { useMemo, type ComponentProps } from 'react'
+import { memo, useMemo, type ComponentProps } from 'react'
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { RunState, Task } from '../../../../shared/types.ts'
 import { Button, type ButtonProps } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import { Age } from '../../components/Age.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
 import { cn } from '../../lib/cn.ts'
-import { timeAgo } from '../../lib/format.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
 import { approveTask, markDone, type ReviewAction } from '../../components/task/reviewAction.ts'
@@ -47,8 +47,7 @@ export function TaskCardView({
   ...rest
 }: TaskCardViewProps) {
   const { runState, column } = task
-  const running = runState === 'running'
-  const done = column === 'done' && !running
+  const done = column === 'done' && runState !== 'running'
   return (
     <article
       data-state={runState}
@@ -65,6 +64,19 @@ export function TaskCardView({
       )}
       {...rest}
     >
+      <Inside task={task} action={action} overlay={overlay} />
+    </article>
+  )
+}
+
+type InsideProps = Required<Pick<TaskCardViewProps, 'task' | 'action' | 'overlay'>>
+
+/** While a card is carried around, all cards are drawn again and again, but only their frames change. */
+const Inside = memo(function Inside({ task, action, overlay }: InsideProps) {
+  const { runState, column } = task
+  const running = runState === 'running'
+  return (
+    <>
       {running && (
         <i className="absolute top-0 left-0 h-0.5 w-[45%] animate-travel bg-[linear-gradient(90deg,transparent,var(--running),transparent)] motion-reduce:w-full" />
       )}
@@ -78,9 +90,9 @@ export function TaskCardView({
       <Facts task={task} />
       {action && <ActionButton task={task} action={action} />}
       {!overlay && (running || column === 'backlog') && <CornerButton task={task} />}
-    </article>
+    </>
   )
-}
+})
 
 function AskMark({ permission }: { readonly permission: boolean }) {
   return (
@@ -166,9 +178,10 @@ function Facts({ task }: { readonly task: Task }) {
       <div className="flex min-w-0 flex-1 flex-wrap items-center gap-[5px] [&>.shrink]:max-w-max [&>.shrink]:grow [&>.shrink]:basis-14">
         {chips}
       </div>
-      <time className={cn('flex-none text-cap whitespace-nowrap text-faint', chips.length > 0 && 'leading-[18px]')}>
-        {timeAgo(task.updatedAt)}
-      </time>
+      <Age
+        since={task.updatedAt}
+        className={cn('flex-none text-cap whitespace-nowrap text-faint', chips.length > 0 && 'leading-[18px]')}
+      />
     </div>
   )
 }

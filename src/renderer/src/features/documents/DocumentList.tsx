@@ -7,7 +7,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { Notice } from '../../kit/Notice.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { timeAgo } from '../../lib/format.ts'
+import { Age } from '../../components/Age.tsx'
 import { useStore } from '../../store/useStore.ts'
 import { selectDocument, type Documents } from './useDocuments.ts'
 
@@ -127,7 +127,7 @@ function EntryButton({ entry: { path, title, modifiedAt, taskId }, selected, onS
       <span title={path} className="machine col-start-2 truncate text-[10.5px]/[15px] text-faint">
         {path}
       </span>
-      <time className="text-cap/[15px] text-faint">{timeAgo(modifiedAt)}</time>
+      <Age since={modifiedAt} className="text-cap/[15px] text-faint" />
     </button>
   )
 }

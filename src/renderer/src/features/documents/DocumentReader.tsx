@@ -3,7 +3,6 @@ import { errorText } from '../../../../shared/texts.ts'
 import type { DocumentEntry, Project, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Loading } from '../../kit/Loading.tsx'
-import { Markdown } from '../../kit/Markdown.tsx'
 import { readingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
@@ -11,6 +10,7 @@ import { toast } from '../../kit/toast.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
 import { DocumentFoot } from './DocumentFoot.tsx'
+import { DocumentPages } from './DocumentPages.tsx'
 import { openTask } from './openTask.ts'
 import { taskFromPlan } from './taskFromPlan.ts'
 import { useDocumentText, type DocumentText } from './useDocumentText.ts'
@@ -63,11 +63,7 @@ export function DocumentReader(props: DocumentReaderProps) {
 function Content({ text, error }: DocumentText) {
   if (error !== null) return <p className={cn('py-6 wrap-anywhere text-failed select-text', readingEdge)}>{error}</p>
   if (text === null) return <Loading text="Loading document…" className="h-4/5 justify-center" />
-  return (
-    <Markdown document className={cn('pt-6 pb-10', readingEdge)}>
-      {text}
-    </Markdown>
-  )
+  return <DocumentPages text={text} className={cn('pt-6 pb-10', readingEdge)} />
 }
 
 interface ToolbarProps extends DocumentReaderProps {

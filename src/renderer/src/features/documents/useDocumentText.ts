@@ -12,6 +12,7 @@ export interface DocumentText {
 export function useDocumentText(projectId: string, { path, modifiedAt }: DocumentEntry): DocumentText {
   const { answer, error, loading } = useAnswer(() => kivo.documents.read(projectId, path), [projectId, modifiedAt], {
     keepWithin: path,
+    large: true,
   })
   return { text: error === null ? (answer ?? null) : null, error, current: !loading }
 }

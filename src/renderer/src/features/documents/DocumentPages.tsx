@@ -1,0 +1,51 @@
+import { startTransition, useEffect, useMemo, useState } from 'react'
+import { markdownBlocks } from '../../components/timeline/markdownBlocks.ts'
+import { Markdown } from '../../kit/Markdown.tsx'
+import { cn } from '../../lib/cn.ts'
+
+const PIECE_LENGTH = 4000
+const PIECES_AT_ONCE = 10
+
+/** A document of any length: its beginning shows at once, and keys and clicks get in while the rest is drawn. */
+export function DocumentPages({ text, className }: { readonly text: string; readonly className?: string }) {
+  const pieces = useMemo(() => inPieces(markdownBlocks(text)), [text])
+  const [shown, setShown] = useState(PIECES_AT_ONCE)
+  const complete = shown >= pieces.length
+  useEffect(() => {
+    if (!complete) startTransition(() => setShown(shown + PIECES_AT_ONCE))
+  }, [shown, complete])
+  return (
+    <div className={className}>
+      {pieces.slice(0, shown).map((piece, at) => (
+        <Markdown
+          // A piece has no other name than its place.
+          // oxlint-disable-next-line react/no-array-index-key
+          key={at}
+          document
+          className={cn(
+            at > 0 && 'mt-3',
+            pieces.length > 1 && '[contain-intrinsic-size:auto_1000px] [content-visibility:auto]',
+          )}
+        >
+          {piece}
+        </Markdown>
+      ))}
+    </div>
+  )
+}
+
+/** Neighbouring blocks together, up to a length that is drawn in a moment. */
+function inPieces(blocks: readonly string[]): readonly string[] {
+  const pieces: string[] = []
+  let piece: string[] = []
+  let length = 0
+  for (const block of blocks) {
+    piece.push(block)
+    length += block.length
+    if (length < PIECE_LENGTH) continue
+    pieces.push(piece.join('\n'))
+    piece = []
+    length = 0
+  }
+  return piece.length > 0 || pieces.length === 0 ? [...pieces, piece.join('\n')] : pieces
+}
