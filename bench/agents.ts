@@ -33,7 +33,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
     const found: BenchRow[] = []
     for (const resultBytes of [500, 20_000]) {
       const run = createRun({ taskId: task.id, role: 'worker', provider: 'claude', model: 'm' })
-      const requests = watchRequests()
+      const pauses = watchPauses()
       const start = performance.now()
       const launch = { command: process.execPath, args: ['-e', printer(resultBytes)], cwd: folder, stdin: '' }
       await runTool(
@@ -47,7 +47,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
       const name = `50 MB of agent output in results of ${resultBytes} bytes`
       found.push(
         { name: `${name}, parsed, stored and published`, value: (performance.now() - start) / 1000, unit: 's' },
-        { name: `${name}: longest wait of another request`, value: requests.longestWait(), unit: 'ms', limit: 50 },
+        { name: `${name}: longest pause of the core`, value: pauses.longest(), unit: 'ms', limit: 50 },
       )
     }
     return found
@@ -57,7 +57,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
 }
 
 /** How long anything else would have waited for its turn. */
-function watchRequests(): { readonly longestWait: () => number } {
+function watchPauses(): { readonly longest: () => number } {
   let longest = 0
   let last = performance.now()
   let watching = true
@@ -69,7 +69,7 @@ function watchRequests(): { readonly longestWait: () => number } {
   }
   setImmediate(turn)
   return {
-    longestWait: () => {
+    longest: () => {
       watching = false
       return longest
     },

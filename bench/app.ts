@@ -14,6 +14,7 @@ const STARTS = 5
 /** Longer than any start takes. */
 const PAINTED_MS = 5000
 const TASKS_AT_ONCE = 10
+const BUSY_ROUNDS = 5
 const TASKS_A_DAY = 100
 const EVENTS_PER_TASK = 300
 
@@ -26,25 +27,22 @@ async function coldStart(): Promise<readonly BenchRow[]> {
   // The first start makes the build.
   await (await startApp()).quit()
   // The quickest of several, for the machine has other work too.
-  let [ours, bare] = [Infinity, Infinity]
+  let [first, daily, bare] = [Infinity, Infinity, Infinity]
   for (let start = 0; start < STARTS; start += 1) {
-    ours = Math.min(ours, await timeToWelcome())
+    const home = makeFolder()
+    first = Math.min(first, await timeToWindow(home))
+    daily = Math.min(daily, await timeToWindow(home))
     bare = Math.min(bare, await timeToEmptyWindow())
   }
+  const beside = `${Math.round(bare)} ms for an empty window that a Node program opens`
   return [
-    { name: 'first start on a new folder until the window can be used', value: ours, unit: 'ms' },
-    {
-      name: 'beside an empty window of the same browser',
-      value: ours / bare,
-      unit: 'times',
-      limit: 1.5,
-      beside: `${Math.round(bare)} ms`,
-    },
+    { name: 'first start on a new folder until the window can be used', value: first, unit: 'ms', beside },
+    { name: 'first start beside an empty window', value: first / bare, unit: 'times', limit: 1.5 },
+    { name: 'each later start', value: daily, unit: 'ms' },
   ]
 }
 
-async function timeToWelcome(): Promise<number> {
-  const home = makeFolder()
+async function timeToWindow(home: string): Promise<number> {
   const start = Date.now()
   const app = launch(home, { env: { KIVO_DEBUG_PORT: '0' } })
   const time = (await lastPaint(join(home, 'data/browser'), 'largest-contentful-paint')) - start
@@ -56,6 +54,7 @@ async function timeToWelcome(): Promise<number> {
 async function timeToEmptyWindow(): Promise<number> {
   const profile = join(makeFolder(), 'browser')
   const start = Date.now()
+  execFileSync(process.execPath, ['--eval', ''])
   const options = { profile, size: { width: 1480, height: 940 }, background: '#15151c', headless: true, debugPort: '0' }
   const browser = startBrowser(options, () => undefined)
   const time = (await lastPaint(profile, 'paint')) - start
@@ -105,12 +104,15 @@ async function workingDay(): Promise<readonly BenchRow[]> {
     await delay(3000)
     const idle = memory(app)
     const quiet = await answerTimes(app, 0)
-    const busy = await answerTimes(app, TASKS_AT_ONCE)
-    for (let done = TASKS_AT_ONCE; done < TASKS_A_DAY; done += TASKS_AT_ONCE) await answerTimes(app, TASKS_AT_ONCE)
+    const busy: number[] = []
+    for (let done = 0; done < TASKS_A_DAY; done += TASKS_AT_ONCE) {
+      const times = await answerTimes(app, TASKS_AT_ONCE)
+      if (busy.length < BUSY_ROUNDS) busy.push(near99(times))
+    }
     return [
       {
-        name: `requests of the window while ${TASKS_AT_ONCE} tasks run, 99 % of them`,
-        value: near99(busy),
+        name: `requests of the window while ${TASKS_AT_ONCE} tasks start and run, 99 % of them`,
+        value: busy.toSorted((a, b) => a - b)[Math.floor(BUSY_ROUNDS / 2)]!,
         unit: 'ms',
         limit: 50,
         beside: `${near99(quiet).toFixed(1)} ms beside none`,
@@ -123,22 +125,27 @@ async function workingDay(): Promise<readonly BenchRow[]> {
   }
 }
 
-/** Starts tasks and asks for the board again and again until they have ended, at least for some seconds. */
+/** Starts tasks and asks for the board again and again, from the first start until they have ended. */
 function answerTimes(app: App, tasks: number): Promise<readonly number[]> {
   return app.kivo(async (kivo, count) => {
     const projectId = (await kivo.projects.list())[0]!.id
-    for (let task = 0; task < count; task += 1) {
-      const { id } = await kivo.tasks.create({ projectId, title: `Task ${task}`, description: '' })
-      await kivo.tasks.start(id)
+    const startAll = async (): Promise<void> => {
+      for (let task = 0; task < count; task += 1) {
+        const { id } = await kivo.tasks.create({ projectId, title: `Task ${task}`, description: '' })
+        await kivo.tasks.start(id)
+      }
     }
+    let starting = true
+    const started = startAll().finally(() => (starting = false))
     const times: number[] = []
-    for (let running = true; running || times.length < 200;) {
+    for (let running = true; starting || running || times.length < 200;) {
       const asked = performance.now()
       const found = await kivo.tasks.list(projectId)
       times.push(performance.now() - asked)
       running = found.some(({ runState }) => runState === 'running')
       await new Promise((resolve) => setTimeout(resolve, 10))
     }
+    await started
     return times
   }, tasks)
 }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { copyIndex } from '../src/main/git/indexCopy.ts'
 import { applyToMain, checkConflicts } from '../src/main/git/landing.ts'
 import { diffSummary } from '../src/main/git/taskDiff.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../tests/support/repos.ts'
@@ -9,6 +10,9 @@ import type { BenchRow } from './run.ts'
 const FILES = 20_000
 const ROUNDS = 7
 const BRANCH = 'kivo/work-abcde'
+/** What git has to read again depends on the part of a second in which a worktree was made. */
+const WORKTREES = 5
+const SETTLED_MS = 3000
 
 /** The git work of a task in a large repository, beside the bare git commands that do the same. */
 export async function rows(): Promise<readonly BenchRow[]> {
@@ -19,11 +23,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
   repo.commit('Main', { 'folder2/file2.txt': 'changed\n' })
   tree.write({ 'folder3/file3.txt': 'edited\n', 'new.txt': 'new\n' })
   return [
-    await compare(
-      'diff summary',
-      () => diffSummary(repo.path, tree.path),
-      () => stageAndDiff(tree),
-    ),
+    await compareSummaries(repo),
     await compare(
       'conflict preview',
       () => checkConflicts(repo.path, tree.path, BRANCH),
@@ -40,9 +40,26 @@ export async function rows(): Promise<readonly BenchRow[]> {
   ]
 }
 
+async function compareSummaries(repo: TestRepo): Promise<BenchRow> {
+  const rows: BenchRow[] = []
+  for (let made = 0; made < WORKTREES; made += 1) {
+    const tree = makeWorktree(repo, `kivo/summary-${made}`)
+    tree.write({ 'folder3/file3.txt': 'edited\n', 'new.txt': 'new\n' })
+    await delay(SETTLED_MS)
+    rows.push(
+      await compare(
+        'diff summary',
+        () => diffSummary(repo.path, tree.path),
+        () => stageAndDiff(tree),
+      ),
+    )
+  }
+  return rows.toSorted((a, b) => a.value - b.value)[Math.floor(WORKTREES / 2)]!
+}
+
 function stageAndDiff(tree: TestRepo): void {
   const index = join(makeFolder(), 'index')
-  copyFileSync(resolve(tree.path, tree.git('rev-parse', '--git-path', 'index')), index)
+  copyIndex(resolve(tree.path, tree.git('rev-parse', '--git-path', 'index')), index)
   const options = { cwd: tree.path, env: { ...process.env, GIT_INDEX_FILE: index } }
   execFileSync('git', ['add', '-A'], options)
   execFileSync('git', ['diff', '--cached', '--numstat', tree.git('merge-base', 'HEAD', 'main')], options)

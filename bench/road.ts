@@ -70,7 +70,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
       { name: 'road of one task with instant agents', value: total, unit: 'ms' },
       { name: 'road of one task beside its bare git commands', value: total / bare, unit: 'times' },
       { name: 'ten tasks at once in one repository', value: many.total, unit: 'ms' },
-      { name: 'ten tasks at once: longest wait of another request', value: many.longestWait, unit: 'ms' },
+      { name: 'ten tasks at once: longest pause of the core', value: many.longestPause, unit: 'ms' },
     ]
   } finally {
     await core.close()
@@ -82,7 +82,7 @@ async function road(core: Core, folder: string): Promise<void> {
   if (statusText !== 'Reviewer approved: Fine') throw new Error(`The task ended otherwise: ${statusText}`)
 }
 
-async function tenAtOnce(core: Core): Promise<{ readonly total: number; readonly longestWait: number }> {
+async function tenAtOnce(core: Core): Promise<{ readonly total: number; readonly longestPause: number }> {
   const project = core.project(makeRepo().path, { crossFamilyReview: false })
   const delays = monitorEventLoopDelay({ resolution: 1 })
   const start = performance.now()
@@ -94,7 +94,7 @@ async function tenAtOnce(core: Core): Promise<{ readonly total: number; readonly
   await Promise.all(ids.map((id) => tasks.start(id)))
   await Promise.all(ids.map((id) => core.settled(id)))
   delays.disable()
-  return { total: performance.now() - start, longestWait: delays.max / 1e6 }
+  return { total: performance.now() - start, longestPause: delays.max / 1e6 }
 }
 
 interface GitCommand {

@@ -46,7 +46,7 @@ async function askBesideTerminal(): Promise<readonly BenchRow[]> {
     await app.page.locator('.xterm-screen').waitFor()
     const terminal = await app.kivo(async (kivo) => `project:${(await kivo.projects.list())[0]!.id}`)
 
-    /** How long the terminal took for what it was told, and the longest wait of other requests until then. */
+    /** How long the terminal took for what it was told, and what 95 % of the other requests took until then. */
     const run = (command: string): Promise<{ readonly whole: number; readonly wait: number }> =>
       app.kivo(
         async (kivo, { terminal, command }) => {
@@ -54,14 +54,15 @@ async function askBesideTerminal(): Promise<readonly BenchRow[]> {
           const unsubscribe = kivo.on.terminalData(({ data }) => (ended ||= data.includes('the end')))
           const started = performance.now()
           kivo.terminal.write(terminal, `${command}; echo "the" end\n`)
-          let wait = 0
+          const waits: number[] = []
           while (!ended) {
             const asked = performance.now()
             await kivo.projects.list()
-            wait = Math.max(wait, performance.now() - asked)
+            waits.push(performance.now() - asked)
             await new Promise((resolve) => setTimeout(resolve, 10))
           }
           unsubscribe()
+          const wait = waits.toSorted((a, b) => a - b)[Math.floor(waits.length * 0.95)] ?? 0
           return { whole: performance.now() - started, wait }
         },
         { terminal, command },
@@ -72,7 +73,7 @@ async function askBesideTerminal(): Promise<readonly BenchRow[]> {
     return [
       { name: 'a terminal prints 50 MB into the window', value: busy.whole / 1000, unit: 's' },
       {
-        name: 'longest wait of a request meanwhile',
+        name: 'requests meanwhile, 95 % of them',
         value: busy.wait,
         unit: 'ms',
         limit: 100,

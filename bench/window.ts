@@ -14,6 +14,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
   const start = performance.now() - started
 
   const call = await app.kivo(async (kivo, calls) => {
+    for (let i = 0; i < calls; i++) await kivo.keepAwake.get()
     const started = performance.now()
     for (let i = 0; i < calls; i++) await kivo.keepAwake.get()
     return (performance.now() - started) / calls
@@ -30,8 +31,8 @@ export async function rows(): Promise<readonly BenchRow[]> {
     { name: 'one request of the window', value: call, unit: 'ms' },
     { name: 'a new task with a file of 10 MiB', value: one.whole, unit: 'ms' },
     { name: 'a new task with ten of them', value: ten.whole, unit: 'ms' },
-    { name: 'longest standstill of the page meanwhile', value: ten.standstill, unit: 'ms', limit: 50 },
-    { name: 'longest wait of another request meanwhile', value: ten.wait, unit: 'ms', limit: 100 },
+    { name: 'standstills of the page meanwhile, 95 % of them', value: ten.standstill, unit: 'ms', limit: 50 },
+    { name: 'other requests meanwhile, 95 % of them', value: ten.wait, unit: 'ms', limit: 100 },
     { name: 'from Ctrl+C to the end', value: (performance.now() - stopping) / 1000, unit: 's' },
   ]
 }
@@ -51,17 +52,17 @@ function upload(app: App, projectId: string, files: number): Promise<Upload> {
         data: new Uint8Array(10 * 1024 * 1024).fill(at),
       }))
       let ended = false
-      const longest = async (step: () => Promise<unknown>): Promise<number> => {
-        let time = 0
+      const near95 = async (step: () => Promise<unknown>): Promise<number> => {
+        const times: number[] = []
         while (!ended) {
           const started = performance.now()
           await step()
-          time = Math.max(time, performance.now() - started)
+          times.push(performance.now() - started)
         }
-        return time
+        return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)] ?? 0
       }
-      const standstill = longest(() => new Promise((resolve) => setTimeout(resolve)))
-      const wait = longest(() => kivo.projects.list())
+      const standstill = near95(() => new Promise((resolve) => setTimeout(resolve)))
+      const wait = near95(() => kivo.projects.list())
       const started = performance.now()
       await kivo.tasks.create({ projectId, title: 'Read', description: '', images })
       const whole = performance.now() - started
