@@ -19,6 +19,20 @@ export async function loadAndFollow(
     else set(patch)
   }
 
+  const changes: Task[] = []
+  const takeChanges = (): void => {
+    const changed = changes.splice(0)
+    const known: Record<string, Task> = { ...get().tasks }
+    const announcements: (() => void)[] = []
+    for (const task of changed) {
+      const before = known[task.id]
+      if (before) announcements.push(() => announce(before, task))
+      known[task.id] = task
+    }
+    if (changed.length > 0) set({ tasks: known })
+    for (const tell of announcements) tell()
+  }
+
   kivo.on.keepAwakeChanged((keepAwake) => set({ keepAwake }))
   kivo.workers.onChanged((workers) => follow({ workers }))
   kivo.roleDefaults.onChanged((roleDefaults) => follow({ roleDefaults }))
@@ -27,13 +41,16 @@ export async function loadAndFollow(
       earlyTasks.set(task.id, task)
       return
     }
-    const before = get().tasks[task.id]
-    set(({ tasks }) => ({ tasks: { ...tasks, [task.id]: task } }))
-    if (before) announce(before, task)
+    // A drag changes every card of a column, and the core tells of all of them at once.
+    if (changes.length === 0) queueMicrotask(takeChanges)
+    changes.push(task)
   })
   kivo.on.taskRemoved(({ id }) => {
     if (early) earlyTasks.set(id, null)
-    else set((state) => withoutTask(state, id))
+    else {
+      takeChanges()
+      set((state) => withoutTask(state, id))
+    }
   })
   const reloadModels = (): void => {
     // The list at hand stays good until the next change.

@@ -1,14 +1,11 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
 import { useEffect, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { useShallow } from 'zustand/react/shallow'
 import { COLUMNS } from '../../../../shared/settings.ts'
-import type { TaskColumn } from '../../../../shared/types.ts'
-import { columnIds } from '../../lib/boardOrder.ts'
 import { useLostFocus } from '../../lib/useLostFocus.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { BoardColumn } from './BoardColumn.tsx'
-import { columnOf, type Columns } from './columns.ts'
+import { columnOf, followColumns, type Columns } from './columns.ts'
 import { TaskCardView, type CardAction } from './TaskCard.tsx'
 import { useCardDrag } from './useCardDrag.ts'
 
@@ -31,7 +28,7 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
     <DndContext {...context}>
       <div ref={board} className="flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
-          <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} />
+          <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} carried={held?.card} />
         ))}
       </div>
       <SelectedInSight />
@@ -58,12 +55,8 @@ function DragCopy({ id, action }: { readonly id: string; readonly action: CardAc
 
 /** Agents change their tasks all the time. The lists stay the same until a card changes its place. */
 function useColumns(projectId: string): Columns {
-  const useColumn = (column: TaskColumn) => useStore(useShallow(({ tasks }) => columnIds(tasks, projectId, column)))
-  const backlog = useColumn('backlog')
-  const in_progress = useColumn('in_progress')
-  const review = useColumn('review')
-  const done = useColumn('done')
-  return useMemo(() => ({ backlog, in_progress, review, done }), [backlog, in_progress, review, done])
+  const columns = useMemo(() => followColumns(projectId), [projectId])
+  return useStore(({ tasks }) => columns(tasks))
 }
 
 /**

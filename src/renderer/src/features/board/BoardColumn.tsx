@@ -12,6 +12,9 @@ import { SortableTaskCard } from './SortableTaskCard.tsx'
 /** How many finished tasks show, and how many more at a press. */
 const DONE_STEP = 20
 
+/** More cards than the tallest window shows. */
+const IN_FRONT = 25
+
 const COLUMN_EMPTY: Readonly<Record<TaskColumn, string>> = {
   backlog: 'Add a task to get started',
   in_progress: 'Drop a task here to start agents',
@@ -31,9 +34,11 @@ export interface BoardColumnProps {
   readonly ids: readonly string[]
   /** A dragged card would land here. */
   readonly target: boolean
+  /** The card that is being dragged, from here or elsewhere. */
+  readonly carried: string | undefined
 }
 
-export const BoardColumn = memo(function BoardColumn({ id, ids, target }: BoardColumnProps) {
+export const BoardColumn = memo(function BoardColumn({ id, ids, target, carried }: BoardColumnProps) {
   const title = COLUMNS.find((column) => column.id === id)?.title
   const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
   const { setNodeRef } = useDroppable({ id })
@@ -58,11 +63,11 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, target }: BoardC
         The scroll bar lies beside the cards, which are as wide with it as without. It takes the place of a padding:
         with both there would be something to scroll to the side, and a card carried by keys would do that first.
       */}
-      <div className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3">
+      <div data-cards className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3">
         <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
           <SortableContext items={shown} strategy={verticalListSortingStrategy}>
-            {shown.map((card) => (
-              <SortableTaskCard key={card} id={card} />
+            {shown.map((card, at) => (
+              <SortableTaskCard key={card} id={card} inFront={at < IN_FRONT || card === carried} />
             ))}
           </SortableContext>
           {ids.length === 0 && (

@@ -1,8 +1,33 @@
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
+import { columnIds } from '../../lib/boardOrder.ts'
+import type { TaskMap } from '../../store/state.ts'
 
 /** The ids of the cards in each column, from top to bottom. */
 export type Columns = Readonly<Record<TaskColumn, readonly string[]>>
+
+/**
+ * Reads the columns of a project again and again, and gives the same lists until a card changes its place. A drag makes
+ * the core tell of every card in the column.
+ */
+export function followColumns(projectId: string): (tasks: TaskMap) => Columns {
+  let last: Columns = { backlog: [], in_progress: [], review: [], done: [] }
+  return (tasks) => {
+    const read = (column: TaskColumn): readonly string[] => {
+      const ids = columnIds(tasks, projectId, column)
+      const before = last[column]
+      return ids.length === before.length && ids.every((id, at) => id === before[at]) ? before : ids
+    }
+    const now = {
+      backlog: read('backlog'),
+      in_progress: read('in_progress'),
+      review: read('review'),
+      done: read('done'),
+    }
+    if (COLUMNS.some(({ id }) => now[id] !== last[id])) last = now
+    return last
+  }
+}
 
 /** The column that an id names or holds. */
 export function columnOf(columns: Columns, id: string): TaskColumn | undefined {
