@@ -240,6 +240,8 @@ export interface RepoStatus {
   /** In the middle of a merge, which a commit concludes also when it changes nothing. */
   readonly merging?: true
   readonly files: readonly RepoFile[]
+  /** Stays the same while no file has changed, so that nobody has to read the diff again. */
+  readonly contents?: string
   readonly error?: string
 }
 

@@ -98,7 +98,7 @@ test('the status tells every kind of change and leaves nested repositories out',
   for (const path of ['nested', 'unknown']) makeEmptyRepo(join(repo.path, path))
   openRepo(join(repo.path, 'nested')).write({ file: '' })
 
-  const { files, ...status } = await repoStatus(repo.path, 'web/app', ['nested'])
+  const { files, contents: _contents, ...status } = await repoStatus(repo.path, 'web/app', ['nested'])
   expect(status).toEqual({
     merging: true,
     path: 'web/app',
@@ -130,6 +130,21 @@ test('the status tells every kind of change and leaves nested repositories out',
     ['.? d/new é', 'unstaged', 'untracked'],
     ['.? unknown/', 'unstaged', 'untracked'],
   ])
+})
+
+test('the status tells when a diff has to be read again', async () => {
+  const repo = makeRepo({ a: '1' })
+  const contents = async (): Promise<string | undefined> => (await repoStatus(repo.path)).contents
+  const seen = [await contents()]
+  const changes = [{ a: '2' }, { a: '3' }, { new: '1' }, { new: '2' }]
+  for (const files of changes) {
+    repo.write(files)
+    seen.push(await contents())
+  }
+  repo.git('add', '-A')
+  seen.push(await contents())
+  expect(new Set(seen).size).toBe(changes.length + 2)
+  expect(await contents()).toBe(seen.at(-1))
 })
 
 test('the status of a fresh, a detached and a missing repository', async () => {

@@ -1,5 +1,6 @@
+import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { lstat, readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
@@ -217,10 +218,23 @@ export async function repoStatus(folder: string, path = '.', exclude: readonly s
       readGit(folder, ['remote']),
     ])
     const hasOrigin = remotes.split('\n').includes('origin')
-    return { ...unread, ...parseStatus(status, exclude), hasOrigin, ...(isMerging(folder) ? { merging: true } : {}) }
+    const read = parseStatus(status, exclude)
+    const contents = await fingerprint(folder, status, read.files)
+    return { ...unread, ...read, contents, hasOrigin, ...(isMerging(folder) ? { merging: true } : {}) }
   } catch (error) {
     return { ...unread, error: (error as Error).message }
   }
+}
+
+/** Git's answer names what is staged, but not what stands in files that have changed since. */
+async function fingerprint(folder: string, status: string, files: readonly RepoFile[]): Promise<string> {
+  const states = files.map(async ({ path }) => {
+    const state = await lstat(join(folder, path)).catch(() => undefined)
+    return state && `${state.size} ${state.mtimeMs} ${state.ctimeMs}`
+  })
+  return createHash('sha256')
+    .update(JSON.stringify([status, await Promise.all(states)]))
+    .digest('base64url')
 }
 
 type StatusFields = Pick<RepoStatus, 'branch' | 'detached' | 'upstream' | 'ahead' | 'behind' | 'hasCommits' | 'files'>

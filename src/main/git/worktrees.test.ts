@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { git } from './run.ts'
@@ -68,6 +69,8 @@ describe('creation', () => {
     renameSync(mounted, `${mounted}-away`)
     tree.commit('Work', { 'new.txt': '1' })
     renameSync(tree.path, `${tree.path}-gone`)
+    // As git's own housekeeping leaves the branches.
+    repo.git('pack-refs', '--all')
     await createWorktree(repo.path, 'task1', '', { path: tree.path, branch })
     expect(tree.read('new.txt')).toBe('1')
     expect(repo.git('worktree', 'list')).toContain(mounted)
@@ -181,6 +184,19 @@ test('a temporary index holds everything and leaves the real one alone', async (
   const names = await withTempIndex(tree.path, (env) => git(tree.path, ['diff', '--cached', '--name-only'], { env }))
   expect(names).toBe('a.txt\nnew.txt\n')
   expect(tree.git('status', '--porcelain')).toBe(before)
+})
+
+test('a temporary index of a worktree that has come to rest shows each later edit', async () => {
+  const { tree } = await taskIn(makeRepo({ a: '1\n', b: '1\n' }))
+  const changed = (): Promise<string> =>
+    withTempIndex(tree.path, (env) => git(tree.path, ['diff', '--cached', '--name-only'], { env }))
+  await delay(1100)
+  expect(await changed()).toBe('')
+  tree.write({ a: '2\n' })
+  expect(await changed()).toBe('a\n')
+  tree.git('add', 'a')
+  tree.write({ a: '1\n', b: '2\n' })
+  expect(await changed()).toBe('b\n')
 })
 
 test('a temporary index hides no edit that git knows only by its time', async () => {

@@ -41,16 +41,16 @@ export function RepoDiff({ projectId, repo, choice, onViewStaged }: RepoDiffProp
   )
 }
 
-/** Read again with every new state of the repository: a file can change and keep its letter. The last one stays meanwhile. */
+/** Read again whenever a file has changed, which can keep its letter in the list. The last one stays meanwhile. */
 function usePatch(projectId: string, repo: RepoStatus, choice: FileChoice | null): string | null {
-  const { path } = repo
+  const { path, contents } = repo
   const file = choice?.file.path
   const staged = choice?.staged ?? false
   const untracked = !staged && (choice?.file.untracked ?? false)
   const request: FileDiffRequest = file === undefined ? {} : { file, staged, untracked }
   const { answer, error } = useAnswer(
     () => kivo.repos.diff(projectId, path, request),
-    [projectId, repo, file, staged, untracked],
+    [projectId, contents, file, staged, untracked],
     { keepWithin: path, large: true },
   )
   return error === null ? (answer ?? null) : ''
