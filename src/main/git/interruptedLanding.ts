@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceText } from '../base/files.ts'
 import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
 import { forgetOriginals } from './originals.ts'
 import { commitArgs, git, headCommit, isMerging, readGit, resolveGitDir, runGit } from './run.ts'
@@ -22,7 +23,7 @@ export interface LandingNote {
 const noteFile = (repo: string): string => join(resolveGitDir(repo), 'kivo-landing')
 
 export function noteLanding(repo: string, note: LandingNote): void {
-  writeFileSync(noteFile(repo), JSON.stringify(note))
+  replaceText(noteFile(repo), JSON.stringify(note))
 }
 
 export function forgetLanding(repo: string): void {

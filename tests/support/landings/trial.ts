@@ -2,6 +2,7 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { forgetLanding, interruptedLanding, settleLanding } from '../../../src/main/git/interruptedLanding.ts'
 import { type ApplyOptions, applyToMain, copyToMain } from '../../../src/main/git/landing.ts'
 import { clearLeftovers } from '../../../src/main/startup/leftovers.ts'
@@ -262,15 +263,22 @@ export async function runTrial(seed: number, script: string | undefined): Promis
 /** What the user reads in the end: the result, or what the next start makes of the landing. */
 type Told = ApplyResult | CopyResult | { readonly settled: true; readonly stashKept: boolean; readonly commit?: string }
 
+/** How long a landing writes in the main checkout, in milliseconds: a guess that each one betters. */
+let usualLength = 400
+
 async function landAndKill(order: Order, script: string): Promise<Told> {
   const child = fork(script, ['land', JSON.stringify(order)])
   let result: Told | undefined
   const exit = once(child, 'exit')
-  child.on('message', (message) => {
-    if (message !== 'begin') result = message as Told
-    else setTimeout(() => child.kill('SIGKILL'), Math.random() * Number(process.env['KILL_WITHIN'] ?? 900))
-  })
+  child.on('message', (message) => (result = message as Told))
+  // Nothing is written there before the note.
+  while (child.exitCode === null && !interruptedLanding(order.repo)) await sleep(2)
+  const wrote = child.exitCode === null
+  const kill = setTimeout(() => child.kill('SIGKILL'), Math.random() * usualLength)
   await exit
+  clearTimeout(kill)
+  // Rests where one landing in six comes to its end.
+  if (wrote) usualLength *= result ? 0.9 : 1.02
   if (result) return result
   await clearLeftovers()
   const note = interruptedLanding(order.repo)
