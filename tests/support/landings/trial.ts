@@ -80,7 +80,7 @@ function change(repo: TestRepo, owner: string, d: Dice, count: number): void {
   const has = (path: string): boolean => lstat(repo, path)?.isFile() ?? false
   for (let n = 0; n < count; n += 1) {
     const path = d.pick(NAMES)
-    const free = [path, dirname(path)].every(
+    const free = [path, dirname(path), dirname(dirname(path))].every(
       (part) => part === '.' || !lstat(repo, part) || lstat(repo, part)!.isDirectory(),
     )
     const kind = d.below(100)
@@ -119,7 +119,7 @@ function tryGit(repo: TestRepo, ...args: readonly string[]): string {
 function busyUser(repo: TestRepo, d: Dice): void {
   change(repo, 'mine', d, d.below(5))
   if (d.chance(40)) tryGit(repo, '--literal-pathspecs', 'add', '-A', '--', d.pick(NAMES))
-  if (d.chance(15)) repo.git('add', '-A')
+  if (d.chance(15)) tryGit(repo, 'add', '-A')
   change(repo, 'mine', d, d.below(3))
   const free = (path: string): boolean => !lstat(repo, path) && !lstat(repo, dirname(path))?.isFile()
   const extra: readonly (() => void)[] = [
