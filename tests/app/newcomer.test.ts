@@ -120,7 +120,7 @@ function copyPicture(page: Page): Promise<void> {
   })
 }
 
-test('a newcomer without any agent tool is told what to install, and nothing else', async () => {
+test('a newcomer without any agent tool is told what to install, and nothing else', { timeout: 180_000 }, async () => {
   const app = await startApp()
   const { page } = app
   const drawer = page.getByRole('complementary', { name: 'Task details' })

@@ -234,7 +234,7 @@ export async function runTrial(seed: number, script: string | undefined): Promis
       change(repo, 'main', d, 1 + d.below(3))
       repo.commit('Main')
     }
-    if (d.chance(20)) {
+    if (d.chance(20) && !lstat(repo, 'a')?.isDirectory()) {
       repo.write({ a: text('old', d) })
       tryGit(repo, 'stash', 'push', '--quiet')
     }
