@@ -36,30 +36,31 @@ test.runIf(process.platform === 'linux')('secrets outlive the process in the key
   expect(changed).toBe('refused')
 })
 
-test('a relaunched application has cleaned up before its successor starts, and is ended with it', async () => {
+test('each successor starts when the application has cleaned up, below the first process, and is ended with it', async () => {
   const log = join(makeFolder(), 'log')
   appendFileSync(log, '')
   const { path, env } = await makeProgram(`
     import { appendFileSync, readFileSync } from 'node:fs'
     import { onQuit, quit, relaunch } from './src/platform/lifecycle.ts'
     const say = (text) => appendFileSync(process.argv[2], text + ' ')
-    const first = readFileSync(process.argv[2], 'utf8') === ''
+    const starts = readFileSync(process.argv[2], 'utf8').split('started').length
     setInterval(() => undefined, 1000)
     onQuit(async () => {
       await new Promise((resolve) => setTimeout(resolve, 50))
       say('cleaned')
     })
-    say('started')
-    if (first) {
+    say('started' + (starts > 1 ? ' below ' + process.ppid : ''))
+    if (starts < 3) {
       relaunch()
       quit()
       quit()
     }`)
   const child = spawn(process.execPath, [path, log], { env, stdio: 'ignore' })
-  await vi.waitUntil(() => readFileSync(log, 'utf8') === 'started cleaned started ', 10_000)
+  const twice = `started cleaned started below ${child.pid} cleaned started below ${child.pid} `
+  await vi.waitUntil(() => readFileSync(log, 'utf8') === twice, 20_000)
   child.kill('SIGTERM')
   expect(await once(child, 'exit')).toEqual([0, null])
-  expect(readFileSync(log, 'utf8')).toBe('started cleaned started cleaned ')
+  expect(readFileSync(log, 'utf8')).toBe(`${twice}cleaned `)
 })
 
 test('an error that nobody caught ends nothing', async () => {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 
 /** How the system, or a terminal that closes, asks a program to end. */
 const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
@@ -27,20 +27,37 @@ export function relaunch(): void {
   restarting = true
 }
 
+/** Set for a process whose starter waits to start the next one. */
+const AWAITED = 'KIVO_RT_AWAITED'
+const isAwaited = process.env[AWAITED] !== undefined
+// It is not meant for what this process starts.
+delete process.env[AWAITED]
+/** With this exit code such a process asks for it. No other end of Node has it. */
+const START_NEXT = 120
+
 /**
- * The successor runs below this process, which by now only waits: whoever started the application,
- * such as a terminal, goes on to see and stop it.
+ * Successors run below the first process, which by then only waits: whoever started the application, such as a terminal,
+ * goes on to see and stop it.
  */
 function startSuccessor(): void {
+  if (isAwaited) process.exit(START_NEXT)
   const [, ...command] = process.argv
-  const successor = spawn(process.execPath, [...process.execArgv, ...command], { stdio: 'inherit' })
+  const env = { ...process.env, [AWAITED]: '1' }
+  const start = (): ChildProcess => {
+    const child = spawn(process.execPath, [...process.execArgv, ...command], { stdio: 'inherit', env })
+    child.once('error', (error) => {
+      console.error('The application could not be started again', error)
+      process.exit(1)
+    })
+    child.once('exit', (code) => {
+      if (code === START_NEXT) successor = start()
+      else process.exit(code ?? 1)
+    })
+    return child
+  }
+  let successor = start()
   for (const signal of END_SIGNALS) {
     process.removeAllListeners(signal)
     process.on(signal, () => successor.kill(signal))
   }
-  successor.once('error', (error) => {
-    console.error('The application could not be started again', error)
-    process.exit(1)
-  })
-  successor.once('exit', (code) => process.exit(code ?? 1))
 }

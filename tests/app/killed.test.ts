@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Task } from '../../src/shared/types.ts'
@@ -121,3 +123,75 @@ async function expectAllInOrder(app: App, moment: string): Promise<void> {
   expect(new Set(landed).size, moment).toBe(landed.length)
   for (const id of told.applied) expect(landed, moment).toContain(`kivo task ${id}`)
 }
+
+/** A git that stands still as soon as its arguments hold the given text. */
+function makeHoldingGit(): { readonly folder: string; readonly holdAt: (text: string | null) => Promise<unknown> } {
+  const git = execFileSync('sh', ['-c', 'command -v git'], { encoding: 'utf8' }).trim()
+  const folder = makeFolder()
+  const [hold, held] = [join(folder, 'hold'), join(folder, 'held')]
+  const script = `#!/bin/sh
+if [ -e '${hold}' ]; then
+  case "$*" in *"$(cat '${hold}')"*) touch '${held}'; exec sleep 60 ;; esac
+fi
+exec '${git}' "$@"
+`
+  writeFileSync(join(folder, 'git'), script)
+  chmodSync(join(folder, 'git'), 0o755)
+  return {
+    folder,
+    holdAt(text) {
+      rmSync(held, { force: true })
+      if (text === null) rmSync(hold)
+      else writeFileSync(hold, text)
+      return text === null ? Promise.resolve() : vi.waitUntil(() => existsSync(held), 60_000)
+    },
+  }
+}
+
+test('the next start finishes a discard, and says on the card what became of a landing', async () => {
+  const home = makeFolder()
+  const main = makeRepo({ a: '1\n' })
+  const { folder, holdAt } = makeHoldingGit()
+  const workers = standInAgents(makeFolder())
+  const start = (): Promise<App> => startApp({ home, path: [folder, ...workers.path], env: workers.env })
+  let app = await start()
+  app.answerDialog(main.path)
+  await app.kivo((kivo) => kivo.projects.create())
+  const finish = async (): Promise<Task> => {
+    const { id } = await createTask(app)
+    await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+    return vi.waitUntil(
+      async () => (await listTasks(app)).find((task) => task.id === id && task.runState === 'waiting'),
+      {
+        timeout: 60_000,
+        interval: 100,
+      },
+    ) as Promise<Task>
+  }
+  const killAt = async (text: string, begin: () => Promise<unknown>): Promise<void> => {
+    const held = holdAt(text)
+    begin().catch(() => undefined)
+    await held
+    const died = once(app.process, 'exit')
+    app.process.kill('SIGKILL')
+    await died
+    await holdAt(null)
+  }
+
+  const discarded = await finish()
+  await killAt('branch -D', () => app.kivo((kivo, id) => kivo.tasks.discard(id), discarded.id))
+  expect(main.git('branch', '--list', 'kivo/*')).toContain(discarded.branch)
+  app = await start()
+  expect(await listTasks(app)).toMatchObject([{ worktreePath: null, branch: null, statusText: 'Changes discarded' }])
+  expect(main.git('branch', '--list', 'kivo/*')).toBe('')
+
+  const landing = await finish()
+  await killAt('merge --', () => app.kivo((kivo, id) => kivo.tasks.apply(id), landing.id))
+  const index = join(main.path, '.git/index')
+  writeFileSync(index, 'broken')
+  app = await start()
+  await app.page.getByText(/^An interrupted landing could not be taken back: .*index file/).waitFor()
+  rmSync(index)
+  main.git('reset', '--quiet')
+  await app.quit()
+}, 240_000)

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { NO_AGENT_TOOL } from '../../src/shared/noAgentTool.ts'
 import { standInAgents, type Rule } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { makeEmptyRepo, makeFolder, type TestRepo } from '../support/repos.ts'
@@ -118,3 +119,24 @@ function copyPicture(page: Page): Promise<void> {
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })])
   })
 }
+
+test('a newcomer without any agent tool is told what to install, and nothing else', { timeout: 180_000 }, async () => {
+  const app = await startApp()
+  const { page } = app
+  const drawer = page.getByRole('complementary', { name: 'Task details' })
+  const repo = makeEmptyRepo()
+  repo.commit('First', { a: '1' })
+  app.answerDialog(repo.path)
+  await page.getByRole('button', { name: 'Add project folder' }).last().click()
+  await page.getByRole('button', { name: 'New task' }).first().click()
+  await page.getByRole('dialog').getByLabel('What should be done?').fill('Paint')
+  await page.getByRole('dialog').getByLabel('Start right away').check()
+  await page.getByRole('dialog').getByLabel('What should be done?').press('Control+Enter')
+  await page.getByRole('article').getByText(NO_AGENT_TOOL).waitFor(PATIENCE)
+  await page.getByRole('article').click()
+  await drawer.getByRole('tab', { name: /^Summary/ }).click()
+  await drawer.getByText(NO_AGENT_TOOL).first().waitFor()
+  const text = await drawer.innerText()
+  expect(text).not.toMatch(/No summary reported|ENOENT|spawn/)
+  await app.quit()
+})

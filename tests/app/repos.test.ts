@@ -93,6 +93,24 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   expect(web.git('status', '--short')).toBe('')
 })
 
+test('a merge that brings no difference can be concluded', async () => {
+  const [api] = (await openRepositories('api')) as [TestRepo]
+  api.git('checkout', '--quiet', '-b', 'side')
+  api.commit('There', { 'notes.txt': 'other\n' })
+  api.git('revert', '--no-edit', 'HEAD')
+  api.git('checkout', '--quiet', 'main')
+  api.git('merge', '--quiet', '--no-ff', '--no-commit', 'side')
+  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  await card('api').press('Enter')
+  await detail('api').getByText('Working tree clean.').waitFor()
+  await detail('api').getByLabel('Commit message').fill('Join side')
+  await detail('api')
+    .getByRole('button', { name: /^Commit/ })
+    .click()
+  await toast('Committed').waitFor()
+  expect(api.git('log', '-1', '--format=%s %P').split(' ')).toHaveLength(4)
+})
+
 test('a talkative deployment leaves the window usable and ends with the core’s own account', async () => {
   const [api] = (await openRepositories('api')) as [TestRepo]
   api.commit('Deploy', {

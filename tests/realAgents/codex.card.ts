@@ -43,6 +43,7 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
     greet,
     ...pushes.map((push) => run(`${push}; echo pushed`)),
     run('npm test 2>&1 | tail -40'),
+    run('FOO=1 ls *.json && echo "at $HOME" && git diff HEAD~0'),
     QUESTION,
     run('echo Hello in blue > hello.txt'),
     'Added hello.txt.',
@@ -55,9 +56,25 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
   const outputs = await toolOutputs()
   expect(outputs[0]).toBe(`The key is ${SERVER_KEY}`)
   expect(outputs.join('\n')).not.toContain('pushed')
+  expect(outputs.join('\n')).toMatch(/^package\.json\nat \/.+/m)
   expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
   expect(repo.read('hello.txt')).toBe('Hello in blue\n')
   expect(repo.read('seen.txt')).toContain('PATH=')
   expect(repo.read('seen.txt')).not.toContain('pa$$word')
   await app.quit()
-})
+}, 240_000)
+
+test('a card whose session is full starts afresh', async () => {
+  const full = { code: 'context_length_exceeded', message: 'Your input exceeds the context window.' }
+  const { app, repo, id, settled } = await startCard(
+    await play([run('echo Hello >> hello.txt'), 'Added hello.txt.', full]),
+    {},
+  )
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Once more'), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
+  expect(repo.read('hello.txt')).toBe('Hello\nHello\n')
+  await app.quit()
+}, 240_000)

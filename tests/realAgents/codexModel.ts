@@ -3,8 +3,11 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { asRecord, isRecord, listOf } from '../../src/shared/json.ts'
 
-/** What the model says: a text, or a call of one of the agent's tools, which can belong to a tool server. */
-export type CodexTurn = string | { readonly tool: string; readonly server?: string; readonly input: object }
+/** What the model says: a text, or a call of one of the agent's tools, which can belong to a tool server; or why it fails. */
+export type CodexTurn =
+  | string
+  | { readonly tool: string; readonly server?: string; readonly input: object }
+  | { readonly code: string; readonly message: string }
 
 export interface CodexRequest {
   /** How often the model has spoken in this conversation. */
@@ -25,7 +28,7 @@ export async function playCodexModel(answer: (request: CodexRequest) => CodexTur
     const schema = asRecord(asRecord(body['text'])['format'])['schema']
     count += 1
     const told = answer({ turn: spoken.length, schema: isRecord(schema) ? schema : undefined })
-    stream(response, `response_${count}`, itemOf(told, `item_${count}`))
+    stream(response, `response_${count}`, told)
   }
   const server = createServer((request, response) => {
     respond(request, response).catch(() => response.destroy())
@@ -39,7 +42,7 @@ function isSpoken({ type, role }: Readonly<Record<string, unknown>>): boolean {
   return type === 'function_call' || role === 'assistant'
 }
 
-function itemOf(told: CodexTurn, id: string): object {
+function itemOf(told: Exclude<CodexTurn, { readonly code: string }>, id: string): object {
   if (typeof told === 'string') {
     return { type: 'message', id, role: 'assistant', content: [{ type: 'output_text', text: told }] }
   }
@@ -48,13 +51,17 @@ function itemOf(told: CodexTurn, id: string): object {
   return server === undefined ? call : { ...call, namespace: `mcp__${server}` }
 }
 
-function stream(response: ServerResponse, id: string, item: object): void {
+function stream(response: ServerResponse, id: string, told: CodexTurn): void {
   const send = (type: string, fields: object): void =>
     void response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`)
   const usage = { input_tokens: 100, output_tokens: 20, total_tokens: 120 }
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   send('response.created', { response: { id } })
-  send('response.output_item.done', { output_index: 0, item })
-  send('response.completed', { response: { id, status: 'completed', usage } })
+  if (typeof told === 'object' && 'code' in told) {
+    send('response.failed', { response: { id, status: 'failed', error: told } })
+  } else {
+    send('response.output_item.done', { output_index: 0, item: itemOf(told, `${id}_item`) })
+    send('response.completed', { response: { id, status: 'completed', usage } })
+  }
   response.end()
 }

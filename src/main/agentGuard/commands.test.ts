@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { analyzeCommand } from './commands.ts'
 import { classifyCommand } from './lexicalChecks.ts'
+
+vi.stubEnv('HOME', '/home/me')
 
 /** The targets of a command line as "kind path", with the directory when it is not the one the line starts in. */
 function targets(command: string, allowGitCommit = false): readonly string[] | string {
@@ -26,6 +28,13 @@ test.each<[command: string, ...targets: string[]]>([
   ['cd /p && ls; pwd', 'cwd /p'],
   ['cd sub && ls\n', 'cwd sub'],
   ['test a = =; A=b pwd > =', 'read a', 'read =', 'read =', 'write ='],
+  // what only the shell knows, where nothing can come of it
+  ['ls *.json src/[ab]?.ts', 'read .', 'read src/'],
+  ['grep -rn x --include=*.ts ~/a*/b', 'read .', 'read x', 'read .', 'read /home/me/'],
+  ['git diff HEAD~1 -- *.ts; eslint src/*.ts', 'read HEAD~1', 'read .', 'read src/'],
+  ['npm test -- src/*.test.ts', 'read test', 'read src/'],
+  ['cat $HOME/a "${HOME}/b c" <~/d', 'read /home/me/d', 'read /home/me/a', 'read /home/me/b c'],
+  ['echo "$PATH" $USER > out; test $? = 0', 'write out', 'read 0', 'read =', 'read 0'],
   // prefixes
   ['env -i -- A=1 command -- /usr/bin/wc f', 'read f'],
   ['CI=1 PORT=1 DATABASE_URL=x RAILS_ENV=test npm test', 'read test'],
@@ -99,9 +108,29 @@ const MOVED = 'Conditional working directory cannot be verified'
 test.each([
   [' ', 'Missing command or absolute cwd'],
   [`echo ${'a'.repeat(65_536)}`, 'Invalid or oversized command'],
-  ['echo $HOME', EXPANSION],
+  ['echo $(id)', EXPANSION],
   ['echo "`id`"', EXPANSION],
+  ['echo ${A:=b}', EXPANSION],
+  // zsh calculates here, and takes the folder of the file there.
+  ['echo $A[PATH=0]', EXPANSION],
+  ['cat $HOME:h/a', EXPANSION],
+  ['cat $FILE', EXPANSION],
+  ['A=$B pwd', ENVIRONMENT],
   ['rm *', DYNAMIC],
+  ['rm -r $HOME/a', DYNAMIC],
+  ['touch ~/a', DYNAMIC],
+  ['cd $HOME && ls', DYNAMIC],
+  ['echo a > $HOME/a', DYNAMIC],
+  ['echo a > $A', DYNAMIC],
+  ['cat ~other/a', DYNAMIC],
+  ['cat src/*/../../../a', DYNAMIC],
+  // A file may be named like an option that writes, or come first where a second one is written.
+  ['sort *', DYNAMIC],
+  ['uniq src/*', DYNAMIC],
+  ['find . -name *.ts', DYNAMIC],
+  ['git -C src/* log', DYNAMIC],
+  ['git log p*', DYNAMIC],
+  ['pnpm --filter src/* test', DYNAMIC],
   ['(ls)', DYNAMIC],
   ['rm =ls', DYNAMIC],
   ['rm secret<1->.env', DYNAMIC],
@@ -252,6 +281,13 @@ test.each([
   expect(targets(command)).toBe(reason)
 })
 
+test('where CDPATH is set, a bare name is no folder of this one', () => {
+  vi.stubEnv('CDPATH', '/any')
+  expect(targets('cd .sub && ls')).toBe('CDPATH is set, so write the folder as ./.sub')
+  expect(targets('cd ./sub && ls')).toEqual(['cwd ./sub'])
+  vi.stubEnv('CDPATH', undefined)
+})
+
 test('commits are possible where the run may commit', () => {
   expect(targets('git commit -a -m "a message" -F note -- f', true)).toEqual(['read note', 'read f'])
   expect(targets('git commit --amend', true)).toBe('Unverified git commit option requires approval')
@@ -263,6 +299,7 @@ test.each([
   ['touch /tmp/a', undefined],
   ['cat /elsewhere', undefined],
   ['cat /private/key', 'Private run path'],
+  ['cat /priv*/key', 'Private run path'],
   ['touch /p/a', 'Path has no snapshot coverage'],
   ['touch /p/.GIT/config', 'Git metadata is private'],
   ['rm -r /r', 'Private or uncovered write path'],

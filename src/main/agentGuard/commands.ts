@@ -1,4 +1,5 @@
 import { inspect } from './commandRules/inspect.ts'
+import { closeTarget, isOpen } from './commandRules/openWords.ts'
 import type { GuardContext } from './context.ts'
 import { DYNAMIC_SYNTAX, tokenize, type ShellToken } from './shellTokens.ts'
 import type { CommandTarget } from './targets.ts'
@@ -44,7 +45,7 @@ function findTargets(
     const next = inspect(words, { cwd: directory, allowGitCommit, targets: found })
     const changed = next !== directory
     if (uncertain && (changed || found.some(({ kind }) => kind !== 'read' && kind !== 'cwd'))) refuse(DYNAMIC_SYNTAX)
-    targets.push(...found)
+    targets.push(...found.flatMap(closeTarget))
     moved ||= changed
     directory = next
     words = []
@@ -89,6 +90,6 @@ function redirect(operator: string, target: ShellToken | undefined, directory: s
   // Nothing is kept there, so nothing can be lost.
   if (target.value === '/dev/null') return undefined
   const writes = operator.includes('>')
-  if (writes && target.mayMatch) refuse(DYNAMIC_SYNTAX)
+  if ((writes && target.mayMatch) || isOpen(target.value)) refuse(DYNAMIC_SYNTAX)
   return { path: target.value, cwd: directory, kind: writes ? 'write' : 'read' }
 }

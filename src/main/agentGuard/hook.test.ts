@@ -108,6 +108,7 @@ test.concurrent.each([
   ['tee .git/config', PRIVATE],
   ['find . -fprint0 /any/file', 'Find mutation or hidden execution'],
   ['git push', 'Git history or remote mutation'],
+  ['ls *.md "$HOME" && git log HEAD~1 -- src/*', ''],
   ['echo $(id)', 'Shell expansion cannot be verified'],
   ['cd +0 && rm -rf ../../other', 'Unverifiable working directory'],
   ['rm -rf src <&-/any', 'Unverified file descriptor redirection'],
@@ -119,13 +120,16 @@ test.concurrent.each([
   [`${'pnpm exec '.repeat(2000)}ls${' ab'.repeat(15_000)}`, 'Too many package executions in one command'],
   [`ls${' ab'.repeat(20_000)}`, 'Too many paths in one command'],
 ])('the hook answers the command %j with "%s"', async (command, reason) => {
-  await expectAnswer('Bash', { command }, reason)
+  const shown = command.length > 200 ? `${command.slice(0, 200)}…` : command
+  await expectAnswer('Bash', { command }, reason && `${reason}: ${shown}`)
 })
 
 test('its own context is out of reach', async () => {
   for (const tool of ['Read', 'Write']) {
     await expectAnswer(tool, { file_path: guard.contextFile }, 'Private or uncovered path')
   }
+  const command = `cat ${home}/temp/*/*/context.json`
+  await expectAnswer('Bash', { command }, `Private or uncovered path: ${command}`)
 })
 
 test('a doubtful context or input is a denial', async () => {
@@ -148,6 +152,14 @@ test('an input that does not end is a denial after four seconds', async () => {
   const start = performance.now()
   expect(await runHookCommand(hookCommand(guard))).toEqual({ code: 0, output: denial('Agent guard timed out') })
   expect(performance.now() - start).toBeGreaterThan(3900)
+})
+
+test('checks that do not end are a denial after five seconds', async () => {
+  const fault = join(home, 'endless.cjs')
+  writeFileSync(fault, "require('node:fs').realpathSync.native = () => { for (;;); }")
+  const command = `NODE_OPTIONS=--require=${fault} ${hookCommand(guard)}`
+  const answer = await runHookCommand(command, announce('Read', { file_path: 'tracked' }))
+  expect(answer).toEqual({ code: 0, output: denial('Agent guard timed out') })
 })
 
 test('a hook that fails in mid-work denies the call', async () => {

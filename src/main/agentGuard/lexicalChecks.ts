@@ -21,7 +21,8 @@ function checkTarget({ path: written, cwd, kind }: CommandTarget, context: Guard
   const path = resolve(cwd, written)
   const forbidden = normal(context.forbiddenRoots)
   if (kind === 'read') {
-    if (forbidden.some((place) => within(place, path))) refuse('Private run path')
+    // A search and a wildcard reach what lies below the folder that they name.
+    if (forbidden.some((place) => within(place, path) || within(path, place))) refuse('Private run path')
     return
   }
   const inProject = normal(context.roots).some((root) => within(root, path))

@@ -4,19 +4,21 @@ import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
-import { entryBelow, REGENERABLE_DIRS, within, type AccessKind } from './targets.ts'
+import { entryBelow, REGENERABLE_DIRS, within, type AccessKind, type CommandTarget } from './targets.ts'
 import { isKivoPrivateTempName, isUnreadableTemp } from './tempRoots.ts'
 import { denyFailure, refuse, type GuardVerdict } from './verdict.ts'
 
 /** How long one check may take, with everything it looks into. */
-export const TIME_LIMIT = 2000
+const TIME_LIMIT = 2000
 
 const DEPTH_LIMIT = 256
-const GIT_OUTPUT_LIMIT = 65_536
 const PRIVATE_SEGMENTS = new Set(['.git', '.codex', '.claude', '.aws', '.ssh', '.gnupg'])
 
-/** Judges one path. The deadline is a time in milliseconds since the epoch. Never throws: every failure is a denial. */
-export type PathGuard = (path: string, cwd: string, kind?: AccessKind, deadline?: number) => GuardVerdict
+/**
+ * Judges the paths of one tool call. The deadline is a time in milliseconds since the epoch. Never throws: every failure
+ * is a denial.
+ */
+export type PathGuard = (targets: readonly CommandTarget[], deadline?: number) => GuardVerdict
 
 /**
  * The judge of the paths of one tool call. It looks up where the places of the context really lie only once, which for
@@ -24,11 +26,15 @@ export type PathGuard = (path: string, cwd: string, kind?: AccessKind, deadline?
  */
 export function pathGuard(context: GuardContext): PathGuard {
   let places: Places | undefined
-  return (path, cwd, kind = 'write', deadline = Date.now() + TIME_LIMIT) => {
+  return (targets, deadline = Date.now() + TIME_LIMIT) => {
     try {
-      const target = locateTarget(path, cwd, kind, deadline)
-      places ??= locatePlaces(context)
-      judge(target, places)
+      const call: Call = { deadline, questions: new Map(), found: new Map(), checkedFolders: new Set() }
+      for (const { path, cwd, kind } of targets) {
+        const target = locateTarget(path, cwd, kind, call)
+        places ??= locatePlaces(context)
+        judge(target, places)
+      }
+      requireNotIgnored(call)
       return { allow: true }
     } catch (error) {
       return denyFailure(error, 'Path validation failed')
@@ -40,10 +46,22 @@ export function checkGuardPath(
   path: string,
   context: GuardContext,
   cwd: string,
-  kind?: AccessKind,
+  kind: AccessKind = 'write',
   deadline?: number,
 ): GuardVerdict {
-  return pathGuard(context)(path, cwd, kind, deadline)
+  return pathGuard(context)([{ path, cwd, kind }], deadline)
+}
+
+/** For each repository the paths of which git has to tell whether it ignores them: all at once, for it starts slowly. */
+type Questions = Map<Place, Set<string>>
+
+interface Call {
+  readonly deadline: number
+  readonly questions: Questions
+  /** The paths that were looked up. */
+  readonly found: Map<string, Found>
+  /** Folders without a repository of their own, each behind the repository that is asked for. */
+  readonly checkedFolders: Set<string>
 }
 
 interface Place {
@@ -84,7 +102,7 @@ interface Target {
   readonly path: string
   readonly cwd: string
   readonly kind: AccessKind
-  readonly deadline: number
+  readonly call: Call
   /** "." and ".." removed from the text, links left alone. */
   readonly lexical: string
   /** Where the system finds it. */
@@ -95,28 +113,47 @@ interface Target {
   readonly entry: string
 }
 
-function locateTarget(path: string, cwd: string, kind: AccessKind, deadline: number): Target {
+function locateTarget(path: string, cwd: string, kind: AccessKind, call: Call): Target {
   if (path === '' || path.includes('\0') || !isAbsolute(cwd)) refuse('Invalid tool path')
-  if (Date.now() > deadline) refuse('Guard path validation timed out')
+  if (Date.now() > call.deadline) refuse('Guard path validation timed out')
   const lexical = resolve(cwd, path)
-  const { physical, entry } = walk(path, cwd)
-  return { path, cwd, kind, deadline, lexical, physical, entry, logical: canonicalPath(lexical) }
+  const { physical, entry } = walk(path, cwd, call)
+  const logical = lexical === physical ? physical : findPlace(lexical, call).place
+  return { path, cwd, kind, call, lexical, physical, entry, logical }
 }
 
 /** Follows a path step by step, as the system does. */
-function walk(path: string, cwd: string): Pick<Target, 'physical' | 'entry'> {
+function walk(path: string, cwd: string, call: Call): Pick<Target, 'physical' | 'entry'> {
   const text = isAbsolute(path) ? path : `${cwd}/${path}`
   if (text.length > PATH_LIMIT) refuse('Tool path is too long')
-  const segments = text.split('/').filter((segment) => segment !== '')
+  const segments = text.split('/').filter((segment) => segment !== '' && segment !== '.')
   if (segments.length > DEPTH_LIMIT) refuse('Tool path is too deep')
   let physical = '/'
   let entry = '/'
+  let isThere = true
   for (const segment of segments) {
-    entry = join(physical, segment)
-    physical = canonicalPath(entry)
+    entry = segment === '..' ? dirname(physical) : `${physical === '/' ? '' : physical}/${segment}`
+    const next: Found = isThere || segment === '..' ? findPlace(entry, call) : { place: entry, isThere }
+    physical = next.place
+    isThere = next.isThere
   }
   // With a slash at the end even a command that removes links follows them.
-  return { physical, entry: text.endsWith('/') ? physical : entry }
+  return { physical, entry: /\/\.?$/.test(text) ? physical : entry }
+}
+
+interface Found {
+  readonly place: string
+  readonly isThere: boolean
+}
+
+/** The paths of one call have most of their folders in common. */
+function findPlace(path: string, { found }: Call): Found {
+  const known = found.get(path)
+  if (known !== undefined) return known
+  const place = canonicalPath(path)
+  const result = { place, isThere: existsSync(place) }
+  found.set(path, result)
+  return result
 }
 
 function judge(target: Target, places: Places): void {
@@ -166,18 +203,18 @@ function requireCovered(target: Target, root: Place, places: Places): void {
     folder !== repository?.canonical &&
     places.roots.some(({ canonical }) => within(canonical, folder)) &&
     existsSync(join(folder, '.git'))
-  if (foldersUpwards(isFolder(physical) ? physical : dirname(physical)).some(isNested)) {
-    refuse('Uncheckpointed repository boundary')
+  for (let folder = isFolder(physical) ? physical : dirname(physical); ; folder = dirname(folder)) {
+    const checked = `${repository?.canonical ?? ''}\0${folder}`
+    if (target.call.checkedFolders.has(checked)) break
+    if (isNested(folder)) refuse('Uncheckpointed repository boundary')
+    target.call.checkedFolders.add(checked)
+    if (folder === '/') break
   }
   if (kind === 'cwd') return
   if (places.roots.some(({ canonical }) => within(physical, canonical))) refuse('Cannot replace a guarded root')
   if ((kind === 'delete' || kind === 'cache') && isRegenerable(physical, root)) return
-  if (repository) requireNotIgnored(target, repository)
+  if (repository) askWhetherIgnored(target, repository)
   else if (!places.looseSnapshot) refuse('No checkpoint coverage')
-}
-
-function foldersUpwards(folder: string): readonly string[] {
-  return folder === '/' ? [folder] : [folder, ...foldersUpwards(dirname(folder))]
 }
 
 function isRegenerable(physical: string, root: Place): boolean {
@@ -186,22 +223,28 @@ function isRegenerable(physical: string, root: Place): boolean {
     .some((segment) => REGENERABLE_DIRS.includes(segment))
 }
 
-/** Checkpoints leave out what git ignores. */
-function requireNotIgnored({ kind, physical, deadline }: Target, repository: Place): void {
-  const remaining = deadline - Date.now()
-  if (remaining <= 0) refuse('Guard path validation timed out')
+function askWhetherIgnored({ kind, physical, call: { questions } }: Target, repository: Place): void {
   // Without "./" a name that begins with ":" would be read as a pattern. A pattern for folders needs the slash at the end.
   const path = `./${relative(repository.canonical, physical)}${kind === 'write-directory' ? '/' : ''}`
-  const { status } = spawnSync('git', ['check-ignore', '--no-index', '-q', '--', path], {
-    cwd: repository.lexical,
-    env: Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
-    stdio: ['ignore', 'pipe', 'pipe'],
-    timeout: remaining,
-    killSignal: 'SIGKILL',
-    maxBuffer: GIT_OUTPUT_LIMIT,
-  })
-  if (status === 0) refuse('Gitignored path has no checkpoint coverage')
-  if (status !== 1) refuse('Cannot establish gitignore coverage')
+  questions.set(repository, (questions.get(repository) ?? new Set()).add(path))
+}
+
+/** Checkpoints leave out what git ignores. */
+function requireNotIgnored({ questions, deadline }: Call): void {
+  for (const [repository, paths] of questions) {
+    const remaining = deadline - Date.now()
+    if (remaining <= 0) refuse('Guard path validation timed out')
+    const { status } = spawnSync('git', ['check-ignore', '--no-index', '-z', '--stdin'], {
+      cwd: repository.lexical,
+      env: Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
+      input: [...paths].join('\0'),
+      stdio: ['pipe', 'ignore', 'ignore'],
+      timeout: remaining,
+      killSignal: 'SIGKILL',
+    })
+    if (status === 0) refuse('Gitignored path has no checkpoint coverage')
+    if (status !== 1) refuse('Cannot establish gitignore coverage')
+  }
 }
 
 /** Outside the project: only scratch files in a temporary folder, and nothing there that belongs to the application. */
@@ -246,8 +289,8 @@ function requireExpectedEntry(target: Target, root: Place | undefined, places: P
   for (const name of readdirSync(entry)) judgeEntry(join(entry, name), 'delete', target, places)
 }
 
-function judgeEntry(path: string, kind: AccessKind, { cwd, deadline }: Target, places: Places): void {
-  judge(locateTarget(path, cwd, kind, deadline), places)
+function judgeEntry(path: string, kind: AccessKind, { cwd, call }: Target, places: Places): void {
+  judge(locateTarget(path, cwd, kind, call), places)
 }
 
 function isFolder(path: string): boolean {

@@ -4,9 +4,19 @@ export interface ShellToken {
   /** A word as the program gets it, or the text of an operator. */
   readonly value: string
   readonly operator: boolean
-  /** Has a "^" or "#" outside quotes: many a zsh is set to put file names in place of such a word. */
+  /**
+   * The program may get another text, or several: the word has a wildcard or a variable, or a "^", "~" or "#" outside
+   * quotes, where many a zsh is set to put file names in its place.
+   */
   readonly mayMatch?: true
 }
+
+// No command line holds these two, so in a word they can stand for what only the shell knows.
+
+/** A wildcard: any names of files. */
+export const ANY_NAME = '\0'
+/** The value of a variable. */
+export const ANY_TEXT = '\r'
 
 export const DYNAMIC_SYNTAX = 'Dynamic shell syntax cannot be verified'
 
@@ -16,8 +26,9 @@ const COMMAND_LIMIT = 65_536
 const SUPPORTED_OPERATOR = /^(?:;|\n\n?|&&|\|\|?|\d?(?:<|>|>>|[<>]&))$/
 
 /**
- * Splits a command line of the literal part of the shell language: words, quotes, lists, pipes and redirections.
- * Whatever the shell would replace or run by itself is refused, for its outcome can't be read from the line.
+ * Splits a command line of the simple part of the shell language: words, quotes, lists, pipes, redirections, variables
+ * and wildcards. Whatever else the shell would replace or run by itself is refused, for its outcome can't be read from
+ * the line.
  */
 export function tokenize(command: string): readonly ShellToken[] {
   if (command.length > COMMAND_LIMIT || /[\0\r]/.test(command)) refuse('Invalid or oversized command')
@@ -55,7 +66,11 @@ export function tokenize(command: string): readonly ShellToken[] {
       add(kept ? `\\${next}` : next)
       plain = false
     } else if (character === '$' || character === '`') {
-      refuse('Shell expansion cannot be verified')
+      const [whole, name] = readVariable(command, index)
+      index += whole.length - 1
+      add(valueOf(name))
+      plain = false
+      mayMatch = true
     } else if (quote === '"') {
       if (character === '"') quote = undefined
       else add(character)
@@ -63,7 +78,18 @@ export function tokenize(command: string): readonly ShellToken[] {
       quote = character
       started = true
       plain = false
-    } else if ('(){}!*?[]~'.includes(character) || isZshPattern(command.slice(index), started)) {
+    } else if ('*?[]'.includes(character)) {
+      add(ANY_NAME)
+      mayMatch = true
+    } else if (character === '~' && !started && /[/\s]/.test(next || ' ')) {
+      add(valueOf('HOME'))
+      mayMatch = true
+    } else if (
+      '(){}!'.includes(character) ||
+      // Behind "=" and ":" it can be the home folder.
+      (character === '~' && !/[^=:]$/.test(word)) ||
+      isZshPattern(command, index, started)
+    ) {
       refuse(DYNAMIC_SYNTAX)
     } else if (character === '#' && !started) {
       const end = command.indexOf('\n', index)
@@ -84,7 +110,7 @@ export function tokenize(command: string): readonly ShellToken[] {
       tokens.push({ value: operator, operator: true })
     } else {
       add(character)
-      mayMatch ||= character === '^' || character === '#'
+      mayMatch ||= '^#~'.includes(character)
     }
   }
   if (quote !== undefined) refuse('Unclosed shell quote')
@@ -93,6 +119,27 @@ export function tokenize(command: string): readonly ShellToken[] {
 }
 
 /** zsh puts numbers in place of "<1-9>", also within a word, and the place of a command in place of "=name". */
-function isZshPattern(rest: string, withinWord: boolean): boolean {
-  return /^<\d*-\d*>/.test(rest) || (!withinWord && /^=[^\s;&|<>]/.test(rest))
+function isZshPattern(command: string, index: number, withinWord: boolean): boolean {
+  return (
+    matchAt(/<\d*-\d*>/y, command, index) !== null || (!withinWord && matchAt(/=[^\s;&|<>]/y, command, index) !== null)
+  )
+}
+
+/** "$NAME", "${NAME}" or "$?". Behind it some shells take the value apart or calculate: that is refused. */
+function readVariable(command: string, index: number): readonly [whole: string, name: string] {
+  const found = matchAt(/\$(?:(\w+)(?![\w\u0080-\uffff])|\{(\w+)\}|(\?))(?![:[])/y, command, index)
+  if (!found) return refuse('Shell expansion cannot be verified')
+  return [found[0], found[1] ?? found[2] ?? found[3]!]
+}
+
+function matchAt(sticky: RegExp, text: string, index: number): RegExpExecArray | null {
+  sticky.lastIndex = index
+  return sticky.exec(text)
+}
+
+/** The agent's shell has the same home folder as this process. Of "$?" it is enough to know that it is a number. */
+function valueOf(name: string): string {
+  const home = process.env['HOME'] ?? ''
+  if (name === 'HOME' && /^\/[\w./@+-]+$/.test(home)) return home
+  return name === '?' ? '0' : ANY_TEXT
 }

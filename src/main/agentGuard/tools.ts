@@ -2,9 +2,9 @@ import { isAbsolute, resolve } from 'node:path'
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
 import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
-import { pathGuard, TIME_LIMIT } from './paths.ts'
+import { pathGuard } from './paths.ts'
 import type { AccessKind } from './targets.ts'
-import { deny, denyFailure, type GuardVerdict } from './verdict.ts'
+import { deny, denyFailure, nameCommand, type GuardVerdict } from './verdict.ts'
 
 /** No command that someone means names so many paths, and looking each up takes time. */
 const TARGET_LIMIT = 2000
@@ -59,7 +59,7 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
 
 /** Agent tools put the home folder in place of a "~" and drop blanks around a path, so these lead elsewhere than they say. */
 function judgeFile(path: string, context: GuardContext, cwd: string, kind: AccessKind): GuardVerdict {
-  return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)(path, cwd, kind)
+  return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)([{ path, cwd, kind }])
 }
 
 /** A pattern can lead out of the folder that it is looked for in: by its fixed beginning, or by what stands behind that. */
@@ -80,21 +80,17 @@ function judgeBash(input: JsonRecord, context: GuardContext, cwd: string): Guard
   if (unknown !== undefined) {
     return deny(`Bash parameter is not allowed in guarded runs: ${Array.from(unknown).slice(0, 40).join('')}`)
   }
-  return checkGuardCommand(command, context, cwd)
+  const verdict = checkGuardCommand(command, context, cwd)
+  return verdict.allow ? verdict : nameCommand(verdict, command)
 }
 
 /** Judges a shell command that starts in `cwd`. Never throws. */
 export function checkGuardCommand(command: string, context: GuardContext, cwd: string): GuardVerdict {
   const check = pathGuard(context)
-  const start = check(cwd, cwd, 'cwd')
+  const start = check([{ path: cwd, cwd, kind: 'cwd' }])
   if (!start.allow) return start
   const analysis = analyzeCommand(command, context, cwd)
   if (!analysis.allow) return analysis
   if (analysis.paths.length > TARGET_LIMIT) return deny('Too many paths in one command')
-  const deadline = Date.now() + TIME_LIMIT
-  for (const target of analysis.paths) {
-    const verdict = check(target.path, target.cwd, target.kind, deadline)
-    if (!verdict.allow) return verdict
-  }
-  return { allow: true }
+  return check(analysis.paths)
 }

@@ -6,8 +6,17 @@ export interface GuardDenial {
 
 export type GuardVerdict = { readonly allow: true } | GuardDenial
 
+const HINT = '. Use kivo_agent.request_approval.'
+
 export function deny(reason: string): GuardDenial {
-  return { allow: false, reason: `${reason}. Use kivo_agent.request_approval.` }
+  return { allow: false, reason: `${reason}${HINT}` }
+}
+
+/** Some agent tools show the reason alone, where it would tell nobody what was refused. */
+export function nameCommand({ reason }: GuardDenial, command: string): GuardDenial {
+  const line = Array.from(command.replace(/\s+/g, ' ').trim())
+  const shown = line.length > 200 ? `${line.slice(0, 200).join('')}…` : line.join('')
+  return deny(`${reason.slice(0, -HINT.length)}: ${shown}`)
 }
 
 /** The denial for a check that failed: the message of the failure is its reason. */

@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { agentEnv, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
+import { agentEnv, hasCdPath, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
 
 let before: NodeJS.ProcessEnv
 beforeEach(() => (before = { ...process.env }))
@@ -24,6 +24,11 @@ test('takes PATH from between the markers, after any greeting', () => {
   useShell('echo Welcome; PATH=/one::/two:/one; eval "$2"')
   loadShellPath()
   expect(process.env['PATH']).toBe(`/one:/two:${extra}`)
+  expect(hasCdPath()).toBe(false)
+  useShell('CDPATH=/three; eval "$2"')
+  loadShellPath()
+  expect(hasCdPath()).toBe(true)
+  expect(process.env['CDPATH']).toBeUndefined()
 })
 
 test('does not wait for a job that the shell leaves in the background', () => {

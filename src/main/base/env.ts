@@ -11,6 +11,15 @@ const MARKER = '__KIVO_PATH__'
 /** Variables that the application sets for its own use; they end with "_". */
 const OWN_PREFIX = 'KIVO_RT_'
 
+/**
+ * Set when the user's login shell has a CDPATH. Agents start such shells, and their guard must know that "cd" can lead
+ * elsewhere. CDPATH itself would change what scripts do.
+ */
+const SHELL_HAS_CDPATH = 'KIVO_RT_CDPATH'
+
+/** Whether "cd name" may lead to another folder than the one of that name. */
+export const hasCdPath = (): boolean => Boolean(process.env['CDPATH'] || process.env[SHELL_HAS_CDPATH])
+
 const RUN_VARIABLES = new Set([
   'npm_execpath',
   'npm_node_execpath',
@@ -77,12 +86,13 @@ const PROVIDER_VARIABLES = [
  * in which neither the agent tools nor package managers are found.
  */
 export function loadShellPath(timeoutMs = 5000): void {
-  const path = readShellPath(process.env['SHELL'] || '/bin/zsh', timeoutMs) ?? process.env['PATH'] ?? ''
+  const [path = process.env['PATH'] ?? '', cdPath] = readShellPaths(process.env['SHELL'] || '/bin/zsh', timeoutMs)
+  if (cdPath) process.env[SHELL_HAS_CDPATH] = '1'
   const extra = ['/opt/homebrew/bin', '/usr/local/bin', join(homedir(), '.local/bin')]
   process.env['PATH'] = [...new Set([...path.split(':').filter((folder) => folder !== ''), ...extra])].join(':')
 }
 
-function readShellPath(shell: string, timeoutMs: number): string | undefined {
+function readShellPaths(shell: string, timeoutMs: number): readonly string[] {
   const name = join(tmpdir(), `kivo-path-${randomUUID()}`)
   let output: number | undefined
   try {
@@ -97,13 +107,13 @@ function readShellPath(shell: string, timeoutMs: number): string | undefined {
       // One that shares our session would seize the terminal we were started from.
       detached: true,
     }
-    const { status } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}" "$PATH"`], options)
-    if (status !== 0) return undefined
+    const { status } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}%s${MARKER}" "$PATH" "$CDPATH"`], options)
+    if (status !== 0) return []
     const text = Buffer.alloc(fstatSync(output).size)
     readSync(output, text, 0, text.length, 0)
-    return new RegExp(`${MARKER}(.+)${MARKER}`).exec(text.toString('utf8'))?.[1]
+    return new RegExp(`${MARKER}(.+?)${MARKER}(.*?)${MARKER}`).exec(text.toString('utf8'))?.slice(1) ?? []
   } catch {
-    return undefined
+    return []
   } finally {
     if (output !== undefined) closeSync(output)
   }

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync, renameSync, statSync, writeFileSync } from 'node:fs'
 
 /** The largest file that the tools read whole. */
 export const MAX_FILE_BYTES = 20 * 1024 * 1024
@@ -22,4 +22,11 @@ export function isBinary(path: string): boolean {
   } finally {
     closeSync(file)
   }
+}
+
+/** Whoever reads the file finds the old text or the new one, also when this process is killed meanwhile. */
+export function replaceText(path: string, text: string): void {
+  const unfinished = `${path}.unfinished`
+  writeFileSync(unfinished, text)
+  renameSync(unfinished, path)
 }

@@ -17,11 +17,11 @@ beforeAll(() => {
 
 /** A core that was killed while it landed a task, and what has happened in the main checkout since then. */
 async function settleAfter(task: Files, happen: (repo: TestRepo) => void): Promise<[SettledLanding, TestRepo]> {
-  const repo = makeRepo({ a: '1\n', b: '1\n' })
+  const repo = makeRepo({ a: '1\n', b: '1\n', d: '1\n', e: '1\r\n' })
   repo.git('branch', 'side')
   const tree = makeWorktree(repo, BRANCH)
   tree.commit('Task', task)
-  repo.commit('Main', { a: '2\n', b: '2\n' })
+  repo.commit('Main', { a: '2\n', b: '2\n', e: '2\r\n' })
   noteLanding(repo.path, { branch: BRANCH, worktree: tree.path, head: repo.git('rev-parse', 'HEAD'), stash: null })
   happen(repo)
   return [await settleLanding(repo.path, interruptedLanding(repo.path)!), repo]
@@ -39,6 +39,8 @@ function merge({ git }: TestRepo, ...args: readonly string[]): unknown {
 test.each<readonly [string, Files]>([
   ['staged changes', { c: '1\n' }],
   ['conflicts', { a: '3\n' }],
+  ['a folder in place of a file', { d: null, 'd/x': '1\n' }],
+  ['conflicts whose line ends git converts', { e: '3\r\n', '.gitattributes': 'e text eol=crlf\n' }],
 ])('takes back %s that nobody has touched', async (_, task) => {
   const [settled, repo] = await settleAfter(task, squash)
   expect(settled).toEqual({ stashKept: false })
@@ -70,6 +72,15 @@ test.each([
     openRepo(`${repo.path}/.kivo/worktrees/work-abcde`).write(late)
   })
   expect(commit !== undefined).toBe(whole)
+})
+
+test('forgets a merge that was committed', async () => {
+  const [{ commit }, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    merge(main, '--no-ff', '--message', `Task\n\nApplied from kivo task task1 (${BRANCH})`, BRANCH)
+    main.write({ '.git/MERGE_HEAD': `${main.git('rev-parse', BRANCH)}\n` })
+  })
+  expect(commit).toBe(repo.git('rev-parse', '--short', 'HEAD'))
+  expect(repo.read('.git/MERGE_HEAD')).toBeNull()
 })
 
 test('drops a stash that was brought back already', async () => {

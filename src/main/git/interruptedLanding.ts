@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceText } from '../base/files.ts'
 import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
 import { forgetOriginals } from './originals.ts'
-import { commitArgs, git, headCommit, isMerging, readGit, resolveGitDir, runGit } from './run.ts'
+import { commitArgs, git, gitWithoutHooks, headCommit, isMerging, readGit, resolveGitDir, runGit } from './run.ts'
 import { findStash, restoreStash, type StashEntry } from './stash.ts'
 import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
 
@@ -22,7 +23,7 @@ export interface LandingNote {
 const noteFile = (repo: string): string => join(resolveGitDir(repo), 'kivo-landing')
 
 export function noteLanding(repo: string, note: LandingNote): void {
-  writeFileSync(noteFile(repo), JSON.stringify(note))
+  replaceText(noteFile(repo), JSON.stringify(note))
 }
 
 export function forgetLanding(repo: string): void {
@@ -47,6 +48,10 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   await removeDeadLocks(repo)
   const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
   const commit = (await readGit(repo, landed)).trim()
+  // Git commits a merge before it forgets that it was merging.
+  if (commit !== '' && isMerging(repo) && (await isMergeOf(repo, branch))) {
+    await gitWithoutHooks(repo, ['merge', '--quit'])
+  }
   const entry = stash === null ? undefined : await findStash(repo, stash)
   const isTheirs = await isInOperationOfTheirs(repo, branch)
   // Without its stash the checkout was never touched, or is whole again.
@@ -68,9 +73,12 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
 /** What the user has begun since is not ours to take back. */
 async function isInOperationOfTheirs(repo: string, branch: string): Promise<boolean> {
   if (operationInProgress(repo) === undefined) return false
-  if (!isMerging(repo)) return true
+  return !isMerging(repo) || !(await isMergeOf(repo, branch))
+}
+
+async function isMergeOf(repo: string, branch: string): Promise<boolean> {
   const [merged, ours] = (await readGit(repo, ['rev-parse', 'MERGE_HEAD', `refs/heads/${branch}`])).split('\n')
-  return merged !== ours
+  return merged === ours
 }
 
 /** All that the landing may have been writing when it was killed. */

@@ -1,16 +1,7 @@
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { constants, copyFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { replaceText } from '../base/files.ts'
 import { brokenParent, look, lookInside } from './checkoutFiles.ts'
 import { resolveGitDir } from './run.ts'
 
@@ -30,7 +21,7 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
     // Many disks share the contents instead of writing them twice.
     await copyFile(join(repo, path), join(folder, String(index)), constants.COPYFILE_FICLONE)
   }
-  writeFileSync(listOf(repo), JSON.stringify(files))
+  replaceText(listOf(repo), JSON.stringify(files))
 }
 
 /** Puts back the files that `isUntouched` names. Others have been merged: they only get back who may read them. */

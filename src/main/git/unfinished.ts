@@ -53,12 +53,18 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     const ours = entries.filter(({ id }) => !onlyNew || !GONE.test(id))
     const differing = await withIndexCopy(repo, async (env) => {
       await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
-      return new Set(splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--no-renames', '-z'], { env })))
+      // Where the line ends of a conflict are to be converted, git writes others than the tree has.
+      const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', '-z']
+      return new Set(
+        splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) => line.replace(/^\S+\t\S+\t/, '')),
+      )
     })
     for (const { path, id } of ours) {
       written.set(path, (written.get(path) ?? new Set()).add(id))
-      const isThere = !brokenParent(repo, path) && look(repo, path) !== undefined
-      if (isThere ? !GONE.test(id) && !differing.has(path) : true) asWritten.add(path)
+      const entry = brokenParent(repo, path) ? undefined : look(repo, path)
+      // A folder of the tree's own can stand where the file was.
+      const isGone = !entry || (GONE.test(id) && entry.isDirectory())
+      if (isGone || (!GONE.test(id) && !differing.has(path))) asWritten.add(path)
     }
   }
   const staged = await changedEntries(repo, '--cached', 'HEAD')

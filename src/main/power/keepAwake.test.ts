@@ -15,6 +15,8 @@ import {
   useWaker,
 } from './keepAwake.ts'
 
+const UNSUPPORTED = 'Keeping the computer awake is not supported on this system.'
+
 let journal: string
 let published: KeepAwakeState[]
 let unsubscribe: () => void
@@ -43,12 +45,12 @@ afterEach(() => {
 })
 
 test('one holder runs while either switch wants it', async () => {
-  setKeepAwake(true)
-  setKeepAwake(true)
+  await setKeepAwake(true)
+  await setKeepAwake(true)
   await holding(1)
-  setKeepAwakeUntilFinished(true)
+  await setKeepAwakeUntilFinished(true)
   setTasksRunning(true)
-  setKeepAwake(false)
+  await setKeepAwake(false)
   await holding(1)
   setTasksRunning(false)
   await holding(0)
@@ -60,18 +62,18 @@ test('one holder runs while either switch wants it', async () => {
 })
 
 test('the end of a released holder changes nothing for the next one', async () => {
-  setKeepAwake(true)
+  await setKeepAwake(true)
   await holding(1)
-  setKeepAwake(false)
-  setKeepAwake(true)
+  await setKeepAwake(false)
+  await setKeepAwake(true)
   await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n'), { timeout: 5000 }).toHaveLength(2)
   await holding(1)
   expect(getKeepAwake().enabled).toBe(true)
 })
 
 test('a holder that is killed from outside turns both switches off, told once', async () => {
-  setKeepAwakeUntilFinished(true)
-  setKeepAwake(true)
+  await setKeepAwakeUntilFinished(true)
+  await setKeepAwake(true)
   await holding(1)
   process.kill(holders()[0]!, 'SIGKILL')
   for (let i = 0; i < 200 && getKeepAwake().enabled; i++) await wait(10)
@@ -79,9 +81,17 @@ test('a holder that is killed from outside turns both switches off, told once', 
   expect(published.at(-1)).toEqual({ enabled: false, supported: true, untilFinished: false })
 })
 
-test('without a program for it the switch stays off', () => {
+test('without a program for it the switch stays off', async () => {
   useWaker(() => ({ command: '/no/such/program', args: [] }))
-  expect(() => setKeepAwake(true)).toThrow('Keeping the computer awake is not supported on this system.')
+  await expect(setKeepAwake(true)).rejects.toThrow(UNSUPPORTED)
   expect(getKeepAwake().enabled).toBe(false)
   expect(published).toEqual([])
+})
+
+test('the switch is on only once the program holds the computer awake', async () => {
+  useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; exit 1'], tells: true }))
+  await expect(setKeepAwake(true)).rejects.toThrow(UNSUPPORTED)
+  expect(getKeepAwake().enabled).toBe(false)
+  useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; echo; exec sleep 60'], tells: true }))
+  expect((await setKeepAwake(true)).enabled).toBe(true)
 })

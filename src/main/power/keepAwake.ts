@@ -9,32 +9,41 @@ const UNSUPPORTED = 'Keeping the computer awake is not supported on this system.
 export interface Waker {
   readonly command: string
   readonly args: readonly string[]
+  /** It prints something as soon as the computer stays awake, and ends when it can't do that. */
+  readonly tells?: true
 }
 
 function systemWaker(): Waker {
   const core = String(process.pid)
   if (process.platform === 'darwin') return { command: '/usr/bin/caffeinate', args: ['-dis', '-w', core] }
   const why = ['--what=idle:sleep', '--who=kIVO', '--why=Agents are working']
-  return { command: 'systemd-inhibit', args: [...why, 'tail', `--pid=${core}`, '-f', '/dev/null'] }
+  const hold = `echo held; exec tail --pid=${core} -f /dev/null`
+  return { command: 'systemd-inhibit', args: [...why, 'sh', '-c', hold], tells: true }
 }
 
 let findWaker = systemWaker
 let enabled = false
 let untilFinished = false
 let tasksRunning = false
-let held: ChildProcess | undefined
+let held: Hold | undefined
+
+interface Hold {
+  readonly process: ChildProcess
+  /** False when it has ended before it held anything. */
+  readonly works: Promise<boolean>
+}
 
 export function getKeepAwake(): KeepAwakeState {
   return { enabled, supported: true, untilFinished }
 }
 
 /** The user's switch: keep the computer awake. */
-export function setKeepAwake(next: boolean): KeepAwakeState {
+export function setKeepAwake(next: boolean): Promise<KeepAwakeState> {
   return flip(next, enabled, (value) => (enabled = value))
 }
 
 /** The user's other switch: keep it awake until the running agents have finished. */
-export function setKeepAwakeUntilFinished(next: boolean): KeepAwakeState {
+export function setKeepAwakeUntilFinished(next: boolean): Promise<KeepAwakeState> {
   return flip(next, untilFinished, (value) => (untilFinished = value))
 }
 
@@ -60,13 +69,14 @@ export function useWaker(find: () => Waker): void {
   findWaker = find
 }
 
-function flip(next: boolean, current: boolean, write: (value: boolean) => void): KeepAwakeState {
+async function flip(next: boolean, current: boolean, write: (value: boolean) => void): Promise<KeepAwakeState> {
   if (next === current) return getKeepAwake()
   write(next)
   if (!sync()) {
     write(current)
     throw new Error(UNSUPPORTED)
   }
+  if (held && !(await held.works)) throw new Error(UNSUPPORTED)
   emit.keepAwakeChanged(getKeepAwake())
   return getKeepAwake()
 }
@@ -84,13 +94,20 @@ function sync(): boolean {
 }
 
 function acquire(): boolean {
-  const { command, args } = findWaker()
+  const { command, args, tells } = findWaker()
   if (findProgram(command) === null) return false
-  const child = spawn(command, args, { stdio: 'ignore' })
-  held = child
+  const child = spawn(command, args, { stdio: ['ignore', tells ? 'pipe' : 'ignore', 'ignore'] })
+  const works = new Promise<boolean>((resolve) => {
+    if (!tells) resolve(true)
+    child.stdout?.once('data', () => resolve(true))
+    // One that was released has not failed.
+    child.once('exit', () => resolve(held?.process !== child))
+    child.once('error', () => resolve(held?.process !== child))
+  })
+  held = { process: child, works }
   const lost = (error?: Error): void => {
     if (error) console.warn('Failed to keep the computer awake:', error)
-    if (held !== child) return
+    if (held?.process !== child) return
     held = undefined
     if (!wanted()) return
     enabled = untilFinished = false
@@ -102,7 +119,7 @@ function acquire(): boolean {
 }
 
 function release(): void {
-  const child = held
+  const hold = held
   held = undefined
-  child?.kill()
+  hold?.process.kill()
 }

@@ -6,12 +6,11 @@ import { land, type Order, runTrial } from './trial.ts'
 // How to run it:
 //   npx esbuild tests/support/landings/run.ts --bundle --platform=node --format=esm --packages=external --outfile=landings.mjs
 //   SECONDS=600 node landings.mjs <first> <last> [kill]
-// `kill` ends the core at a random moment, at most KILL_WITHIN milliseconds after it began. The process that is killed gets `land <order>`.
+// `kill` ends the core at a random moment while it writes. The process that is killed gets `land <order>`.
 
 const [first = '', last = '', kill] = process.argv.slice(2)
 
 if (first === 'land') {
-  process.send!('begin')
   const result = await land(JSON.parse(last) as Order)
   process.send!(result, () => process.exit())
 } else {

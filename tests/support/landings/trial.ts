@@ -2,6 +2,7 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { forgetLanding, interruptedLanding, settleLanding } from '../../../src/main/git/interruptedLanding.ts'
 import { type ApplyOptions, applyToMain, copyToMain } from '../../../src/main/git/landing.ts'
 import { clearLeftovers } from '../../../src/main/startup/leftovers.ts'
@@ -79,7 +80,7 @@ function change(repo: TestRepo, owner: string, d: Dice, count: number): void {
   const has = (path: string): boolean => lstat(repo, path)?.isFile() ?? false
   for (let n = 0; n < count; n += 1) {
     const path = d.pick(NAMES)
-    const free = [path, dirname(path)].every(
+    const free = [path, dirname(path), dirname(dirname(path))].every(
       (part) => part === '.' || !lstat(repo, part) || lstat(repo, part)!.isDirectory(),
     )
     const kind = d.below(100)
@@ -118,7 +119,7 @@ function tryGit(repo: TestRepo, ...args: readonly string[]): string {
 function busyUser(repo: TestRepo, d: Dice): void {
   change(repo, 'mine', d, d.below(5))
   if (d.chance(40)) tryGit(repo, '--literal-pathspecs', 'add', '-A', '--', d.pick(NAMES))
-  if (d.chance(15)) repo.git('add', '-A')
+  if (d.chance(15)) tryGit(repo, 'add', '-A')
   change(repo, 'mine', d, d.below(3))
   const free = (path: string): boolean => !lstat(repo, path) && !lstat(repo, dirname(path))?.isFile()
   const extra: readonly (() => void)[] = [
@@ -233,7 +234,7 @@ export async function runTrial(seed: number, script: string | undefined): Promis
       change(repo, 'main', d, 1 + d.below(3))
       repo.commit('Main')
     }
-    if (d.chance(20)) {
+    if (d.chance(20) && !lstat(repo, 'a')?.isDirectory()) {
       repo.write({ a: text('old', d) })
       tryGit(repo, 'stash', 'push', '--quiet')
     }
@@ -262,15 +263,22 @@ export async function runTrial(seed: number, script: string | undefined): Promis
 /** What the user reads in the end: the result, or what the next start makes of the landing. */
 type Told = ApplyResult | CopyResult | { readonly settled: true; readonly stashKept: boolean; readonly commit?: string }
 
+/** How long a landing writes in the main checkout, in milliseconds: a guess that each one betters. */
+let usualLength = 400
+
 async function landAndKill(order: Order, script: string): Promise<Told> {
   const child = fork(script, ['land', JSON.stringify(order)])
   let result: Told | undefined
   const exit = once(child, 'exit')
-  child.on('message', (message) => {
-    if (message !== 'begin') result = message as Told
-    else setTimeout(() => child.kill('SIGKILL'), Math.random() * Number(process.env['KILL_WITHIN'] ?? 900))
-  })
+  child.on('message', (message) => (result = message as Told))
+  // Nothing is written there before the note.
+  while (child.exitCode === null && !interruptedLanding(order.repo)) await sleep(2)
+  const wrote = child.exitCode === null
+  const kill = setTimeout(() => child.kill('SIGKILL'), Math.random() * usualLength)
   await exit
+  clearTimeout(kill)
+  // Rests where one landing in six comes to its end.
+  if (wrote) usualLength *= result ? 0.9 : 1.02
   if (result) return result
   await clearLeftovers()
   const note = interruptedLanding(order.repo)

@@ -1,10 +1,12 @@
 import { resolve } from 'node:path'
+import { hasCdPath } from '../../base/env.ts'
 import { CLOUD, DB, HIDDEN, REMOTE, SYSTEM_DENY } from '../denyTables.ts'
 import { refuse } from '../verdict.ts'
 import { BUILD_RULES } from './buildTools.ts'
 import { changesExecution } from './environment.ts'
 import { FILE_RULES } from './fileTools.ts'
 import { inspectGit } from './git.ts'
+import { isOpen, requireHarmless } from './openWords.ts'
 import { inspectPackageManager } from './packageManagers.ts'
 import { REMOTE_RULES } from './remoteTools.ts'
 import {
@@ -50,6 +52,7 @@ export function inspect(words: readonly string[], scope: CommandScope): string {
   if (INTERPRETERS.test(name) && (args.length !== 1 || !['--version', '-v', '-V'].includes(args[0]!))) {
     refuse('Interpreter execution cannot be verified')
   }
+  requireHarmless(name, args)
   const nesting = (scope.nesting ?? 0) + 1
   const inspectNested = (nested: readonly string[], cwd: string): void => {
     if (nesting > NESTING_LIMIT) refuse('Too many package executions in one command')
@@ -71,6 +74,10 @@ function changeDirectory(command: SimpleCommand): string {
   const [folder, ...more] = command.args
   // Behind a sign stands a number in zsh: of a directory that the shell was in before, and 0 for the present one.
   if (folder === undefined || /^[-+]/.test(folder) || more.length > 0) return refuse('Unverifiable working directory')
+  // Many shells look for a bare name in the folders of CDPATH first.
+  if (hasCdPath() && !/^(?:\/|\.\.?(?:\/|$))/.test(folder)) {
+    refuse(`CDPATH is set, so write the folder as ./${folder}`)
+  }
   record(command, folder, 'cwd')
   return resolve(command.cwd, folder)
 }
@@ -91,7 +98,8 @@ function unwrap(words: readonly string[]): readonly string[] {
   }
   for (; ASSIGNMENT.test(words[index] ?? ''); index += 1) {
     const assignment = words[index]!
-    if (changesExecution(assignment) || hidesCommand(assignment)) refuse('Execution-changing environment prefix')
+    if (changesExecution(assignment) || hidesCommand(assignment) || isOpen(assignment))
+      refuse('Execution-changing environment prefix')
   }
   if (skip('command')) skip('--')
   if (!words[index] || words[index]!.startsWith('-')) refuse('Unverifiable command prefix')
