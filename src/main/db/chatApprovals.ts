@@ -7,6 +7,8 @@ import { cut } from '../../shared/texts.ts'
 import { outputTail } from '../base/outputTail.ts'
 
 export interface NewChatApproval {
+  /** For what has to name the approval before it is stored. */
+  readonly id?: string
   readonly projectId: string
   /** The reply that asks for it. */
   readonly messageId: string
@@ -29,7 +31,7 @@ export type ApprovalPatch = Patch<
 
 type StoredApproval = Omit<ChatApproval, 'conversationId'> & { readonly fingerprint: string }
 
-const MAX_PREVIEW = 20_000
+export const MAX_PREVIEW = 20_000
 const MAX_RESULT_BYTES = 65_536
 const LIFETIME = 72 * 3_600_000
 
@@ -70,7 +72,7 @@ export function getChatApprovalFingerprint(id: string): string | undefined {
 
 export function createChatApproval(input: NewChatApproval): ChatApproval {
   const now = Date.now()
-  const id = newId(16)
+  const { id = newId(16) } = input
   table.insert({
     id,
     projectId: input.projectId,
