@@ -29,15 +29,14 @@ export function previewOf(pieces: readonly Piece[]): string {
   if (lists.length === 0 || room < 0) {
     throw new Error('The action is too long for the user to see it whole. Ask for less at once.')
   }
-  let left = lists.length
-  const lines = pieces.map((piece) => {
-    if (typeof piece === 'string') return piece
-    const shown = shorten(piece.list, Math.floor(room / left))
-    left -= 1
-    room -= shown.length
-    return shown
-  })
-  return [...lines, SHORTENED].join('\n')
+  // What a short list leaves goes to the longer ones.
+  const shown = new Map<Piece, string>()
+  for (const [position, piece] of lists.toSorted((one, other) => one.list.length - other.list.length).entries()) {
+    const text = shorten(piece.list, Math.floor(room / (lists.length - position)))
+    room -= text.length
+    shown.set(piece, text)
+  }
+  return [...pieces.map((piece) => (typeof piece === 'string' ? piece : shown.get(piece))), SHORTENED].join('\n')
 }
 
 /** Whole lines, as far as there is a whole one. */
