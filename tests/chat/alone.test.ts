@@ -164,6 +164,7 @@ test('a follow-up comes after the task has settled, also when it never got as fa
   await look()
   expect(turns(project)).toHaveLength(2)
 
+  vi.advanceTimersByTime(1)
   await act(project, 'user', 'start_task', { taskId: lost, ...prompt })
   await tasks.remove(lost)
   expect(listChatSchedules(project.id).at(-1)).toMatchObject({ status: 'finished', lastRunAt: null })

@@ -1,6 +1,8 @@
 import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
+import { withRepositoryLock } from '../../src/main/base/locks.ts'
 import type { ApprovalRequest } from '../../src/main/chat/approvals/actions.ts'
 import {
   approve,
@@ -10,6 +12,7 @@ import {
   requestScheduleApproval,
 } from '../../src/main/chat/approvals/approvals.ts'
 import { createSchedule } from '../../src/main/chat/schedules/schedules.ts'
+import { type ActiveChatTurn, enterTurn, leaveTurn } from '../../src/main/chat/turns/activeTurns.ts'
 import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
 import { endChatTurn } from '../../src/main/db/chatMessages.ts'
 import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
@@ -102,6 +105,36 @@ test('nothing is committed when a listed file has changed, or another one is sta
     result: 'Other staged paths are not included in this approval.',
   })
   expect(repo.git('log', '--format=%s')).toBe('Initial commit')
+})
+
+test('an action waits for a reply that begins in the last moment', async () => {
+  const repo = makeRepo()
+  const { project, ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n' })
+  const { id } = await ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
+  let letGo = (): void => undefined
+  const isHeld = new Promise<void>((resolve) => (letGo = resolve))
+  const held = withRepositoryLock(repo.path, () => isHeld)
+  approve(id)
+  await delay(100)
+  const turn: ActiveChatTurn = {
+    projectId: project.id,
+    messageId: 'reply',
+    conversationId: '',
+    content: 'Go',
+    mode: 'consult',
+    origin: { source: 'user' },
+    finalizing: false,
+    counters: new Map(),
+    ended: Promise.resolve(),
+  }
+  enterTurn(turn)
+  letGo()
+  await held
+  await delay(200)
+  expect(getChatApproval(id)).toMatchObject({ status: 'approved' })
+  leaveTurn(turn)
+  expect(await ended(id)).toMatchObject({ status: 'succeeded' })
 })
 
 test('a rejected action never runs', async () => {

@@ -4,8 +4,8 @@ import { cut } from '../../shared/texts.ts'
 import type { ChatApproval, ChatMessage } from '../../shared/types.ts'
 import { ServiceError } from '../base/errors.ts'
 import { operationsStopping } from '../base/operationContext.ts'
-import { listChatApprovals } from '../db/chatApprovals.ts'
-import { getProject, listProjects } from '../db/projects.ts'
+import { chatApprovalsIn } from '../db/chatApprovals.ts'
+import { getProject } from '../db/projects.ts'
 import { emit, subscribe } from '../events.ts'
 import { readChatState, writeChatState } from './schedules/state.ts'
 
@@ -30,7 +30,7 @@ export function startChatNotifications(show: () => Promise<void>): () => void {
   const unsubscribe = subscribe(({ type, payload }) => {
     if (type === 'chatApprovalChanged') notifyChatApproval(payload)
   })
-  for (const { id } of listProjects()) listChatApprovals(id).forEach(notifyChatApproval)
+  chatApprovalsIn('pending').forEach(notifyChatApproval)
   return () => {
     unsubscribe()
     showWindow = undefined

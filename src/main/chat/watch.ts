@@ -25,7 +25,8 @@ export interface WatchRuntime {
 
 /** Has the chat look into a task that has failed unexpectedly: each failure once, and one in each project at a time. */
 export async function runWatch(projectId: string, now: number, { budgetLimited, canAct }: WatchRuntime): Promise<void> {
-  for (const { id } of listTasks(projectId)) {
+  if (!watchedProject(projectId)) return
+  for (const { id } of listTasks(projectId).filter(({ runState }) => runState === 'failed')) {
     const project = watchedProject(projectId)
     if (!project) return
     const failure = newFailure(id, now)

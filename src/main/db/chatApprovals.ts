@@ -61,6 +61,11 @@ export function listChatApprovals(projectId: string): readonly ChatApproval[] {
   return sql(`${SELECT} WHERE project_id = ? ORDER BY created_at, rowid`).all(projectId).map(chatApproval)
 }
 
+/** Of all projects, oldest first. Old approvals are never deleted, and few are still open. */
+export function chatApprovalsIn(status: ApprovalStatus): readonly ChatApproval[] {
+  return sql(`${SELECT} WHERE status = ? ORDER BY created_at, rowid`).all(status).map(chatApproval)
+}
+
 export function getChatApproval(id: string): ChatApproval | undefined {
   const row = sql(`${SELECT} WHERE id = ?`).get(id)
   return row === undefined ? undefined : chatApproval(row)

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { errorText } from '../../../shared/texts.ts'
+import { cut, errorText } from '../../../shared/texts.ts'
 import type { ChatApproval } from '../../../shared/types.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
 import {
+  chatApprovalsIn,
   createChatApproval,
   getChatApproval,
   getChatApprovalFingerprint,
@@ -12,7 +13,7 @@ import {
 import { getChatMessage } from '../../db/chatMessages.ts'
 import { updateChatSchedule } from '../../db/chatSchedules.ts'
 import { transaction } from '../../db/open.ts'
-import { getProject, listProjects } from '../../db/projects.ts'
+import { getProject } from '../../db/projects.ts'
 import { actionSchema, type ApprovalRequest, requestSchema } from './actions.ts'
 import { executeApproval, finishApproval, withoutSecret } from './executor.ts'
 import { needsToken } from './mcpAction.ts'
@@ -142,12 +143,11 @@ export function approve(id: string, input: { readonly secret?: string } = {}): C
 export function reject(id: string, note?: string): ChatApproval {
   if (note !== undefined && typeof note !== 'string') throw new Error('Invalid rejection note')
   const approval = requireOpen(id)
+  if (approval.status !== 'pending') return approval
   const now = Date.now()
-  const result = note?.trim().slice(0, MAX_NOTE) || undefined
-  return (
-    transitionChatApproval(id, 'pending', 'rejected', { decidedAt: now, finishedAt: now, result }) ??
-    (approval.status === 'pending' ? requireApproval(id) : approval)
-  )
+  const result = cut(note?.trim() ?? '', MAX_NOTE) || undefined
+  const rejected = transitionChatApproval(id, 'pending', 'rejected', { decidedAt: now, finishedAt: now, result })
+  return rejected ?? requireApproval(id)
 }
 
 /** The approval, which has expired by now if its time is over. */
@@ -185,19 +185,15 @@ export function invalidateScheduleApproval(approvalId: string): void {
 }
 
 export function expireApprovals(now = Date.now()): void {
-  for (const { id, status, expiresAt } of listProjects().flatMap((project) => listChatApprovals(project.id))) {
-    if (status === 'pending' && expiresAt <= now) {
-      transitionChatApproval(id, 'pending', 'expired', { finishedAt: now })
-    }
+  for (const { id, expiresAt } of chatApprovalsIn('pending')) {
+    if (expiresAt <= now) transitionChatApproval(id, 'pending', 'expired', { finishedAt: now })
   }
 }
 
 /** Ends what the last run of the application has left half done. Nobody knows how far it came, so it never runs again. */
 export function recoverApprovals(): void {
-  for (const { id, status } of listProjects().flatMap((project) => listChatApprovals(project.id))) {
-    if (status === 'approved' || status === 'running') {
-      finishApproval(id, status, 'failed', 'Interrupted by app restart')
-    }
+  for (const status of ['approved', 'running'] as const) {
+    for (const { id } of chatApprovalsIn(status)) finishApproval(id, status, 'failed', 'Interrupted by app restart')
   }
   expireApprovals()
 }
