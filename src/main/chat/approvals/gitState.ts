@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { lstat, readlink } from 'node:fs/promises'
+import { createReadStream, lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setImmediate as nextLoop } from 'node:timers/promises'
+import { sha256 } from '../../base/digest.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../../git/run.ts'
 
@@ -22,8 +23,8 @@ export type FileState =
   | readonly [path: string, mode: number, hashOrKind: string]
   | readonly [path: string, state: 'deleted']
 
-/** So many files are read at the same time. */
-const READERS = 8
+const MAX_AT_ONCE = 1_048_576
+const SLICE_MS = 8
 
 /** Looks at the given paths, or at all that git doesn't ignore. */
 export async function gitState(folder: string, paths?: readonly string[]): Promise<GitSnapshot> {
@@ -40,56 +41,56 @@ export async function gitState(folder: string, paths?: readonly string[]): Promi
   return { cwd, head, branch, index, status, files: await fileStates(cwd, [...new Set(found)].sort()) }
 }
 
+/** Small files are read at once, which takes a tenth of the time, and so many of them in a row that nobody notices. */
 async function fileStates(root: string, paths: readonly string[]): Promise<readonly FileState[]> {
   const states: FileState[] = []
-  const folders = new Map<string, Promise<boolean>>()
-  const queue = paths.entries()
-  const read = async (): Promise<void> => {
-    for (const [position, path] of queue) states[position] = await fileState(root, path, folders)
+  const folders = new Map<string, boolean>()
+  let pause = performance.now() + SLICE_MS
+  for (const path of paths) {
+    states.push(await fileState(root, path, folders))
+    if (performance.now() < pause) continue
+    await nextLoop()
+    pause = performance.now() + SLICE_MS
   }
-  await Promise.all(Array.from({ length: READERS }, read))
   return states
 }
 
 /** A link counts by its own text, wherever it leads. What lies behind a link is not the repository's, also for git. */
-async function fileState(root: string, path: string, folders: Map<string, Promise<boolean>>): Promise<FileState> {
-  if (!(await isOwnFolder(root, dirname(path), folders))) return [path, 'deleted']
+function fileState(root: string, path: string, folders: Map<string, boolean>): FileState | Promise<FileState> {
+  if (!isOwnFolder(root, dirname(path), folders)) return [path, 'deleted']
   const place = join(root, path)
-  try {
-    const found = await lstat(place)
-    if (found.isSymbolicLink()) return [path, found.mode, 'symlink', await readlink(place)]
-    if (found.isDirectory()) return [path, found.mode, 'directory']
-    if (found.isFile()) return [path, found.mode, await hashFile(place)]
-  } catch (error) {
-    if (isMissing(error)) return [path, 'deleted']
-    throw error
-  }
-  throw new Error(`Unsupported file: ${path}`)
+  const found = look(place)
+  if (!found) return [path, 'deleted']
+  const { mode } = found
+  if (found.isSymbolicLink()) return [path, mode, 'symlink', readlinkSync(place)]
+  if (found.isDirectory()) return [path, mode, 'directory']
+  if (!found.isFile()) throw new Error(`Unsupported file: ${path}`)
+  if (found.size > MAX_AT_ONCE) return hashLargeFile(place).then((hash) => [path, mode, hash])
+  return [path, mode, sha256(readFileSync(place))]
 }
 
 /** Whether only real folders lead from the root to this one. */
-function isOwnFolder(root: string, folder: string, known: Map<string, Promise<boolean>>): Promise<boolean> {
-  const look = async (): Promise<boolean> => {
-    if (folder === '.') return true
-    if (!(await isOwnFolder(root, dirname(folder), known))) return false
-    try {
-      return (await lstat(join(root, folder))).isDirectory()
-    } catch (error) {
-      if (isMissing(error)) return false
-      throw error
-    }
-  }
-  const answer = known.get(folder) ?? look()
+function isOwnFolder(root: string, folder: string, known: Map<string, boolean>): boolean {
+  if (folder === '.') return true
+  const answer =
+    known.get(folder) ??
+    (isOwnFolder(root, dirname(folder), known) && (look(join(root, folder))?.isDirectory() ?? false))
   known.set(folder, answer)
   return answer
 }
 
-async function hashFile(path: string): Promise<string> {
+function look(place: string): Stats | undefined {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false })
+  } catch (error) {
+    // A file stands where a folder was.
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
+    throw error
+  }
+}
+
+async function hashLargeFile(path: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of createReadStream(path) as AsyncIterable<Buffer>) hash.update(piece)
   return hash.digest('hex')
-}
-
-function isMissing(error: unknown): boolean {
-  return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
