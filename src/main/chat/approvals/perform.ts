@@ -83,7 +83,8 @@ async function addServer(
     await logIn(id)
   } catch (error) {
     const saved = `Saved "${name}"${enableForProject ? ' and enabled for this project' : ''}`
-    const message = `${saved}; OAuth login failed or was cancelled: ${errorText(error)}. Log in from Settings → MCP.`
+    const reason = errorText(error).replace(/\.$/, '')
+    const message = `${saved}; OAuth login failed or was cancelled: ${reason}. Log in from Settings → MCP.`
     return { ok: false, message }
   }
   return `MCP server "${name}" saved, logged in via OAuth${enableForProject ? ', and enabled for this project' : ''}. ${NEXT_TURN}`
