@@ -1,5 +1,6 @@
 import { isRecord, parseJson, type JsonRecord } from '../../../shared/json.ts'
 import { SseDecoder } from '../../base/sse.ts'
+import { withTimeLimit } from '../../base/timeLimit.ts'
 import type { ResolvedMcpServer } from '../inject.ts'
 import { isAnswer, MAX_ANSWER_BYTES, McpConnection, type McpLimits, resultOf } from './connection.ts'
 
@@ -63,19 +64,13 @@ export class HttpMcpConnection extends McpConnection {
   }
 
   /** The time limit holds for reading the answer, too. */
-  async #post<T>(
+  #post<T>(
     message: JsonRecord,
     limitMs: number,
-    signal: AbortSignal | undefined,
+    callersSignal: AbortSignal | undefined,
     read: (response: Response) => Promise<T>,
   ): Promise<T> {
-    const abort = new AbortController()
-    const end = (reason: string): void => abort.abort(new Error(reason))
-    const timer = setTimeout(() => end(`${this.label} timed out on ${String(message['method'])}.`), limitMs)
-    const onAbort = (): void => end('MCP request aborted.')
-    signal?.addEventListener('abort', onAbort, { once: true })
-    if (signal?.aborted) onAbort()
-    try {
+    const post = async (signal: AbortSignal): Promise<T> => {
       const response = await this.#fetch(this.#url, {
         method: 'POST',
         redirect: 'error',
@@ -84,18 +79,16 @@ export class HttpMcpConnection extends McpConnection {
           accept: 'application/json, text/event-stream',
         }),
         body: JSON.stringify({ jsonrpc: '2.0', ...message }),
-        signal: abort.signal,
+        signal,
       })
       if (!response.ok) {
         await response.body?.cancel()
         throw new McpStatusError(`${this.label} returned HTTP ${response.status}.`, response.status)
       }
       this.#sessionId = response.headers.get('mcp-session-id') ?? this.#sessionId
-      return await read(response)
-    } finally {
-      clearTimeout(timer)
-      signal?.removeEventListener('abort', onAbort)
+      return read(response)
     }
+    return withTimeLimit(limitMs, callersSignal, post, `${this.label} timed out on ${String(message['method'])}.`)
   }
 
   /** Ours win over those of the user. */
