@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playMcpServer, type Interception } from '../../../tests/support/mcp/httpServer.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { makeFolder } from '../../../tests/support/repos.ts'
@@ -8,6 +8,9 @@ import { filterPermittedMcpServers, OpenRouterMcpHub, type McpHubOptions } from 
 import { formatMcpCallResult } from './mcpResult.ts'
 
 const SCRIPT = join(import.meta.dirname, '../../../tests/support/mcp/server.mjs')
+
+// Far shorter than what a broken connection would wait for.
+vi.setConfig({ testTimeout: 30_000 })
 
 const closers: (() => unknown)[] = []
 afterEach(async () => {

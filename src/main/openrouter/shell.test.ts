@@ -8,6 +8,9 @@ import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import type { ShellResult } from '../commands/boundedCommand.ts'
 import { buildSandboxProfile, runSandboxedBash, spawnShellBounded, type BoundedShellOptions } from './shell.ts'
 
+// Far shorter than the commands that a broken runner would wait for.
+vi.setConfig({ testTimeout: 30_000 })
+
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'hosted-shell-')))
 
 function run(command: string, options: Partial<BoundedShellOptions> = {}): Promise<ShellResult> {
