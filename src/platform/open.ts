@@ -5,15 +5,15 @@ import { pathToFileURL } from 'node:url'
 const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
 
 /** Shows a web page in the user's own browser. Other schemes could start any program and are refused. */
-export function openExternal(url: string): void {
+export async function openExternal(url: string): Promise<void> {
   if (!isWebAddress(url)) throw new Error('Only http and https addresses can be opened.')
-  launch([url])
+  await launch([url])
 }
 
 /** Shows a file in the file manager. */
 export function revealFile(path: string): void {
   if (process.platform === 'darwin') {
-    launch(['-R', path])
+    launch(['-R', path]).catch(warn)
     return
   }
   const files = `['${pathToFileURL(path).href.replaceAll("'", '%27')}']`
@@ -21,7 +21,7 @@ export function revealFile(path: string): void {
   const call = ['call', '--session', ...target, '--method', 'org.freedesktop.FileManager1.ShowItems', files, '']
   // Not every file manager can point at a file; its folder is the next best.
   execFile('gdbus', call, { timeout: 3000 }, (error) => {
-    if (error) launch([dirname(path)])
+    if (error) launch([dirname(path)]).catch(warn)
   })
 }
 
@@ -33,8 +33,15 @@ function isWebAddress(text: string): boolean {
   }
 }
 
-function launch(args: readonly string[]): void {
+function launch(args: readonly string[]): Promise<void> {
   const child = spawn(opener, args, { detached: true, stdio: 'ignore' })
-  child.once('error', (error) => console.warn(`Could not run ${opener}`, error))
   child.unref()
+  return new Promise((resolve, reject) => {
+    child.once('spawn', resolve)
+    child.once('error', (error) => reject(new Error(`Could not run ${opener}`, { cause: error })))
+  })
+}
+
+function warn(error: unknown): void {
+  console.warn('Nothing could be shown', error)
 }

@@ -37,7 +37,9 @@ let lastWindowId = 0
 let crashes: readonly number[] = []
 
 handleRequest(SHELL_CHANNELS.arrived, () => undefined)
-onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => openExternal(url))
+onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => {
+  openExternal(url).catch((error: unknown) => console.warn('Could not open a link', error))
+})
 
 /** Opens the main window, or brings it forward when it is open. */
 export async function openWindow(options: WindowOptions): Promise<void> {

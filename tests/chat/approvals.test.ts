@@ -20,15 +20,22 @@ import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { getProject } from '../../src/main/db/projects.ts'
 import { subscribe } from '../../src/main/events.ts'
-import { listServers } from '../../src/main/mcp/registry.ts'
+import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
+import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
 import { configureMcpStorage, getSecret } from '../../src/main/mcp/secrets.ts'
 import { chat } from '../../src/main/services/chat.ts'
 import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
+import { playAuthorization } from '../support/mcp/authorization.ts'
 import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterAll(core.close)
+configureMcpStorage({
+  isEncryptionAvailable: () => true,
+  encryptString: (text) => Buffer.from(text).reverse(),
+  decryptString: (bytes) => Buffer.from(bytes).reverse().toString(),
+})
 
 const FINAL: readonly ApprovalStatus[] = ['succeeded', 'failed', 'stale']
 
@@ -196,11 +203,6 @@ test('an address gives no login away when its server can not be reached', async 
 })
 
 test('the token of a new server comes from the user and is stored encrypted only', async () => {
-  configureMcpStorage({
-    isEncryptionAvailable: () => true,
-    encryptString: (text) => Buffer.from(text).reverse(),
-    decryptString: (bytes) => Buffer.from(bytes).reverse().toString(),
-  })
   const { project, ask } = newProject(makeFolder())
   const { id } = await ask({
     kind: 'mcp_add',
@@ -220,6 +222,31 @@ test('the token of a new server comes from the user and is stored encrypted only
   expect(getSecret(server!.id)).toEqual({ token: 'token-4711' })
   expect(getProject(project.id).settings.mcpOverrides).toEqual({ [server!.id]: true })
   expect(getDb().serialize().includes('token-4711')).toBe(false)
+})
+
+test('a new MCP server with a login is logged in to at once, and stays when the user declines', async () => {
+  const service = await playAuthorization()
+  configureMcpLogin(async (page) => {
+    await service.visit(page)
+  })
+  const { ask } = newProject(makeFolder())
+  const add = async (name: string): Promise<unknown> => {
+    const { id } = await ask({ kind: 'mcp_add', name, transport: 'http', url: service.url, auth: { kind: 'oauth' } })
+    approve(id)
+    return (await ended(id)).result
+  }
+  expect(await add('tools')).toContain('MCP server "tools" saved, logged in via OAuth')
+  service.behave({ callback: { error: 'access_denied' } })
+  expect(JSON.stringify(await add('others'))).toContain(
+    'OAuth login failed or was cancelled: OAuth authorization was declined.',
+  )
+  expect(listServerViews().map(({ name, authStatus }) => [name, authStatus])).toEqual(
+    expect.arrayContaining([
+      ['tools', 'ok'],
+      ['others', 'needs_login'],
+    ]),
+  )
+  await service.close()
 })
 
 test('a schedule of an agent starts when the user agrees to it as it stands', async () => {

@@ -11,8 +11,6 @@ import {
 } from '../db/workers.ts'
 import { onOpenRouterChanged } from '../openrouter/connection.ts'
 import { cancelRestore } from '../backup/restore.ts'
-import { deleteServer, listServerViews, saveServer } from '../mcp/registry.ts'
-import { removeSecret } from '../mcp/secrets.ts'
 import { getKeepAwake, setKeepAwake, setKeepAwakeUntilFinished } from '../power/keepAwake.ts'
 import { documents } from '../services/documents.ts'
 import { authorizeOperation } from '../base/operationContext.ts'
@@ -40,7 +38,6 @@ import {
   fileSelection,
   flag,
   landing,
-  mcpServer,
   newTask,
   projectPatch,
   taskPatch,
@@ -51,8 +48,9 @@ import {
   uploads,
   usageRequest,
 } from './inputs.ts'
+import { mcpRequests } from './mcp.ts'
 import { openrouterRequests } from './openrouter.ts'
-import { serveRequests, tellWindows, unbuilt, type Requests } from './serve.ts'
+import { serveRequests, tellWindows, type Requests } from './serve.ts'
 import { registerWindowSink } from './windowSink.ts'
 
 /** Opens the doors of the core to the window. Called once, when everything behind them is ready. */
@@ -141,15 +139,7 @@ const requests: Requests = {
     setActive: [setActiveAccount, unchecked, text],
     rename: [renameAccount, text, text.nullable()],
   },
-  mcp: {
-    list: [listServerViews],
-    save: [saveServer, mcpServer, unchecked],
-    delete: [deleteServer, text],
-    logout: [removeSecret, text],
-    login: unbuilt,
-    cancelLogin: unbuilt,
-    test: unbuilt,
-  },
+  mcp: mcpRequests,
   backup: {
     create: [saveBackup],
     pickRestore: [pickRestore],

@@ -13,6 +13,7 @@ import {
   TEST_TOOLS_SERVER,
   type ToolServer,
 } from './builtIn.ts'
+import { getValidAccessToken } from './login/tokens.ts'
 import { listServers, type StoredMcpServer } from './registry.ts'
 import { getSecret } from './secrets.ts'
 
@@ -100,9 +101,11 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
 /** What a remote server wants to see, or null when a login or a token is missing. */
 export async function resolveHeaders(server: StoredMcpServer): Promise<Readonly<Record<string, string>> | null> {
   const { auth } = server
-  // Logging in through the browser is not possible yet, so an OAuth server never has a token.
-  if (auth.kind === 'oauth') return null
   if (auth.kind === 'none') return {}
+  if (auth.kind === 'oauth') {
+    const accessToken = await getValidAccessToken(server.id)
+    return accessToken === null ? null : { Authorization: `Bearer ${accessToken}` }
+  }
   const token = getSecret(server.id)?.token
   if (!token) return null
   return auth.kind === 'bearer' ? { Authorization: `Bearer ${token}` } : { [auth.headerName]: token }

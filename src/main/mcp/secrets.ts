@@ -20,6 +20,8 @@ export interface McpSecret {
   readonly clientSecret?: string
   readonly redirectUri?: string
   readonly tokenEndpoint?: string
+  /** What the login was for, as the server writes it. Without it, older logins were for the server's address. */
+  readonly resource?: string
 }
 
 const SECRETS_KEY = 'mcpSecrets'

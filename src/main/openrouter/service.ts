@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
+import { withTimeLimit } from '../base/timeLimit.ts'
 
 /** Every call to the service starts here. */
 export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
@@ -62,9 +63,10 @@ export async function readText(response: IncomingMessage): Promise<string> {
 
 /** The answer to a plain question as JSON. Fails when the service refuses or takes too long, body included. */
 export async function askService(path: string, limitMs: number, call: ServiceCall = {}): Promise<unknown> {
-  const signals = [AbortSignal.timeout(limitMs), ...(call.signal ? [call.signal] : [])]
-  const response = await callService(path, { ...call, signal: AbortSignal.any(signals) })
-  if (isSuccess(response)) return JSON.parse(await readText(response))
-  response.destroy()
-  throw new Error(`OpenRouter answered with HTTP ${statusOf(response)}`)
+  return withTimeLimit(limitMs, call.signal, async (signal) => {
+    const response = await callService(path, { ...call, signal })
+    if (isSuccess(response)) return JSON.parse(await readText(response)) as unknown
+    response.destroy()
+    throw new Error(`OpenRouter answered with HTTP ${statusOf(response)}`)
+  })
 }

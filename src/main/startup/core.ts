@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { version } from '../../../package.json'
-import { secureStorage } from '../../platform/shell.ts'
+import { openExternal, secureStorage } from '../../platform/shell.ts'
 import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
@@ -24,6 +24,7 @@ import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
 import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
+import { configureMcpLogin } from '../mcp/login/login.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
 import { onOpenRouterChanged } from '../openrouter/connection.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
@@ -44,6 +45,7 @@ export async function openCore(userData: string): Promise<void> {
   endRunningWorkOnQuit()
   configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
   configureMcpStorage(secureStorage)
+  configureMcpLogin(openExternal)
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
   recoverStaleRuns()

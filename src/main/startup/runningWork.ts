@@ -6,6 +6,7 @@ import { cancelAllChats, chatsEnded } from '../chat/turns/service.ts'
 import { cancelAllShells } from '../commands/shell.ts'
 import { listProjects } from '../db/projects.ts'
 import { listTasks } from '../db/tasks.ts'
+import { cancelAllLogins } from '../mcp/login/login.ts'
 import { cancelAll, stopTask } from '../orchestration/control.ts'
 import { stopKeepAwake } from '../power/keepAwake.ts'
 import { stopKeepAwake as stopSleepGuard } from '../power/sleepGuard.ts'
@@ -25,6 +26,7 @@ export function endRunningWorkOnQuit(): void {
   })
   endOnQuit('keep-awake', 'work', stopKeepAwake)
   endOnQuit('sleep guard', 'work', stopSleepGuard)
+  endOnQuit('logins of MCP servers', 'work', cancelAllLogins)
   endOnQuit('tasks', 'work', cancelAll)
   endOnQuit('chats', 'work', cancelAllChats)
   endOnQuit('stopped tasks', 'outcome', settleTasks)

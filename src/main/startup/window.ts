@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { dialogs, openWindow, quit } from '../../platform/shell.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { userDataDir } from '../base/userData.ts'
+import { cancelAllLogins } from '../mcp/login/login.ts'
 
 /** Opens the main window, or brings it forward. It shows its page as soon as the core is ready. */
 export async function createWindow(ready = Promise.resolve()): Promise<void> {
@@ -49,6 +50,8 @@ function offerWindow(message: string): void {
 
 /** On macOS an application goes on without a window. */
 function afterLastWindow(): void {
+  // Nobody would see how they end.
+  cancelAllLogins()
   // Whoever ends the application has closed the window, and may have something to say to the user before it is gone.
   if (operationsStopping()) return
   if (process.platform !== 'darwin') quit()

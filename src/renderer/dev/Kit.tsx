@@ -53,6 +53,7 @@ import { Textarea } from '../src/kit/Textarea.tsx'
 import { TierPill } from '../src/components/TierPill.tsx'
 import { toast, ToastHost } from '../src/kit/toast.tsx'
 import { Tooltips } from '../src/kit/Tooltips.tsx'
+import { McpSettingsPanel } from '../src/features/settings/mcp/McpSettingsPanel.tsx'
 import { ask, AskHost } from '../src/kit/ask.tsx'
 import { parseDiff } from '../src/lib/diff.ts'
 import { diff, document as text } from './data.ts'
@@ -75,6 +76,9 @@ export function Kit() {
       <Floating />
       <Blocks />
       <Reading />
+      <Spec title="MCP servers">
+        <McpSettingsPanel />
+      </Spec>
       <AskHost />
       <ToastHost />
       <Tooltips />

@@ -2,6 +2,7 @@ import type { KivoApi } from '../../shared/api.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
 import type { Project, SubscriptionUsage, Task } from '../../shared/types.ts'
 import { diff, document, documents, models, projects, repos, tasks } from './data.ts'
+import { fakeMcp } from './mcp.ts'
 import { eventsOf, runsOf } from './runs.ts'
 
 const HOUR = 3_600_000
@@ -77,15 +78,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
       setFallbackEnabled: missing,
       onChanged: silent,
     },
-    mcp: {
-      list: async () => [],
-      save: missing,
-      delete: missing,
-      login: missing,
-      cancelLogin: missing,
-      logout: missing,
-      test: missing,
-    },
+    mcp: fakeMcp(empty),
     subscriptions: {
       list: missing,
       add: missing,

@@ -5,11 +5,11 @@ import { authorizeOperation } from '../../base/operationContext.ts'
 import { runProjectShell } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
+import { loginToServer } from '../../mcp/login/login.ts'
 import { getServer, saveServer } from '../../mcp/registry.ts'
 import { executeRepoApproval } from '../../operations/repos.ts'
 import { executeTaskApproval } from '../../operations/tasks/entries.ts'
 import { activateSchedule } from '../schedules/schedules.ts'
-import { chatRuntime } from '../turns/runtime.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
 import { serverOf } from './mcpAction.ts'
 import { commandCwd } from './preview.ts'
@@ -80,7 +80,7 @@ async function addServer(
     return `MCP server "${name}" saved${enableForProject ? ' and enabled for this project' : ''}. ${NEXT_TURN}`
   }
   try {
-    await logIn(id)
+    await loginToServer(id)
   } catch (error) {
     const saved = `Saved "${name}"${enableForProject ? ' and enabled for this project' : ''}`
     const reason = errorText(error).replace(/\.$/, '')
@@ -88,12 +88,6 @@ async function addServer(
     return { ok: false, message }
   }
   return `MCP server "${name}" saved, logged in via OAuth${enableForProject ? ', and enabled for this project' : ''}. ${NEXT_TURN}`
-}
-
-async function logIn(serverId: string): Promise<void> {
-  const { logInToMcpServer } = chatRuntime()
-  if (!logInToMcpServer) throw new Error('this version of kIVO has no such logins yet')
-  await logInToMcpServer(serverId)
 }
 
 async function enableServer(

@@ -6,8 +6,6 @@ export interface ChatRuntime {
   readonly notify?: (projectId: string, text: string) => boolean | Promise<boolean>
   /** Hears of every reply that has ended. */
   readonly settled?: (reply: ChatMessage) => void | Promise<void>
-  /** Logs in to an MCP server in the user's browser. */
-  readonly logInToMcpServer?: (serverId: string) => Promise<void>
   /** The phone that a turn came from, if any, watches a task that the turn has made. */
   readonly watchChatTask?: (messageId: string, taskId: string) => void
   readonly clearChatOrigin?: (messageId: string) => void

@@ -1,0 +1,31 @@
+import type { KivoApi } from '../../shared/api.ts'
+import type { McpServerConfig, McpServerView } from '../../shared/mcp.ts'
+import { testConnection } from '../mcp/connectionTest.ts'
+import { cancelLogin, loginToServer } from '../mcp/login/login.ts'
+import { deleteServer, listServerViews, saveServer } from '../mcp/registry.ts'
+import { removeSecret } from '../mcp/secrets.ts'
+import { mcpServer, text, unchecked } from './inputs.ts'
+import type { FamilyRequests } from './serve.ts'
+
+/** A login that waits for the user ends when its server changes under it. */
+export const mcpRequests: FamilyRequests<KivoApi['mcp']> = {
+  list: [listServerViews],
+  save: [saveAnew, mcpServer, unchecked],
+  delete: [cancelling(deleteServer), text],
+  login: [(id: string) => loginToServer(id), text],
+  cancelLogin: [cancelLogin, text],
+  logout: [cancelling(removeSecret), text],
+  test: [(id: string) => testConnection(id), text],
+}
+
+function saveAnew(config: McpServerConfig, secret?: unknown): McpServerView {
+  if (config.id) cancelLogin(config.id)
+  return saveServer(config, secret)
+}
+
+function cancelling(operation: (id: string) => void): (id: string) => void {
+  return (id) => {
+    cancelLogin(id)
+    operation(id)
+  }
+}

@@ -1,0 +1,163 @@
+import { Plus } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../../shared/texts.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { EmptyState } from '../../../kit/EmptyState.tsx'
+import { Notice } from '../../../kit/Notice.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { toast } from '../../../kit/toast.tsx'
+import { useAnswer } from '../../../lib/useAnswer.ts'
+import { McpServerCard } from './McpServerCard.tsx'
+import { McpServerForm } from './McpServerForm.tsx'
+import { configOf, draftOf, keepsToken, type ServerDraft } from './serverDraft.ts'
+
+const SHOWN_TOOLS = 8
+
+/** The user's own MCP servers: their addresses, logins, and who may use them. */
+export function McpSettingsPanel() {
+  const { answer: servers = [], error: listError, loading, askAgain } = useAnswer(kivo.mcp.list, [])
+  const [draft, setDraft] = useState<ServerDraft | null>(null)
+  const [doing, setDoing] = useState<string | null>(null)
+  const [error, setError] = useState('')
+  const login = useLogin()
+
+  const run = (name: string, work: () => Promise<unknown>): void => {
+    setDoing(name)
+    setError('')
+    work()
+      .catch((failure: unknown) => {
+        const description = errorText(failure)
+        setError(description)
+        toast.error('MCP action failed', { description })
+      })
+      .finally(() => {
+        setDoing(null)
+        askAgain()
+      })
+  }
+  const edit = (next: ServerDraft): void => {
+    setError('')
+    setDraft(next)
+  }
+  const test = async (id: string): Promise<void> => {
+    const result = await kivo.mcp.test(id)
+    if (!result.ok) throw new Error(result.error)
+    toast.success(`Connected · ${result.toolCount} tools`, {
+      description: result.toolNames.slice(0, SHOWN_TOOLS).join(', '),
+    })
+  }
+  const save = async (edited: ServerDraft, andLogIn: boolean): Promise<void> => {
+    const { id } = await kivo.mcp.save(configOf(edited), edited.secret || undefined)
+    setDraft(null)
+    askAgain()
+    if (andLogIn && login.isWanted()) await login.start(id)
+    else toast.success('MCP server saved')
+  }
+
+  const problem = error || (listError !== null && 'Could not load MCP servers.')
+  return (
+    <section aria-label="MCP servers" className="grid gap-3">
+      <p className="text-sm text-muted">
+        Connect tools once and choose which projects can use them. New agent runs use these connections.
+      </p>
+      {problem && (
+        <p role="alert" className="text-sm wrap-anywhere text-failed select-text">
+          {problem}
+        </p>
+      )}
+      {login.server !== null && (
+        <div role="status">
+          <Notice
+            icon={<Spinner />}
+            className="items-center"
+            action={
+              <Button size="sm" onClick={login.cancel}>
+                Cancel login
+              </Button>
+            }
+          >
+            Finish logging in in your browser…
+          </Notice>
+        </div>
+      )}
+      {draft ? (
+        <McpServerForm
+          draft={draft}
+          onChange={setDraft}
+          keepsToken={keepsToken(draft.server, servers)}
+          doing={doing}
+          onSave={(andLogIn) => run(andLogIn ? 'save and log in' : 'save', () => save(draft, andLogIn))}
+          onCancel={() => setDraft(null)}
+        />
+      ) : (
+        <>
+          <Button
+            variant="primary"
+            className="justify-self-start"
+            icon={<Plus />}
+            disabled={doing !== null}
+            onClick={() => edit(draftOf())}
+          >
+            Add MCP server
+          </Button>
+          {servers.length === 0 && !loading && listError === null && (
+            <EmptyState>No MCP servers yet. Add a server URL to get started.</EmptyState>
+          )}
+          {servers.map((server) => {
+            const { id } = server
+            return (
+              <McpServerCard
+                key={id}
+                server={server}
+                doing={doing}
+                onTest={() => run(`test ${id}`, () => test(id))}
+                onLogIn={() => run(`login ${id}`, () => login.start(id))}
+                onLogOut={() => run(`logout ${id}`, () => kivo.mcp.logout(id))}
+                onEdit={() => edit(draftOf(server))}
+                onDelete={() => run(`delete ${id}`, () => kivo.mcp.delete(id))}
+              />
+            )
+          })}
+        </>
+      )}
+    </section>
+  )
+}
+
+interface Login {
+  /** The one that waits for the user. */
+  readonly server: string | null
+  readonly start: (id: string) => Promise<void>
+  readonly cancel: () => void
+  /** Nobody could finish a login whose panel has gone. */
+  readonly isWanted: () => boolean
+}
+
+function useLogin(): Login {
+  const [server, setServer] = useState<string | null>(null)
+  const pending = useRef<string | null>(null)
+  const isShown = useRef(false)
+  const cancel = (): void => {
+    // The login itself tells that it has been cancelled.
+    if (pending.current !== null) kivo.mcp.cancelLogin(pending.current).catch(() => undefined)
+  }
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+      cancel()
+    }
+  }, [])
+  const start = async (id: string): Promise<void> => {
+    pending.current = id
+    setServer(id)
+    try {
+      await kivo.mcp.login(id)
+      if (isShown.current) toast.success('MCP server connected')
+    } finally {
+      pending.current = null
+      setServer(null)
+    }
+  }
+  return { server, start, cancel, isWanted: () => isShown.current }
+}
