@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
+import type { Writable } from 'node:stream'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
@@ -11,11 +12,13 @@ export interface ProcessOptions {
   readonly env?: Env
   /** Written whole and closed. Absent: the process gets no input at all. */
   readonly stdin?: string | Uint8Array
+  /** For a program that is talked with: its input stays open, see `RunningProcess.input`. */
+  readonly openInput?: boolean
   readonly onStdout?: (chunk: Buffer) => void
   /** An open file that the process writes its output into by itself. */
   readonly stdoutFile?: number
   readonly onStderr?: (chunk: Buffer) => void
-  /** How long output may trail after the process itself has ended. */
+  /** How long output may trail after the process itself has ended. `Infinity`: until the process is stopped. */
   readonly trailingOutputMs?: number
   /** From SIGTERM to SIGKILL when the process is stopped. */
   readonly graceMs?: number
@@ -40,6 +43,8 @@ export interface ProcessEnd {
 
 export interface RunningProcess {
   readonly pid: number | undefined
+  /** Only with `openInput`. Its errors end nothing: a process that can't be written to will end, or has. */
+  readonly input?: Writable
   /** Settles soon after the process itself has ended, even when a descendant still holds its output. Never rejects. */
   readonly end: Promise<ProcessEnd>
   /** SIGTERM to the whole group, SIGKILL after the grace period. Does nothing once the process has ended. */
@@ -68,7 +73,7 @@ export function stayInGroup(): void {
  * Throws at once for what the system refuses outright, such as arguments that are too long.
  */
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): RunningProcess {
-  const { cwd, env, stdin, stdoutFile = 'pipe', trailingOutputMs = 2000, graceMs = 3000 } = options
+  const { cwd, env, stdin, openInput, stdoutFile = 'pipe', trailingOutputMs = 2000, graceMs = 3000 } = options
   // A missing working folder is reported as ENOENT of the command, as if the program were missing.
   if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
@@ -78,7 +83,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     ...(cwd === undefined ? {} : { cwd }),
     env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
     detached: ownGroups,
-    stdio: [stdin === undefined ? 'ignore' : 'pipe', stdoutFile, 'pipe'],
+    stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe'],
   })
   const { pid } = child
   if (pid !== undefined && ownGroups) noteProcess(pid, mark)
@@ -86,9 +91,11 @@ export function startProcess(command: string, args: readonly string[], options: 
   let over = false
   let stopped = false
   let settled = false
+  let stopping = false
   let killTimer: NodeJS.Timeout | undefined
-  /** Since the process is being stopped: resolves when what is left of its group has been killed. */
-  let grace: Promise<void> | undefined
+  let endGrace = (): void => undefined
+  /** When the process is stopped: resolves once what is left of its group has been killed. */
+  const grace = new Promise<void>((resolve) => (endGrace = resolve))
 
   const signal = (name: NodeJS.Signals): void => {
     if (pid === undefined || settled) return
@@ -96,16 +103,15 @@ export function startProcess(command: string, args: readonly string[], options: 
     else child.kill(name)
   }
   const stop = (): void => {
-    if (grace || settled || pid === undefined) return
+    if (stopping || settled || pid === undefined) return
+    stopping = true
     // A process that has ended by itself was not stopped, but what still holds its output is ended.
     stopped = !over
     signal('SIGTERM')
-    grace = new Promise((resolve) => {
-      killTimer = setTimeout(() => {
-        signal('SIGKILL')
-        resolve()
-      }, graceMs)
-    })
+    killTimer = setTimeout(() => {
+      signal('SIGKILL')
+      endGrace()
+    }, graceMs)
   }
   const holdOutput = (held: boolean): void => {
     for (const stream of [child.stdout, child.stderr]) {
@@ -121,10 +127,13 @@ export function startProcess(command: string, args: readonly string[], options: 
     child.once('exit', (code, signalName) => {
       over = true
       holdOutput(false)
-      const trailing = setTimeout(() => {
+      const leaveOutput = (): void => {
         signal('SIGKILL')
         afterUnread(child, () => resolve({ code, signal: signalName }))
-      }, trailingOutputMs)
+      }
+      const isLimited = Number.isFinite(trailingOutputMs)
+      const trailing = isLimited ? setTimeout(leaveOutput, trailingOutputMs) : undefined
+      if (!isLimited) grace.then(leaveOutput).catch(() => undefined)
       child.once('close', () => {
         clearTimeout(trailing)
         resolve({ code, signal: signalName })
@@ -132,8 +141,8 @@ export function startProcess(command: string, args: readonly string[], options: 
     })
   })
   const end = outcome.then(async (result): Promise<ProcessEnd> => {
-    if (options.endGroup) await grace
-    if (options.endGroup || grace) signal('SIGKILL')
+    if (options.endGroup && stopping) await grace
+    if (options.endGroup || stopping) signal('SIGKILL')
     settled = true
     clearTimeout(killTimer)
     if (mark !== undefined && pid !== undefined) await endMarkedProcesses(mark)
@@ -144,7 +153,8 @@ export function startProcess(command: string, args: readonly string[], options: 
     return { ...result, stopped }
   })
 
-  const running: RunningProcess = { pid, end, stop, signal, holdOutput }
+  const input = openInput && child.stdin ? { input: child.stdin } : {}
+  const running: RunningProcess = { pid, ...input, end, stop, signal, holdOutput }
   if (pid !== undefined) live.add(running)
   if (options.onStdout) child.stdout?.on('data', guarded(options.onStdout))
   else child.stdout?.resume()
@@ -152,7 +162,7 @@ export function startProcess(command: string, args: readonly string[], options: 
   else child.stderr?.resume()
   // A program that ends without reading its input is no failure.
   child.stdin?.on('error', () => undefined)
-  child.stdin?.end(stdin)
+  if (!openInput) child.stdin?.end(stdin)
   return running
 }
 

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { outputTail, OutputTail } from '../base/outputTail.ts'
-import { cancelAllShells, runProjectShell, runShell, type ShellResult } from './shell.ts'
+import type { ShellResult } from './boundedCommand.ts'
+import { cancelAllShells, runProjectShell, runShell } from './shell.ts'
 
 let folder: string
 beforeAll(() => {

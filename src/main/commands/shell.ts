@@ -1,24 +1,11 @@
 import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
-import { StringDecoder } from 'node:string_decoder'
 import { projectSandboxProfile, type SandboxOptions } from '../agentGuard/sandboxProfiles.ts'
 import { terminalEnv } from '../base/env.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
-import { startProcess } from '../base/processes.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { withProjectRuby } from '../toolchain/ruby.ts'
-import { OutputTail } from '../base/outputTail.ts'
-
-export interface ShellResult {
-  /** The command ended by itself, with code 0. */
-  readonly ok: boolean
-  readonly exitCode: number | null
-  readonly timedOut: boolean
-  /** Quit ended it, or kept it from starting. */
-  readonly cancelled?: true
-  /** The end of what it printed, and a sentence about how it ended unless it succeeded. */
-  readonly output: string
-}
+import { startBoundedCommand, type RunningCommand, type ShellResult } from './boundedCommand.ts'
 
 export interface ShellCommand {
   readonly cwd: string
@@ -28,17 +15,11 @@ export interface ShellCommand {
 
 type OutputListener = (text: string) => void
 
-interface ActiveShell {
-  readonly cancel: () => void
-  readonly done: Promise<ShellResult>
-}
-
 const OUTPUT_LIMIT = 1_048_576
-const GRACE_MS = 250
 const SANDBOX_LAUNCHER = '/usr/bin/sandbox-exec'
 const NO_SANDBOX = 'Project write sandbox is unavailable; command was not executed.'
 
-const activeShells = new Set<ActiveShell>()
+const activeShells = new Set<RunningCommand>()
 
 export function userShell(): string {
   return process.env['SHELL'] || (existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh')
@@ -86,11 +67,11 @@ export function projectShellCommand(
 export async function cancelAllShells(): Promise<void> {
   const shells = [...activeShells]
   for (const shell of shells) shell.cancel()
-  await Promise.all(shells.map((shell) => shell.done))
+  await Promise.all(shells.map((shell) => shell.result))
 }
 
 function runShellProcess(
-  { cwd, executable, args }: ShellCommand,
+  command: ShellCommand,
   timeoutSec: number,
   onOutput: OutputListener = () => undefined,
 ): Promise<ShellResult> {
@@ -99,59 +80,16 @@ function runShellProcess(
     const output = 'Application is shutting down.'
     return Promise.resolve({ ok: false, exitCode: null, timedOut: false, cancelled: true, output })
   }
-  const tail = new OutputTail(OUTPUT_LIMIT)
-  const collect = (): { readonly write: (chunk: Buffer) => void; readonly end: () => void } => {
-    const decoder = new StringDecoder('utf8')
-    const pass = (text: string): void => {
-      if (text === '') return
-      tail.append(text)
-      onOutput(text)
-    }
-    return { write: (chunk) => pass(decoder.write(chunk)), end: () => pass(decoder.end()) }
-  }
-  const [stdout, stderr] = [collect(), collect()]
-
-  let ended: 'timedOut' | 'cancelled' | undefined
-  const running = startProcess(executable, args, {
-    cwd,
-    env: withProjectRuby(cwd, terminalEnv()).env,
-    onStdout: stdout.write,
-    onStderr: stderr.write,
-    graceMs: GRACE_MS,
-    trailingOutputMs: GRACE_MS,
-    endGroup: true,
+  const shell = startBoundedCommand({
+    ...command,
+    env: withProjectRuby(command.cwd, terminalEnv()).env,
+    timeoutSec,
+    outputLimit: OUTPUT_LIMIT,
+    onOutput,
+    cancelledNote: 'Command cancelled during application shutdown.',
   })
-  const end = (reason: 'timedOut' | 'cancelled'): void => {
-    ended ??= reason
-    running.stop()
-  }
-  const timer = timeoutSec > 0 ? setTimeout(() => end('timedOut'), timeoutSec * 1000) : undefined
-
-  const done = running.end.then(({ code, signal, failure }): ShellResult => {
-    clearTimeout(timer)
-    activeShells.delete(shell)
-    stdout.end()
-    stderr.end()
-    const ok = code === 0 && ended === undefined
-    const closing = ((): string => {
-      if (failure) return failure.message
-      if (ended === 'cancelled') return 'Command cancelled during application shutdown.'
-      if (ended === 'timedOut') return `Command timed out after ${timeoutSec} seconds.`
-      if (signal !== null) return `Command terminated by signal ${signal}.`
-      return ok ? '' : `Command exited with code ${code}.`
-    })()
-    const output = [tail.truncated ? 'Earlier output truncated.' : '', tail.text().trim(), closing]
-    return {
-      ok,
-      exitCode: code,
-      timedOut: ended === 'timedOut',
-      ...(ended === 'cancelled' ? { cancelled: true } : {}),
-      output: output.filter((part) => part !== '').join('\n'),
-    }
-  })
-  const shell: ActiveShell = { cancel: () => end('cancelled'), done }
   activeShells.add(shell)
-  return done
+  return shell.result.finally(() => activeShells.delete(shell))
 }
 
 /** The real folder a command works in; refuses one outside the project. */
