@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, parseJson } from '../../shared/json.ts'
+import { asRecord, isRecord, type JsonRecord, listOf, parseJson } from '../../shared/json.ts'
 import type { Answer } from './answer.ts'
 import type { ToolCall } from './toolCalls.ts'
 
@@ -51,7 +51,7 @@ export function makeRoomForImages(messages: readonly ChatMessage[]): readonly Ch
   const surplus = messages
     .flatMap(imagesOf)
     .toReversed()
-    .filter((image) => (chars += JSON.stringify(image).length) > MAX_IMAGE_CHARS)
+    .filter((image) => (chars += imageChars(image)) > MAX_IMAGE_CHARS)
   return enforceCumulativeImageLimit(withoutImages(messages, surplus, EARLIER_IMAGE))
 }
 
@@ -59,6 +59,12 @@ const EARLIER_IMAGE = '[earlier image omitted to stay within 10-image limit]'
 
 export function imagesOf({ content }: ChatMessage): readonly JsonRecord[] {
   return listOf(content).filter((part): part is JsonRecord => isRecord(part) && part['type'] === 'image_url')
+}
+
+/** How much of a request an image takes. */
+export function imageChars(image: JsonRecord): number {
+  const { url } = asRecord(image['image_url'])
+  return typeof url === 'string' ? url.length : 0
 }
 
 export function withoutImages(

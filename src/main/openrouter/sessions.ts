@@ -1,7 +1,7 @@
 import { parseJson } from '../../shared/json.ts'
 import { HOSTED_SESSION_PREFIX } from '../agents/run.ts'
 import { findHostedSession, writeHostedSession } from '../db/openrouterSessions.ts'
-import { type ChatMessage, imagesOf, sanitizeMessagesForChat, withoutImages } from './messages.ts'
+import { type ChatMessage, imageChars, imagesOf, sanitizeMessagesForChat, withoutImages } from './messages.ts'
 
 const MAX_SESSION_BYTES = 4_194_304
 
@@ -33,10 +33,13 @@ export function persistSession(rawId: string, model: string, messages: readonly 
 /** The conversation as JSON. When it is too long, images go first, and then the oldest messages. */
 export function compactMessagesForStorage(messages: readonly ChatMessage[], limit = MAX_SESSION_BYTES): string {
   const sound = sanitizeMessagesForChat(messages)
-  const whole = written(sound)
-  if (whole.bytes <= limit) return whole.text()
+  const images = sound.flatMap(imagesOf)
+  if (images.reduce((sum, image) => sum + imageChars(image), 0) <= limit) {
+    const whole = written(sound)
+    if (whole.bytes <= limit) return whole.text()
+  }
 
-  const plain = withoutImages(sound, sound.flatMap(imagesOf), '[image omitted from saved history]')
+  const plain = withoutImages(sound, images, '[image omitted from saved history]')
   const rest = written(plain)
   const first = plain[0]?.['role'] === 'system' ? 1 : 0
   let { bytes } = rest

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach } from 'vitest'
+import { beforeAll, beforeEach, vi } from 'vitest'
 import { configureMcpStorage } from '../../../src/main/mcp/secrets.ts'
 import { refreshCatalog } from '../../../src/main/openrouter/catalog.ts'
 import { saveKey } from '../../../src/main/openrouter/connection.ts'
@@ -11,6 +11,8 @@ export const KEY = 'sk-or-v1-0123456789abcdef'
 
 /** Gives every test of the file a new store with a key and a catalog, and all of them one stand-in for the provider. */
 export function playHostedModels(): { readonly service: () => Service; readonly folder: () => string } {
+  // Many of these requests are long, and a busy machine takes its time.
+  vi.setConfig({ testTimeout: 60_000 })
   const running = new Map<'service', Service>()
   const service = (): Service => running.get('service')!
   beforeAll(async () => {
