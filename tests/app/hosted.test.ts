@@ -1,28 +1,35 @@
+import { once } from 'node:events'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { AgentConfig, Project } from '../../src/shared/types.ts'
+import type { OpenRouterBudget } from '../../src/shared/openrouterViews.ts'
+import type { AgentConfig, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
 import { KEY } from '../support/openrouter/hosted.ts'
 import { startService, type Service, type Step } from '../support/openrouter/service.ts'
-import { makeFolder, makeRepo } from '../support/repos.ts'
+import { type Files, makeFolder, makeRepo, type TestRepo } from '../support/repos.ts'
 
 const WORKER: AgentConfig = { provider: 'openrouter', model: 'anthropic/stand-in', label: 'Hosted', tier: 'standard' }
 const REVIEWER: AgentConfig = { provider: 'openrouter', model: 'openai/stand-in', label: 'Other family' }
 
+/** For what agents and the provider do. */
+const PATIENCE = { timeout: 30_000, interval: 50 }
+
+const home = makeFolder()
+const agents = standInAgents(home)
 let service: Service
 let app: App
+let env: Readonly<Record<string, string>>
 beforeAll(async () => {
   service = await startService()
-  const agents = standInAgents(makeFolder())
-  const env = {
+  env = {
     ...agents.env,
     ...(await leadApplicationTo(service.port)),
     DBUS_SESSION_BUS_ADDRESS: await startKeychain(),
   }
-  app = await startApp({ path: agents.path, env })
+  app = await startApp({ home, path: agents.path, env })
   await app.kivo(
     async (kivo, { key, worker, reviewer }) => {
       await kivo.openrouter.saveKey({ key })
@@ -42,19 +49,32 @@ const drawer = (): Locator => app.page.getByRole('complementary', { name: 'Task 
 const dialog = (): Locator => app.page.getByRole('dialog')
 const button = (name: string | RegExp): Locator => drawer().getByRole('button', { name })
 
-test('a hosted model does a card, another one reviews it, and it lands', async () => {
-  const repo = makeRepo({ 'a.txt': 'one\n' })
+/** A task of a new project, of which both worker and reviewer are hosted models. */
+async function addTask(title: string, files: Files): Promise<{ readonly repo: TestRepo; readonly task: Task }> {
+  const repo = makeRepo(files)
   app.answerDialog(repo.path)
-  const project = (await app.kivo((kivo) => kivo.projects.create()))!
-  await app.page.reload()
-  await app.kivo(
-    async (kivo, { id, settings, reviewer }: Project & { reviewer: AgentConfig }) => {
-      const agents = { ...settings.agents, reviewer }
-      await kivo.projects.update(id, { settings: { ...settings, agents } })
-      await kivo.tasks.create({ projectId: id, title: 'Count on', description: 'After one comes two.' })
+  const task = await app.kivo(
+    async (kivo, { title, reviewer }) => {
+      const { id, settings } = (await kivo.projects.create())!
+      await kivo.projects.update(id, { settings: { ...settings, agents: { ...settings.agents, reviewer } } })
+      return kivo.tasks.create({ projectId: id, title, description: 'As told.' })
     },
-    { ...project, reviewer: REVIEWER },
+    { title, reviewer: REVIEWER },
   )
+  return { repo, task }
+}
+
+/** What the task's runs have told, by its types. */
+function told({ id }: Task): Promise<readonly string[]> {
+  return app.kivo(async (kivo, id) => {
+    const runs = await kivo.tasks.runs(id)
+    const events = await Promise.all(runs.map((run) => kivo.tasks.events(run.id)))
+    return events.flat().map(({ event }) => event.type)
+  }, id)
+}
+
+test('a hosted model does a card, another one reviews it, and it lands', async () => {
+  const { repo } = await addTask('Count on', { 'a.txt': 'one\n' })
   const work: readonly Step[] = [
     { calls: [{ name: 'Grep', args: { pattern: 'one' } }] },
     { calls: [{ name: 'Edit', args: { file_path: 'a.txt', old_string: 'one\n', new_string: 'one\ntwo\n' } }] },
@@ -65,6 +85,7 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   const verdict = { verdict: 'approve', summary: 'Well counted', comments: [] }
   service.play(({ model }) => (model === WORKER.model ? work[done++]! : { text: JSON.stringify(verdict) }))
 
+  await app.page.reload()
   await app.page.getByRole('article', { name: 'Count on' }).click()
   await button('Run with a specific worker').click()
   await app.page.getByRole('menuitem', { name: /^Hosted/ }).click()
@@ -72,4 +93,31 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await button(/^Apply to main/).click()
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), { timeout: 10_000 })
+})
+
+test('a search that never ends holds up nobody, and ends with its task', async () => {
+  const { task } = await addTask('Search', { 'a.txt': `${'a'.repeat(50)}!\n` })
+  service.play([{ calls: [{ name: 'Grep', args: { pattern: '^(a+)+$' } }] }])
+  await app.kivo((kivo, id) => kivo.tasks.start(id, { workerIndex: 0 }), task.id)
+  await vi.waitFor(async () => expect(await told(task)).toContain('tool'), PATIENCE)
+  await app.kivo((kivo, id) => kivo.chat.history(id), task.projectId)
+  expect(await told(task)).not.toContain('tool_result')
+  await app.kivo((kivo, id) => kivo.tasks.cancel(id), task.id)
+  await vi.waitFor(async () => expect(await told(task)).toContain('tool_result'), PATIENCE)
+})
+
+test('what a request did cost is found out after the application was killed in its midst', async () => {
+  const { task } = await addTask('Interrupted', { 'a.txt': '' })
+  const spent = (): Promise<OpenRouterBudget> => app.kivo((kivo) => kivo.openrouter.budget())
+  const before = await spent()
+  service.play([{ text: 'A long answer', cost: 0.5, hold: new Promise(() => undefined) }])
+  await app.kivo((kivo, id) => kivo.tasks.start(id, { workerIndex: 0 }), task.id)
+  await vi.waitFor(async () => expect(await spent()).toMatchObject({ pendingRequests: 1 }), PATIENCE)
+  await vi.waitFor(() => expect(service.chats().at(-1)).toMatchObject({ model: WORKER.model }), PATIENCE)
+  app.process.kill('SIGKILL')
+  await once(app.process, 'exit')
+  app = await startApp({ home, path: agents.path, env })
+  await vi.waitFor(async () => {
+    expect(await spent()).toMatchObject({ spentUsd: before.spentUsd + 0.25, reservedUsd: 0, pendingRequests: 0 })
+  }, PATIENCE)
 })
