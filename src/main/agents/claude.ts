@@ -4,7 +4,12 @@ import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
 import { type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
 import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
-import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
+import {
+  AGENT_TOOLS_SERVER,
+  BROWSER_TOOLS_SERVER,
+  TEST_TOOLS_CALL_TIMEOUT_MS,
+  TEST_TOOLS_SERVER,
+} from '../mcp/builtIn.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import { accountEnv, accountExists, activeAccountId } from '../accounts/store.ts'
 import { recordClaudeRateLimitEvent } from '../accounts/usage/usage.ts'
@@ -43,9 +48,6 @@ const GUARDED_DISALLOWED_BUILTINS = [
 
 /** Servers whose tools a writing run may call without asking. */
 const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER]
-
-/** A test run of a large project takes longer than Claude Code waits for a tool by default. */
-const TEST_TOOLS_CALL_TIMEOUT_MS = 1_920_000
 
 /** Else the tool goes on after its answer, for as long as a command in the background runs or until a time it has set. */
 const ENDS_WITH_ITS_ANSWER = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }

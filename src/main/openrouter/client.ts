@@ -11,7 +11,7 @@ import { errorReason } from './errorReason.ts'
 import { requestFinished, reserve } from './ledger.ts'
 import { OpenRouterRefusal } from './refusal.ts'
 import { callService, isSuccess, readText, statusOf } from './service.ts'
-import { SseDecoder } from './sse.ts'
+import { SseDecoder } from '../base/sse.ts'
 
 export interface CompletionParams {
   readonly model: string
