@@ -19,11 +19,11 @@ export const BASH_TOOL: BuiltinTool = {
     },
     ['command'],
   ),
-  async run({ cwd, guard, proxyPort }, { command: given, timeout, run_in_background: inBackground }, signal) {
+  async run({ cwd, guard, runMark, proxyPort }, { command: given, timeout, run_in_background: inBackground }, signal) {
     const command = filled(given)
     if (command === undefined) return failure('Bash requires a non-empty command string.')
     if (inBackground === true) return failure('Background Bash commands are not supported.')
-    const shell = { cwd, timeoutSec: seconds(timeout), signal, outputLimit: MAX_TOOL_OUTPUT_BYTES }
+    const shell = { cwd, timeoutSec: seconds(timeout), signal, runMark, outputLimit: MAX_TOOL_OUTPUT_BYTES }
     if (guard && !proxyPort) return failure('Sandbox proxy is not running; command was not executed.')
     const { ok, output } =
       guard && proxyPort

@@ -31,7 +31,7 @@ function searchAlone(query: Query): ToolOutcome {
 
 function searchWithRg({ ignoreCase, target, ...query }: Query): Promise<ToolOutcome> {
   const args = { pattern: 'one', ignore_case: ignoreCase, path: target, ...query }
-  return GREP_TOOL.run({ cwd: home, scope, allowImages: false }, args, new AbortController().signal)
+  return GREP_TOOL.run({ cwd: home, scope, allowImages: false, runMark: '' }, args, new AbortController().signal)
 }
 
 const sorted = ({ output }: ToolOutcome): readonly string[] => output.split('\n').toSorted()

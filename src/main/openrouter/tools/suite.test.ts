@@ -3,7 +3,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { isAlive } from '../../../../tests/support/processes.ts'
 import { makeFolder, makeHome } from '../../../../tests/support/repos.ts'
+import { prepareGuard } from '../../agentGuard/prepare.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { type BuiltinToolOptions, BuiltinToolSuite } from './suite.ts'
 
@@ -11,7 +13,7 @@ import { type BuiltinToolOptions, BuiltinToolSuite } from './suite.ts'
 const home = makeHome()
 
 function workspace(files: Readonly<Record<string, string>> = {}, more: Partial<BuiltinToolOptions> = {}) {
-  const cwd = mkdtempSync(join(home, 'workspace-'))
+  const cwd = more.cwd ?? mkdtempSync(join(home, 'workspace-'))
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(join(cwd, path, '..'), { recursive: true })
     writeFileSync(join(cwd, path), text)
@@ -145,4 +147,54 @@ test('a search for files ends, whatever its pattern', async () => {
   const found = (await says('Glob', { pattern: '*.txt' })).split('\n')
   expect([found.length, found.at(-1)]).toEqual([501, '… (result limit reached)'])
   expect(await says('Glob', { pattern: `${'*a'.repeat(12)}b` })).toBe('No files matched.')
+})
+
+test('runs commands, and ends with the run whatever they have left', async () => {
+  const { says, suite, read } = workspace()
+  expect(await says('Bash', { command: 'exit 3' })).toBe('Error: Command exited with code 3.')
+  expect(await says('Bash', { command: 'sleep 9', timeout: 0 })).toBe('Error: Command timed out after 1 seconds.')
+  expect(await says('Bash', { command: 'true', run_in_background: true })).toMatch(/^Error: Background Bash/)
+  const server = "sh -c 'echo $$ > pid; exec sleep 600' > /dev/null 2>&1"
+  expect(await says('Bash', { command: `setsid ${server} & until test -s pid; do :; done` })).toBe('(no output)')
+  const pid = Number(read('pid'))
+  expect(isAlive(pid)).toBe(true)
+  await suite.close()
+  expect(isAlive(pid)).toBe(false)
+})
+
+test('in a guarded run the guard judges each call, and no command runs outside the sandbox', async () => {
+  const cwd = mkdtempSync(join(home, 'guarded-'))
+  for (const folder of ['private', 'src']) {
+    mkdirSync(join(cwd, folder))
+    writeFileSync(join(cwd, folder, 'a.txt'), folder)
+  }
+  const guard = prepareGuard({
+    provider: 'openrouter',
+    cliVersion: 'api-1',
+    profile: 'worker',
+    script: join(makeFolder({ 'hook.js': '// the hook' }), 'hook.js'),
+    context: {
+      roots: [cwd],
+      repos: [],
+      forbiddenRoots: [],
+      uncoveredPaths: [join(cwd, 'private')],
+      allowGitCommit: false,
+      looseSnapshot: true,
+    },
+  })
+  const { suite, says } = workspace({}, { cwd, guard })
+  const HINT = '. Use kivo_agent.request_approval.'
+  expect(await says('Read', { file_path: 'private/a.txt' })).toBe(
+    `Error: Guard denied: Private or uncovered path${HINT}`,
+  )
+  expect(await says('Read', { file_path: guard.contextFile })).toMatch(/^Error: Guard denied: Private/)
+  expect(await says('Write', {})).toBe(`Error: Guard denied: Missing write target${HINT}`)
+  expect(await says('Write', { file_path: '../x', content: '' })).toMatch(/^Error: Guard denied: Write outside/)
+  expect(await says('Edit', { file_path: 'src/a.txt', old_string: 'src', new_string: 'x' })).toMatch(/^Edited/)
+  expect(await says('Glob', { pattern: '*.txt' })).toBe('src/a.txt')
+  expect(await says('Bash', { command: 'git push --force' })).toMatch(/^Error: Guard denied/)
+  expect(await says('Bash', { command: 'ls' })).toBe('Error: Sandbox proxy is not running; command was not executed.')
+  if (process.platform !== 'darwin') await expect(suite.init()).rejects.toThrow('requires macOS sandbox-exec')
+  guard.cleanup()
+  expect(() => workspace({}, { cwd, guard })).toThrow('ENOENT')
 })

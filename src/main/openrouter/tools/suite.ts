@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { isRecord, type JsonRecord } from '../../../shared/json.ts'
 import { checkGuardTool } from '../../agentGuard/tools.ts'
 import type { AgentRunOptions } from '../../agents/contract.ts'
+import { endMarkedProcesses } from '../../base/markedProcesses.ts'
 import type { FunctionTool } from '../chatTools.ts'
 import { SandboxProxy } from '../sandboxProxy.ts'
 import { isOpenRouterSandboxAvailable } from '../shell.ts'
@@ -50,7 +52,7 @@ export class BuiltinToolSuite {
       referenceFiles: [...referenceFiles, ...images],
       ...(guard ? { guard: guard.context } : {}),
     })
-    this.#workspace = { cwd: scope.cwd, scope, allowImages, ...(guard ? { guard } : {}) }
+    this.#workspace = { cwd: scope.cwd, scope, allowImages, runMark: randomUUID(), ...(guard ? { guard } : {}) }
     const tools = profile === 'title' ? [] : readOnly ? READING_TOOLS : ALL_TOOLS
     this.#tools = new Map(tools.map((tool) => [tool.definition.function.name, tool]))
     this.#needsProxy = guard !== undefined && this.has('Bash')
@@ -104,10 +106,11 @@ export class BuiltinToolSuite {
     return this.#proxy ? { ...this.#workspace, proxyPort: this.#proxy.port } : this.#workspace
   }
 
-  /** May be called more than once. */
+  /** Ends also what commands have left running. May be called more than once. */
   async close(): Promise<void> {
     const proxy = this.#proxy
     this.#proxy = undefined
+    if (this.has('Bash')) await endMarkedProcesses(this.#workspace.runMark)
     await proxy?.close()
   }
 }

@@ -14,6 +14,8 @@ export interface Workspace {
   /** The model can look at pictures. */
   readonly allowImages: boolean
   readonly guard?: GuardSpec
+  /** Finds what commands have left running. */
+  readonly runMark: string
   /** The only way to the network for commands of a guarded run. */
   readonly proxyPort?: number
 }
