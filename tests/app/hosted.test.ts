@@ -76,7 +76,7 @@ function told({ id }: Task): Promise<readonly string[]> {
 test('a hosted model does a card, another one reviews it, and it lands', async () => {
   const { repo } = await addTask('Count on', { 'a.txt': 'one\n' })
   const work: readonly Step[] = [
-    { calls: [{ name: 'Grep', args: { pattern: 'one' } }] },
+    { calls: [{ name: 'mcp__kivo_project__task_details' }, { name: 'Grep', args: { pattern: 'one' } }] },
     { calls: [{ name: 'Edit', args: { file_path: 'a.txt', old_string: 'one\n', new_string: 'one\ntwo\n' } }] },
     { calls: [{ name: 'Bash', args: { command: 'git diff --stat' } }] },
     { text: 'Counted on.' },
@@ -90,9 +90,28 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await button('Run with a specific worker').click()
   await app.page.getByRole('menuitem', { name: /^Hosted/ }).click()
   await drawer().getByText('Reviewer approved: Well counted').first().waitFor({ timeout: 30_000 })
+  const results = service.chats().flatMap(({ messages }) => messages.filter(({ role }) => role === 'tool'))
+  expect(results.slice(0, 2)).toMatchObject([
+    { content: expect.stringContaining('Count on') },
+    { content: 'a.txt:1:one' },
+  ])
   await button(/^Apply to main/).click()
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), { timeout: 10_000 })
+})
+
+test('a hosted model answers in the chat', async () => {
+  service.play([{ text: JSON.stringify({ reply: 'One **card** is done.', tasks: [] }) }])
+  const projectId = await app.kivo(async (kivo, chatAgent) => {
+    const { id, settings } = (await kivo.projects.list())[0]!
+    await kivo.projects.update(id, { settings: { ...settings, chatAgent } })
+    await kivo.chat.send(id, 'How far are we?', [])
+    return id
+  }, WORKER)
+  await vi.waitFor(async () => {
+    const { messages } = await app.kivo((kivo, id) => kivo.chat.history(id), projectId)
+    expect(messages.at(-1)).toMatchObject({ status: 'completed', content: 'One **card** is done.' })
+  }, PATIENCE)
 })
 
 test('a search that never ends holds up nobody, and ends with its task', async () => {
