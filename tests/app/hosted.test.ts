@@ -9,7 +9,7 @@ import { startKeychain } from '../support/keychain.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
 import { KEY } from '../support/openrouter/hosted.ts'
 import { startService, type Service, type Step } from '../support/openrouter/service.ts'
-import { type Files, makeFolder, makeRepo, type TestRepo } from '../support/repos.ts'
+import { type Files, makeFolder, makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const WORKER: AgentConfig = { provider: 'openrouter', model: 'anthropic/stand-in', label: 'Hosted', tier: 'standard' }
 const REVIEWER: AgentConfig = { provider: 'openrouter', model: 'openai/stand-in', label: 'Other family' }
@@ -98,6 +98,37 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await button(/^Apply to main/).click()
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), { timeout: 10_000 })
+})
+
+test('a hosted model steps in when no subscription has any usage left', async () => {
+  agents.play({ rules: [{ end: 'quota' }] })
+  const { task, repo } = await addTask('Step in', { 'a.txt': '' })
+  const plan = {
+    tier: 'standard',
+    workerIndex: 0,
+    review: false,
+    executor: 'worker',
+    summary: 'Write it',
+    instructions: 'Write it',
+    acceptanceCriteria: [],
+    verificationCommands: [],
+    targetFiles: [],
+    referenceFiles: [],
+    images: [],
+    question: '',
+  }
+  service.play([
+    { text: JSON.stringify(plan) },
+    { calls: [{ name: 'Write', args: { file_path: 'a.txt', content: 'written\n' } }] },
+    { text: 'Written.' },
+  ])
+  await app.kivo((kivo, id) => kivo.tasks.start(id), task.id)
+  const worktree = await vi.waitFor(async () => {
+    const [found] = await app.kivo((kivo, id) => kivo.tasks.list(id), task.projectId)
+    expect(found).toMatchObject({ column: 'review', runState: 'waiting' })
+    return found!.worktreePath!
+  }, PATIENCE)
+  expect([repo.read('a.txt'), openRepo(worktree).read('a.txt')]).toEqual(['', 'written\n'])
 })
 
 test('a hosted model answers in the chat', async () => {
