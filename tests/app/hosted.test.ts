@@ -7,8 +7,8 @@ import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
-import { KEY } from '../support/openrouter/hosted.ts'
-import { startService, type Service, type Step } from '../support/openrouter/service.ts'
+import { KEY } from '../support/openrouter/key.ts'
+import { REJECTED_KEY, startService, type Service, type Step } from '../support/openrouter/service.ts'
 import { type Files, makeFolder, makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const WORKER: AgentConfig = { provider: 'openrouter', model: 'anthropic/stand-in', label: 'Hosted', tier: 'standard' }
@@ -143,6 +143,32 @@ test('a hosted model answers in the chat', async () => {
     const { messages } = await app.kivo((kivo, id) => kivo.chat.history(id), projectId)
     expect(messages.at(-1)).toMatchObject({ status: 'completed', content: 'One **card** is done.' })
   }, PATIENCE)
+})
+
+test('key and budget can be changed from the window, and a wrong one is refused with a reason', async () => {
+  const answers = await app.kivo(
+    async ({ openrouter }, { key, rejected }) => {
+      const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : '')
+      const statuses = [(await openrouter.test()).status]
+      await openrouter.saveKey({ key: rejected })
+      statuses.push((await openrouter.test()).status, (await openrouter.removeKey()).status)
+      statuses.push((await openrouter.saveKey({ key })).status)
+      return {
+        statuses,
+        budget: (await openrouter.setBudget({ limitUsd: 5 })).limitUsd,
+        refusals: [
+          await openrouter.saveKey({ key: 'a key' }).catch(reasonOf),
+          await openrouter.setBudget({ limitUsd: -1 }).catch(reasonOf),
+        ],
+      }
+    },
+    { key: KEY, rejected: REJECTED_KEY },
+  )
+  expect(answers).toEqual({
+    statuses: ['ok', 'invalid', 'missing', 'untested'],
+    budget: 5,
+    refusals: [expect.stringContaining('Invalid OpenRouter key.'), expect.stringContaining('Weekly limit must be')],
+  })
 })
 
 test('a search that never ends holds up nobody, and ends with its task', async () => {
