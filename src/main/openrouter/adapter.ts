@@ -1,3 +1,4 @@
+import { errorText } from '../../shared/texts.ts'
 import type { AgentAdapter, AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
 import { isGuardedRun, safeListener } from '../agents/run.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
@@ -46,7 +47,7 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
     }
     return await runOpenRouter({ options, metadata, onEvent: emit, signal })
   } catch (error) {
-    const text = (error instanceof Error && error.message) || 'OpenRouter could not start.'
+    const text = errorText(error) || 'OpenRouter could not start.'
     emit({ type: 'stderr', text })
     return failed(text)
   }

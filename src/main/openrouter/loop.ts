@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '../../shared/json.ts'
+import { takesImages } from '../../shared/openrouterIssues.ts'
+import { errorText } from '../../shared/texts.ts'
 import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
 import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
@@ -41,8 +43,7 @@ const ASK_AGAIN =
 export async function runOpenRouter(run: HostedRun): Promise<AgentResult> {
   const { options, metadata } = run
   const { model, resumeSessionId, prompt, images } = options
-  // Without a price for them no request with pictures would be sent, and the first one would end the run.
-  const allowImages = metadata.inputModalities.includes('image') && metadata.pricing['image'] !== undefined
+  const allowImages = takesImages(metadata)
   const resumed = resumeSessionId ? loadResumedSession(resumeSessionId, model) : undefined
   const content = await loadUserContent(prompt, images)
   const suite = new BuiltinToolSuite({ ...options, allowImages })
@@ -223,7 +224,7 @@ class Conversation {
   fail(error: unknown): AgentResult {
     // That the budget is spent or the key gone stays true for whoever has stopped the run meanwhile.
     if (this.#run.signal.aborted && !(error instanceof OpenRouterRefusal)) return this.#cancelled()
-    const errorMessage = (error instanceof Error && error.message) || 'OpenRouter request failed.'
+    const errorMessage = errorText(error) || 'OpenRouter request failed.'
     this.#emit({ type: 'stderr', text: errorMessage })
     this.#emit({ type: 'result', text: '', isError: true })
     return this.#ended({
