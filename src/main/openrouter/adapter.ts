@@ -54,7 +54,16 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
 }
 
 function requireKey(): void {
-  if (!credential()) {
+  if (!hasKey()) {
     throw new Error('OpenRouter key missing or secure storage unavailable. Add a key in OpenRouter settings.')
+  }
+}
+
+/** A store that can't be read has none. */
+function hasKey(): boolean {
+  try {
+    return credential() !== null
+  } catch {
+    return false
   }
 }
