@@ -9,10 +9,11 @@ export interface AgentUnavailableNoticeProps {
 export function AgentUnavailableNotice({ reason, className }: AgentUnavailableNoticeProps) {
   return (
     <div role="alert" className={className}>
-      <Notice
-        tone="waiting"
-        title="Agent mode is unavailable — none of the configured agents is installed or available. Watch and scheduled Agent runs are paused."
-      >
+      <Notice tone="waiting">
+        <p className="mb-1 text-waiting">
+          Agent mode is unavailable — none of the configured agents is installed or available. Watch and scheduled Agent
+          runs are paused.
+        </p>
         <p>
           Install or sign in to at least one agent CLI (Claude Code, Codex, Gemini or Cursor), or use an OpenRouter
           model as the chat agent (macOS).
