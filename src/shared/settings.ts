@@ -98,6 +98,14 @@ export const DEFAULT_SETTINGS: ProjectSettingsData = {
   autoStart: true,
 }
 
+/** Whether the chat's agent looks into failed tasks by itself. */
+export function effectiveAgentWatch({
+  chatMode,
+  agentWatch,
+}: Pick<ProjectSettingsData, 'chatMode' | 'agentWatch'>): boolean {
+  return chatMode === 'agent' && agentWatch !== false
+}
+
 /** The project-relative documents folder in forward-slash form. */
 export function docsDir(settings: Pick<ProjectSettingsData, 'docsDir'>): string {
   return normalizeDocsDir(settings.docsDir) ?? 'docs'
