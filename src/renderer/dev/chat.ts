@@ -86,7 +86,7 @@ const weekly = message(
   'I can look after the packages every Monday. Nothing runs before you agree.',
 )
 
-export const messages: readonly ChatMessage[] = [
+const written: readonly ChatMessage[] = [
   message(IMPORT, 'user', 12 * MINUTE, 'Some sailings show up twice after the night import. Find out why and fix it.'),
   importFix,
   message(IMPORT, 'user', MINUTE, 'Good. Meanwhile, check whether the bus feed has the same problem.'),
@@ -203,6 +203,9 @@ export const messages: readonly ChatMessage[] = [
     error: 'Stopped by you.',
   }),
 ]
+
+/** Some were written down before the ones they answer. */
+export const messages = written.map((text, at) => ({ ...text, sequence: at }))
 
 function conversation(id: string, title: string, age: number, messageCount: number): ChatConversation {
   return { id, projectId: 'ferry', title, createdAt: ago(age + HOUR), updatedAt: ago(age), messageCount, revision: 0 }

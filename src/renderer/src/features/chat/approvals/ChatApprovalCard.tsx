@@ -8,7 +8,7 @@ import type { Tone } from '../../../kit/tone.ts'
 import { cn } from '../../../lib/cn.ts'
 import { useLostFocus } from '../../../lib/useLostFocus.ts'
 import type { ApprovalActionState } from '../../../store/chat/state.ts'
-import { actionLabel } from './approvalActions.ts'
+import { actionLabel, plainOrder } from './approvalActions.ts'
 import { ApprovalDecision } from './ApprovalDecision.tsx'
 import { ApprovalOutcome } from './ApprovalOutcome.tsx'
 
@@ -102,7 +102,9 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
       <div data-section="kivo-preview">
         <Caption icon={<ShieldCheck size={12} aria-hidden />} title="kIVO preview" source="Computed by kIVO" />
         {/* What is still to be decided shows more of itself. */}
-        <OutputBlock className={status === 'pending' ? 'max-h-[187px]' : 'max-h-[102px]'}>{preview}</OutputBlock>
+        <OutputBlock className={status === 'pending' ? 'max-h-[187px]' : 'max-h-[102px]'}>
+          {plainOrder(preview)}
+        </OutputBlock>
       </div>
       <div data-section="agent-reason">
         <Caption title="Agent's reason" source="Quoted from agent" />

@@ -85,8 +85,8 @@ export function ScheduleCard(props: ScheduleCardProps) {
         <p className="mt-1 text-cap/[15px] text-faint tabular-nums">
           {times.map((time, at) => (
             <span key={time} className="inline-block">
-              {at > 0 && '\u00a0· '}
               {time}
+              {at < times.length - 1 && ' ·\u00a0'}
             </span>
           ))}
         </p>
