@@ -30,7 +30,7 @@ export function createChatStore(api: ChatApi): ChatStore {
     deleteConversation: (projectId, conversationId) => deleteConversation(chats, projectId, conversationId),
 
     draft: (projectId, text) => writeDraft(chats, projectId, text),
-    send: (projectId, uploads = []) => send(chats, projectId, uploads),
+    send: (projectId, uploads = [], written) => send(chats, projectId, uploads, written),
     clear: (projectId, conversationId) => clearConversation(chats, projectId, conversationId),
     stop: (projectId, messageId) => stop(chats, projectId, messageId),
     undoTurn: (projectId, messageId) => undoTurn(chats, projectId, messageId),

@@ -234,7 +234,10 @@ function followApprovals(chats: Chats, projectId: string, epoch: number, isOpen:
       if (waiting) waiting = [...waiting, approval]
       else chats.patch(projectId, put(mergeChatApprovals(chats.of(projectId).approvals, [approval], projectId)))
     },
-    /** Takes the approvals of a conversation out of it before it is emptied or removed. Null: those of all. */
+    /**
+     * Takes the approvals of a conversation out of it when it is emptied or removed; null: those of all. At once, since
+     * new ones can come before the history does.
+     */
     detach: (conversationId: string | null) => {
       const isGone = (approval: ChatApproval): boolean =>
         conversationId === null || approval.conversationId === conversationId

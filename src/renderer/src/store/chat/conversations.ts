@@ -1,5 +1,6 @@
 import { errorText } from '../../../../shared/texts.ts'
 import type { ChatConversation, ChatSnapshot } from '../../../../shared/types.ts'
+import { inBackground } from '../../lib/inBackground.ts'
 import { approvalsWithout, isOutdated, turnNamed, withListed, withTurn, type Chats } from './chats.ts'
 import { messagesAtHand, withAnswered } from './messages.ts'
 import {
@@ -70,7 +71,7 @@ function hasNoHistory({ loading, loaded }: ChatProjectState): boolean {
 
 /** The same for those who don't wait for it. Failures show in the chat. */
 export function startShowing(chats: Chats, projectId: string, conversationId: string): void {
-  showConversation(chats, projectId, conversationId).catch((error: unknown) => console.error(error))
+  inBackground(showConversation(chats, projectId, conversationId))
 }
 
 export function isConversationMissing(error: unknown): boolean {

@@ -1,14 +1,6 @@
 import type { ChatMessage } from '../../../../shared/types.ts'
-import { approvalsWithout, isEmptiedSince, withTurn, type Chats } from './chats.ts'
-import {
-  draftKey,
-  findRunningInCache,
-  mergeChatMessages,
-  NO_TURN,
-  orphanApprovalsFor,
-  turnOf,
-  type RunningTurn,
-} from './rules.ts'
+import { isEmptiedSince, withTurn, type Chats } from './chats.ts'
+import { draftKey, findRunningInCache, mergeChatMessages, NO_TURN, turnOf, type RunningTurn } from './rules.ts'
 import type { ChatProjectState } from './state.ts'
 
 type MessageCache = ChatProjectState['messagesByConversation']
@@ -75,7 +67,7 @@ export function messagesAtHand(chat: ChatProjectState, conversationId: string): 
   )
 }
 
-/** Empties a conversation here, as the core has done; without one the whole project's chat. */
+/** Empties a conversation here, as the core has done; without one the whole project's chat. Approvals stay. */
 export function applyClear(chats: Chats, projectId: string, conversationId: string | null): void {
   const chat = chats.of(projectId)
   chats.past.note('cleared', conversationId ?? projectId)
@@ -83,14 +75,12 @@ export function applyClear(chats: Chats, projectId: string, conversationId: stri
     chats.patch(projectId, {
       messagesByConversation: {},
       messages: [],
-      approvals: orphanApprovalsFor(chat.approvals, () => true),
       ...withTurn(chat, NO_TURN),
     })
     return
   }
   chats.patch(projectId, {
     messagesByConversation: { ...chat.messagesByConversation, [conversationId]: [] },
-    approvals: approvalsWithout(chat.approvals, conversationId, messagesAtHand(chat, conversationId)),
     ...(chat.activeConversationId === conversationId ? { messages: [] } : {}),
     ...(chat.runningConversationId === conversationId ? withTurn(chat, NO_TURN) : {}),
   })

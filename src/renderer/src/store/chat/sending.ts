@@ -27,9 +27,15 @@ function isSettled({ loaded, loading, switchingConversation }: ChatProjectState)
 }
 
 /** Sends the text in the composer. True when the core has taken it. */
-export async function send(chats: Chats, projectId: string, uploads: readonly AttachmentUpload[]): Promise<boolean> {
+export async function send(
+  chats: Chats,
+  projectId: string,
+  uploads: readonly AttachmentUpload[],
+  written?: string,
+): Promise<boolean> {
   const before = chats.of(projectId)
-  const { draft: content, activeConversationId: sentTo } = before
+  const sentTo = before.activeConversationId
+  const content = written ?? before.draft
   if (!isSettled(before) || isChatTurnBusy(before) || (content.trim() === '' && uploads.length === 0)) return false
   const asked = chats.past.now()
   chats.patch(projectId, { sending: true, error: null })
@@ -92,7 +98,7 @@ function draftsAfterSending(
 ): ChatProjectState['drafts'] {
   const { content, sentTo, conversationId } = sent
   const written = drafts[draftKey(sentTo)] ?? ''
-  const rest = written === content ? '' : written
+  const rest = written.startsWith(content) ? written.slice(content.length).trimStart() : written
   if (conversationId === null || conversationId === sentTo) return { ...drafts, [draftKey(sentTo)]: rest }
   return {
     ...withoutKeys(drafts, new Set([NEW_CONVERSATION_DRAFT_KEY])),

@@ -142,8 +142,11 @@ export interface ChatStore {
 
   /** Keeps the text in the composer, one for each conversation. */
   readonly draft: (projectId: string, text: string) => void
-  /** Sends the text in the composer. True when the core has taken it. */
-  readonly send: (projectId: string, uploads?: readonly AttachmentUpload[]) => Promise<boolean>
+  /**
+   * Sends the text in the composer, or `written`, as much of it as was there when the user sent it. True when the core
+   * has taken it.
+   */
+  readonly send: (projectId: string, uploads?: readonly AttachmentUpload[], written?: string) => Promise<boolean>
   /** Empties a conversation, by default the one on show. */
   readonly clear: (projectId: string, conversationId?: string) => Promise<void>
   readonly stop: (projectId: string, messageId: string) => Promise<void>
