@@ -70,7 +70,7 @@ export function MessageLog(props: MessageLogProps) {
       aria-label="Project conversation"
       className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-6 py-3.5 @max-[960px]:px-4"
     >
-      <div className="mx-auto grid min-h-full max-w-[820px] grid-cols-[minmax(0,1fr)] content-start gap-3.5">
+      <div className="mx-auto flex min-h-full max-w-[820px] flex-col justify-end gap-3.5">
         {chat.approvalsError !== null && (
           <div role="alert">
             <Notice
@@ -150,7 +150,7 @@ function EmptyChat({ mode, name }: { readonly mode: ChatMode; readonly name: str
           `Ask about ${name}. Your agent can read files in this project, use its CLAUDE.md and AGENTS.md instructions, and search the web. Ask it to create tasks when you’re ready to put ideas on the board.`,
         ]
   return (
-    <div className="grid min-h-full content-center justify-items-center gap-2 text-center">
+    <div className="grid flex-1 content-center justify-items-center gap-2 text-center">
       <MessageSquare size={20} aria-hidden className="mb-1 text-faint" />
       <h2 className="text-xl font-title">{title}</h2>
       <p className="max-w-[480px] text-balance text-muted">{text}</p>

@@ -99,6 +99,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
           />
           <div className="flex items-center gap-2 px-1.5 pt-1 pb-1.5">
             <AttachButton
+              size="icon-sm"
               title="Attach images or documents (or paste images / drop files)"
               disabled={turnBusy || sending}
               onFiles={files.add}
@@ -112,6 +113,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
             {running ? (
               <Button
                 variant="danger"
+                size="sm"
                 icon={<Square />}
                 busy={chat.stoppingMessageId === running.id}
                 onClick={() => inBackground(chatStore.stop(id, running.id))}
@@ -119,7 +121,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
                 {chat.stoppingMessageId === running.id ? 'Stopping…' : 'Stop'}
               </Button>
             ) : (
-              <Button variant="primary" icon={<Reply />} busy={sending} disabled={!canSend} onClick={onSend}>
+              <Button variant="primary" size="sm" icon={<Reply />} busy={sending} disabled={!canSend} onClick={onSend}>
                 {sending ? 'Sending…' : 'Send'}
               </Button>
             )}
