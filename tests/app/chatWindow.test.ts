@@ -24,13 +24,18 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
   await log().getByRole('heading', { name: 'Think it through with AI' }).waitFor()
   agents.play({
     rules: [
-      { when: { text: 'prices' }, do: [{ run: 'cat prices.ts' }, { sleep: 1500 }], reply: 'There **are** none.' },
+      {
+        when: { text: 'prices' },
+        do: [{ say: 'Looking' }, { sleep: 1500 }],
+        reply: { reply: 'There **are** none.', tasks: [] },
+      },
       { do: [{ hang: true }] },
     ],
   })
   await composer().fill('Where are the prices?')
   await composer().press('Enter')
-  await reply().getByText('cat prices.ts').first().waitFor()
+  await reply().getByText('Preparing reply…').waitFor()
+
   expect(await composer().inputValue()).toBe('')
   await composer().pressSequentially('And the taxes?')
   expect(await button('Stop').isEnabled()).toBe(true)
