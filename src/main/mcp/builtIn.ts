@@ -6,6 +6,14 @@ export const AGENT_TOOLS_SERVER = 'kivo_agent'
 export const BROWSER_TOOLS_SERVER = 'kivo_browser'
 export const TEST_TOOLS_SERVER = 'kivo_tests'
 
+/** In lower case: no server of the user may be called like one of ours. */
+export const RESERVED_MCP_NAMES: readonly string[] = [
+  AGENT_TOOLS_SERVER,
+  PROJECT_TOOLS_SERVER,
+  BROWSER_TOOLS_SERVER,
+  TEST_TOOLS_SERVER,
+]
+
 /** A tool server of our own: a script and the private file that tells it what it may do. */
 export interface ToolServer {
   readonly file: string
