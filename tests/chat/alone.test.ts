@@ -121,7 +121,7 @@ async function act(project: Project, source: ChatSource, tool: AgentToolName, in
 
 test('the chat looks into a failure once, and mends it once without the user', async () => {
   core.agents.play({ rules: [{ end: 'fail', message: 'The press is jammed' }] })
-  const project = newProject({ agentWatch: true }, makeRepo().path)
+  const project = newProject({}, makeRepo().path)
   const card = { title: 'Print', description: '', start: true }
   const { taskId } = (await act(project, 'user', 'create_task', card)) as { taskId: string }
   const restart = async (source: ChatSource): Promise<void> => {

@@ -1,3 +1,4 @@
+import { effectiveAgentWatch } from '../../shared/settings.ts'
 import type { Project, Task } from '../../shared/types.ts'
 import {
   type BudgetLimitKind,
@@ -52,8 +53,7 @@ export async function runWatch(projectId: string, now: number, { budgetLimited, 
 
 function watchedProject(projectId: string): Project | undefined {
   const project = listProjects().find(({ id }) => id === projectId)
-  const { chatMode, agentWatch } = project?.settings ?? {}
-  return chatMode === 'agent' && agentWatch && !chatBusy(projectId) ? project : undefined
+  return project && effectiveAgentWatch(project.settings) && !chatBusy(projectId) ? project : undefined
 }
 
 interface Failure {

@@ -2,7 +2,7 @@ import { errorText } from '../../../shared/texts.ts'
 import type { ChatSchedule, RepoActionResult } from '../../../shared/types.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
-import { runProjectShell, type ShellResult } from '../../commands/shell.ts'
+import { runProjectShell } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
 import { getServer, saveServer } from '../../mcp/registry.ts'
@@ -57,7 +57,7 @@ async function push(projectId: string, action: ActionOf<'repo_push'>, { claim }:
   return { ok, message: withoutLogins(message) }
 }
 
-function runCommand(projectId: string, action: ActionOf<'command'>, { claim }: Execution): Promise<ShellResult> {
+function runCommand(projectId: string, action: ActionOf<'command'>, { claim }: Execution): Promise<unknown> {
   const cwd = commandCwd(projectId, action.cwd)
   return withRepositoryLock(cwd, async () => {
     await claim()
