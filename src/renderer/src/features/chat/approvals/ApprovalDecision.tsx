@@ -2,7 +2,6 @@ import { Check, RefreshCw, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import { Button } from '../../../kit/Button.tsx'
 import { Input } from '../../../kit/Input.tsx'
-import { Label } from '../../../kit/Label.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { dateAndTime } from '../../../lib/format.ts'
 import { opensToolsToAgents, tokenRequest } from './approvalActions.ts'
@@ -84,10 +83,11 @@ export function ApprovalDecision({
       )}
       {wanted && (
         <div className="mt-2.5">
-          <Label htmlFor={tokenField}>
+          {/* No caption: names keep their letters. */}
+          <label htmlFor={tokenField} className="mb-1.5 block text-sm text-muted">
             Token for {wanted.server}
             {wanted.header !== undefined && ` (${wanted.header})`}
-          </Label>
+          </label>
           <Input
             id={tokenField}
             type="password"
