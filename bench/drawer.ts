@@ -1,14 +1,13 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
 import type { Task } from '../src/shared/types.ts'
 import { standInAgents } from '../tests/support/agents/standIns.ts'
 import { startApp, type App } from '../tests/support/app.ts'
 import { makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
+import { near95, typeAndMeasure } from './support/typing.ts'
 
 const STORED_EVENTS = 5000
 const EVENTS_A_SECOND = 100
-const KEYS = 200
 
 /** What Claude Code prints for an event of the timeline: now a text, now a tool call, now its output. */
 function line(at: number): string {
@@ -44,7 +43,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
     await page.addStyleTag({ content: '* { animation: none !important }' })
     await startTask(app, 'Little to tell')
     await page.getByRole('article', { name: 'Little to tell' }).click()
-    const quiet = await typeAndMeasure(page)
+    const quiet = await typeAndMeasure(page, page.getByPlaceholder(/^Steer the agent/))
 
     const task = await startTask(app, 'Much to tell')
     const countEvents = (): Promise<number> =>
@@ -59,7 +58,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
     await page.getByRole('region', { name: 'Worker' }).getByText(/^Step/).last().waitFor()
     const opened = performance.now() - opening
     const [before, start] = [await countEvents(), performance.now()]
-    const keys = await typeAndMeasure(page)
+    const keys = await typeAndMeasure(page, page.getByPlaceholder(/^Steer the agent/))
     const rate = ((await countEvents()) - before) / ((performance.now() - start) / 1000)
     return [
       { name: `opening a run of ${STORED_EVENTS} events`, value: opened, unit: 'ms' },
@@ -84,28 +83,4 @@ function startTask(app: App, title: string): Promise<Task> {
     await kivo.tasks.start(task.id)
     return task
   }, title)
-}
-
-function near95(times: readonly number[]): number {
-  return times[Math.floor(times.length * 0.95)] ?? 0
-}
-
-/** How long each key took until it was painted, in rising order. The browser tells it in steps of 8 ms. */
-async function typeAndMeasure(page: Page): Promise<readonly number[]> {
-  await page.getByPlaceholder(/^Steer the agent/).click()
-  await page.evaluate(`
-    globalThis.keys = []
-    globalThis.observer?.disconnect()
-    globalThis.observer = new PerformanceObserver((list) => {
-      for (const { name, duration } of list.getEntries()) if (name === 'keydown') keys.push(duration)
-    })
-    observer.observe({ type: 'event', durationThreshold: 16 })
-  `)
-  for (let key = 0; key < KEYS; key += 1) {
-    await page.keyboard.press('abcdefghij'[key % 10]!)
-    await delay(40)
-  }
-  const slow = await page.evaluate<readonly number[]>('keys')
-  const quick = Array.from({ length: Math.max(0, KEYS - slow.length) }, () => 16)
-  return [...quick, ...slow].toSorted((a, b) => a - b)
 }

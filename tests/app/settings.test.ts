@@ -64,6 +64,25 @@ test('a save keeps what others have changed while the sheet was open', async () 
   await dialog().getByRole('button', { name: 'Close' }).last().click()
 })
 
+test('the chat mode cannot change under a running turn', async () => {
+  await openProject()
+  await button('Project settings').click()
+  const mode = dialog().getByLabel('Chat mode')
+  await mode.selectOption('agent')
+  agents.play({ rules: [{ when: { role: 'chat' }, do: [{ hang: true }] }] })
+  await app.kivo(async (kivo) => kivo.chat.send((await kivo.projects.list()).at(-1)!.id, 'Go on', []))
+  await dialog().getByText('Finish the running chat turn before saving chat mode changes').waitFor()
+  expect(await mode.isDisabled()).toBe(true)
+  expect(await button('Save changes').isDisabled()).toBe(true)
+
+  await app.kivo(async (kivo) => kivo.chat.cancel((await kivo.projects.list()).at(-1)!.id))
+  await button('Save changes').click()
+  await dialog().getByText('Unsaved changes').waitFor({ state: 'detached' })
+  expect((await stored()).settings).toMatchObject({ chatMode: 'agent' })
+  agents.play({})
+  await dialog().getByRole('button', { name: 'Close' }).last().click()
+})
+
 test('commands typed here check the next task and deploy the repository', async () => {
   const folder = await openProject()
   await button('Project settings').click()

@@ -6,7 +6,7 @@ const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 export const ago = (time: number): number => Date.now() - time
 
-function project(id: string, name: string, days: number): Project {
+function project(id: string, name: string, days: number, more: Partial<Project['settings']> = {}): Project {
   return {
     id,
     name,
@@ -16,13 +16,14 @@ function project(id: string, name: string, days: number): Project {
       repos: ['api', 'web', 'tools/signs', 'infra'],
       deployCommands: { api: 'bin/deploy', web: 'npm run deploy', infra: 'make deploy' },
       verifyCommands: { web: 'npm run typecheck\nnpm test' },
+      ...more,
     },
     createdAt: ago(days * DAY),
   }
 }
 
 export const projects: readonly Project[] = [
-  project('ferry', 'ferry-booking', 90),
+  project('ferry', 'ferry-booking', 90, { chatMode: 'agent' }),
   project('tide', 'tide-tables', 60),
   project('signs', 'harbour-signs', 40),
   project('crew', 'crew-roster', 20),

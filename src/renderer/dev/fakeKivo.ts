@@ -1,29 +1,13 @@
 import type { KivoApi } from '../../shared/api.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
 import type { Project, SubscriptionUsage, Task } from '../../shared/types.ts'
+import { channel } from './channel.ts'
+import { createFakeChat } from './fakeChat.ts'
 import { diff, document, documents, models, projects, repos, tasks } from './data.ts'
 import { fakeMcp } from './mcp.ts'
 import { eventsOf, runsOf } from './runs.ts'
 
 const HOUR = 3_600_000
-
-interface Channel<Payload> {
-  readonly subscribe: (listener: (payload: Payload) => void) => () => void
-  readonly emit: (payload: Payload) => void
-}
-
-function channel<Payload>(): Channel<Payload> {
-  const listeners = new Set<(payload: Payload) => void>()
-  return {
-    subscribe: (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    emit: (payload) => {
-      for (const listener of listeners) listener(payload)
-    },
-  }
-}
 
 const silent = (): (() => void) => () => undefined
 
@@ -34,6 +18,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
   const taskChanged = channel<Task>()
   const taskRemoved = channel<{ id: string; projectId: string }>()
   const terminalData = channel<{ id: string; data: string }>()
+  const chat = createFakeChat()
   const deployOutput = channel<{ projectId: string; repoPath: string; data: string }>()
 
   const find = (id: string): Task => {
@@ -182,27 +167,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
       set: async (enabled) => ({ enabled, supported: true, untilFinished: false }),
       setUntilFinished: async (untilFinished) => ({ enabled: false, supported: true, untilFinished }),
     },
-    chat: {
-      conversations: async () => [],
-      createConversation: missing,
-      deleteConversation: missing,
-      history: missing,
-      send: missing,
-      attachmentData: missing,
-      cancel: missing,
-      clear: missing,
-      schedules: async () => [],
-      agentAvailability: missing,
-      createSchedule: missing,
-      updateSchedule: missing,
-      removeSchedule: missing,
-      runScheduleNow: missing,
-      approvals: async () => [],
-      approve: missing,
-      reject: missing,
-      undoTurn: missing,
-      setViewState: async () => undefined,
-    },
+    chat: chat.requests,
     tasks: {
       list: async (projectId) => [...known.values()].filter((task) => task.projectId === projectId),
       create: async ({ projectId, title, description, mode = 'implement', skipReview = false, direct = false }) => {
@@ -283,14 +248,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
       resize: () => undefined,
     },
     on: {
-      chatChanged: silent,
-      chatConversationChanged: silent,
-      chatConversationRemoved: silent,
-      chatScheduleChanged: silent,
-      chatScheduleRemoved: silent,
-      chatApprovalChanged: silent,
-      openChat: silent,
-      chatCleared: silent,
+      ...chat.events,
       taskChanged: taskChanged.subscribe,
       taskRemoved: taskRemoved.subscribe,
       runEvent: silent,

@@ -11,6 +11,7 @@ import { later } from './later.tsx'
 import { ProjectTabs } from './ProjectTabs.tsx'
 import { TabScreen } from './TabScreen.tsx'
 import { TitleBar } from './TitleBar.tsx'
+import { useChatViewState } from './useChatViewState.ts'
 import { useOpenChat } from './useOpenChat.ts'
 
 const TaskDrawer = later((views) => views.TaskDrawer)
@@ -30,6 +31,7 @@ export function App() {
   useShortcuts()
   useStart()
   useOpenChat()
+  useChatViewState()
   return (
     <div className="flex h-full flex-col">
       <TitleBar />

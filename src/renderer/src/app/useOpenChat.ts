@@ -1,11 +1,12 @@
 import { useEffect } from 'react'
+import { getChatStore } from '../store/chat/chatStore.ts'
 import { useStore } from '../store/useStore.ts'
 
 /** Follows the core to a project's chat, when the user has clicked one of its notifications. */
 export function useOpenChat(): void {
   useEffect(
     () =>
-      kivo.on.openChat(({ projectId }) => {
+      getChatStore().bindOpenChat((projectId) => {
         const { ready, projects, setActiveProject, setProjectTab, set } = useStore.getState()
         if (ready && !projects.some(({ id }) => id === projectId)) return
         setActiveProject(projectId)

@@ -31,3 +31,12 @@ export const mod = /mac/i.test(globalThis.navigator?.platform ?? '') ? '⌘' : '
 export function shortPath(path: string): string {
   return path.replace(/^\/Users\/[^/]+/, '~')
 }
+
+const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
+/** "10:43", as the user's country writes it. */
+export const timeOfDay = (time: number): string => TIME_OF_DAY.format(time)
+
+/** "28 Nov 2025, 10:43", as the user's country writes it. */
+export const dateAndTime = (time: number): string => DATE_AND_TIME.format(time)

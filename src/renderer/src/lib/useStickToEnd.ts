@@ -1,22 +1,32 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 
-const NEAR_PX = 60
+export interface StickOptions {
+  /** How far from its end the list still follows. */
+  readonly nearPx?: number
+  /** For whoever moves the list elsewhere, and would be pulled back by what comes. */
+  readonly following?: RefObject<boolean>
+}
 
 /**
  * Keeps a growing list at its end, unless the user has scrolled up to read. `content` changes whenever the list does.
  * Moves this list only: `scrollIntoView` would also move whatever scrolls around it.
  */
-export function useStickToEnd(list: RefObject<HTMLElement | null>, content: unknown): void {
-  const following = useRef(true)
+export function useStickToEnd(
+  list: RefObject<HTMLElement | null>,
+  content: unknown,
+  { nearPx = 60, following: given }: StickOptions = {},
+): void {
+  const own = useRef(true)
+  const following = given ?? own
 
   useLayoutEffect(() => {
     if (following.current) toEnd(list.current)
-  }, [list, content])
+  }, [list, content, following])
 
   useEffect(() => {
     const element = list.current
     if (!element) return
-    const isNear = (): boolean => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_PX
+    const isNear = (): boolean => element.scrollHeight - element.scrollTop - element.clientHeight < nearPx
     let top = element.scrollTop
     // The list may have grown since it was moved to its end: only a move upwards is the user's.
     const onScroll = (): void => {
@@ -43,7 +53,7 @@ export function useStickToEnd(list: RefObject<HTMLElement | null>, content: unkn
       element.removeEventListener('click', onClick)
       resized.disconnect()
     }
-  }, [list])
+  }, [list, nearPx, following])
 }
 
 function toEnd(element: HTMLElement | null): void {

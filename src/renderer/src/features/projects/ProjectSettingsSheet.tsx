@@ -12,12 +12,14 @@ import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { readProject, showProject } from '../../store/projectRecords.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { AgentsSection, KnowledgeSections } from './settings/AgentSections.tsx'
+import { ChatSection } from './settings/ChatSection.tsx'
 import { ContextFilesSection } from './settings/ContextFilesSection.tsx'
 import { DangerSection } from './settings/DangerSection.tsx'
 import { GeneralSection, type FolderFacts } from './settings/GeneralSection.tsx'
 import { PipelineSection } from './settings/PipelineSection.tsx'
 import { isBadDocsDir } from './settings/projectEdits.ts'
 import { RepositoriesSection } from './settings/RepositoriesSection.tsx'
+import { useChatTurnLock } from './settings/useChatTurnLock.ts'
 import { useProjectDraft } from './settings/useProjectDraft.ts'
 
 interface Opening {
@@ -46,6 +48,9 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
   const [tab, setTab] = useState<'general' | 'repos'>('general')
   const draft = useProjectDraft(project)
   const context = useProjectContext(project.id)
+  const chatTurn = useChatTurnLock(open ? project.id : null)
+  const modeChanged = (draft.settings.chatMode ?? 'consult') !== (project.settings.chatMode ?? 'consult')
+  const modeBlocked = modeChanged && chatTurn.locked
   const scan = useOneAtATime()
   const content = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -68,6 +73,10 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
     }).then((agreed) => agreed && close(), console.error)
   }
   const save = (): void => {
+    if (modeChanged && chatTurn.isLockedNow()) {
+      toast.error('Cannot change chat mode while a chat turn is running or finalizing.')
+      return
+    }
     draft.save().then(() => toast.success('Settings saved'), errorToast('Could not save settings'))
   }
   return (
@@ -95,10 +104,16 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
       foot={
         <>
           <p role="status" className="mr-auto text-sm text-waiting">
-            {draft.dirty && 'Unsaved changes'}
+            {modeBlocked
+              ? 'Finish the running chat turn before saving chat mode changes'
+              : draft.dirty && 'Unsaved changes'}
           </p>
           <Button onClick={close}>Close</Button>
-          <Button variant="primary" disabled={!draft.dirty || isBadDocsDir(draft.settings)} onClick={save}>
+          <Button
+            variant="primary"
+            disabled={!draft.dirty || modeBlocked || isBadDocsDir(draft.settings)}
+            onClick={save}
+          >
             Save changes
           </Button>
         </>
@@ -108,6 +123,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
         {/* What is unfolded there stays so while the other tab shows. */}
         <div hidden={tab !== 'general'}>
           <GeneralSection draft={draft} folder={context ?? knownFolder(project)} />
+          <ChatSection project={project} draft={draft} modeLocked={chatTurn.locked} />
           <KnowledgeSections draft={draft} />
           <AgentsSection draft={draft} />
           <PipelineSection draft={draft} />

@@ -1,0 +1,165 @@
+import { Reply, Square } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import type { ChatMode, Project } from '../../../../../shared/types.ts'
+import { AttachButton } from '../../../components/AttachButton.tsx'
+import { useAttachmentDropHandlers } from '../../../components/attachmentDrop.ts'
+import { FileMentionTextarea } from '../../../components/FileMentionTextarea.tsx'
+import { usePendingAttachments } from '../../../components/pendingAttachments.ts'
+import { ThumbStrip } from '../../../components/ThumbStrip.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Notice } from '../../../kit/Notice.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { inBackground } from '../../../lib/inBackground.ts'
+import { isChatTurnBusy, runningMessage } from '../../../store/chat/rules.ts'
+import type { ChatProjectState, ChatStore } from '../../../store/chat/state.ts'
+import { AgentUnavailableNotice } from '../agentMode/AgentUnavailableNotice.tsx'
+import { useAgentAvailability } from '../agentMode/useAgentAvailability.ts'
+import { useChat } from '../useChat.ts'
+import { ComposerStatus } from './ComposerStatus.tsx'
+import { useSend } from './useSend.ts'
+
+const MAX_LENGTH = 32_000
+
+export interface ChatComposerProps {
+  readonly chatStore: ChatStore
+  readonly project: Project
+  readonly mode: ChatMode
+  /** Who answers, or what they may do, is being changed. */
+  readonly savingSettings: boolean
+  /** Loads the chat again. */
+  readonly onRetry: () => void
+}
+
+/** Where the user writes to the assistant. */
+export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry }: ChatComposerProps) {
+  const { id, name } = project
+  const draft = useChat(chatStore, id, (chat) => chat.draft)
+  const chat = useChat(chatStore, id, composerState)
+  const files = usePendingAttachments()
+  const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
+  const [reading, send] = useSend(chatStore, id, files)
+  const availability = useAgentAvailability(project, mode === 'agent')
+
+  const { running, turnBusy } = chat
+  const sending = chat.sending || reading
+  const canSend = chat.settled && !turnBusy && !savingSettings && (draft.trim() !== '' || files.items.length > 0)
+  const onSend = (): void => {
+    if (canSend) inBackground(send())
+  }
+  const onKeyDown = (event: KeyboardEvent): void => {
+    // While a word is being composed, Enter belongs to the input method.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return
+    event.preventDefault()
+    onSend()
+  }
+
+  return (
+    <div className="flex-none px-6 pb-3.5 @max-[960px]:px-4">
+      <div className="mx-auto grid max-w-[820px] gap-2">
+        {chat.error !== null && (
+          <div role="alert">
+            <Notice
+              tone="failed"
+              action={
+                !chat.loaded && (
+                  <Button size="sm" onClick={onRetry}>
+                    Retry
+                  </Button>
+                )
+              }
+            >
+              {chat.error}
+            </Notice>
+          </div>
+        )}
+        {chat.elsewhere !== null && (
+          <RunningElsewhere
+            title={chat.elsewhereTitle}
+            onSwitch={() => inBackground(chatStore.selectConversation(id, chat.elsewhere ?? ''))}
+          />
+        )}
+        {availability?.available === false && <AgentUnavailableNotice reason={availability.reason} />}
+        <div
+          {...dropZone}
+          className="rounded-[10px] border border-line-strong bg-well transition-[border-color] duration-(--t-fast) hover:border-line-hover has-[textarea:focus]:border-accent"
+        >
+          <ThumbStrip items={files.items} onRemove={files.remove} className="px-2.5 pt-2.5" />
+          <FileMentionTextarea
+            bare
+            rows={3}
+            maxLength={MAX_LENGTH}
+            projectId={id}
+            value={draft}
+            onValueChange={(text) => chatStore.draft(id, text)}
+            onKeyDown={onKeyDown}
+            onPaste={onPaste}
+            aria-label="Message"
+            placeholder={mode === 'agent' ? `Give an Agent instruction for ${name}…` : `Ask about ${name}…`}
+            className="field-sizing-content max-h-[30vh] min-h-[67px] px-3 pt-2.5 pb-0 text-base"
+          />
+          <div className="flex items-center gap-2 px-1.5 pt-1 pb-1.5">
+            <AttachButton
+              size="icon-sm"
+              title="Attach images or documents (or paste images / drop files)"
+              disabled={turnBusy || sending}
+              onFiles={files.add}
+            />
+            <ComposerStatus
+              undoing={chat.undoing}
+              running={running}
+              stopping={running !== undefined && chat.stoppingMessageId === running.id}
+              runningElsewhere={chat.elsewhere !== null}
+            />
+            {running ? (
+              <Button
+                variant="danger"
+                size="sm"
+                icon={<Square />}
+                busy={chat.stoppingMessageId === running.id}
+                onClick={() => inBackground(chatStore.stop(id, running.id))}
+              >
+                {chat.stoppingMessageId === running.id ? 'Stopping…' : 'Stop'}
+              </Button>
+            ) : (
+              <Button variant="primary" size="sm" icon={<Reply />} busy={sending} disabled={!canSend} onClick={onSend}>
+                {sending ? 'Sending…' : 'Send'}
+              </Button>
+            )}
+          </div>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function composerState(chat: ChatProjectState) {
+  const { runningConversationId, activeConversationId, conversations } = chat
+  const elsewhere = runningConversationId === activeConversationId ? null : runningConversationId
+  return {
+    loaded: chat.loaded,
+    settled: chat.loaded && !chat.loading && !chat.switchingConversation,
+    turnBusy: isChatTurnBusy(chat),
+    running: runningMessage(chat.messages),
+    sending: chat.sending,
+    stoppingMessageId: chat.stoppingMessageId,
+    undoing: chat.undoingMessageId !== null,
+    error: chat.error,
+    /** The conversation, if not this one, in which a reply is being written. */
+    elsewhere,
+    elsewhereTitle: conversations.find(({ id }) => id === elsewhere)?.title || 'New conversation',
+  }
+}
+
+function RunningElsewhere({ title, onSwitch }: { readonly title: string; readonly onSwitch: () => void }) {
+  return (
+    <div role="status" className="flex items-center gap-2 text-sm text-muted">
+      <Spinner className="text-running" />
+      <span title={title} className="min-w-0 truncate">
+        Another conversation is running: {title}
+      </span>
+      <Button size="sm" onClick={onSwitch}>
+        Switch to running
+      </Button>
+    </div>
+  )
+}
