@@ -30,6 +30,7 @@ import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
+import { clearChatOrigin, watchChatTask } from '../remote/watches.ts'
 import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
 import { createWindow } from './window.ts'
@@ -46,6 +47,7 @@ export async function openCore(userData: string): Promise<void> {
   configureMcpStorage(secureStorage)
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
+  configureChatRuntime({ watchChatTask, clearChatOrigin })
   recoverStaleRuns()
   recoverStaleChatTurns()
   recoverScheduledTurns()

@@ -1,6 +1,7 @@
 import { requireCommand, commandStatus } from '../commands.ts'
 import { desktopStatus } from '../desktopStatus.ts'
 import { requireProject } from '../devices.ts'
+import { getNotification } from '../notifications.ts'
 import { setPhoneForeground } from '../presence.ts'
 import { resume, snapshot, visibleProjects } from '../sync.ts'
 import { boolean, id, integer, object, optional } from '../validation.ts'
@@ -22,6 +23,7 @@ export const stateOperations: Operations = {
       if (projectId !== null) requireProject(device, projectId)
     },
   ),
+  'notifications.get': query(object({ hint: id }), ({ hint }, device) => getNotification(device, hint)),
   'notifications.presence': query(object({ foreground: boolean }), ({ foreground }, device) =>
     setPhoneForeground(device.id, foreground),
   ),
