@@ -10,7 +10,12 @@ export const DEFAULT_RELAY_URL = 'wss://relay.kivo.invalid/v1/ws'
 const KEY = 'remoteAccess'
 const MAX_URL = 2048
 
-const DEFAULTS: RemoteAccessSettings = { enabled: false, terminal: false, relay: 'default', customUrl: null }
+export const DEFAULT_SETTINGS: RemoteAccessSettings = {
+  enabled: false,
+  terminal: false,
+  relay: 'default',
+  customUrl: null,
+}
 
 const saved = changeNotice<RemoteAccessSettings>()
 
@@ -20,7 +25,7 @@ export const onRemoteAccessSaved = saved.subscribe
 /** Fails with "invalid_url" when what is stored, or the relay that it leads to, can't be used. */
 export function getSettings(): RemoteAccessSettings {
   const stored = setting<unknown>(KEY, undefined)
-  return stored === undefined ? DEFAULTS : validateSettings(stored)
+  return stored === undefined ? DEFAULT_SETTINGS : validateSettings(stored)
 }
 
 export function saveSettings(input: unknown): RemoteAccessSettings {

@@ -56,7 +56,7 @@ test('without the switch in the settings there is no terminal', async () => {
 test('what a phone types arrives in order, and it hears what the shell prints and how it ends', async () => {
   const { type, text, sent, terminal, project, phone } = await openShell()
   const letters = 'echo the quick brown $((1+1)) foxes\n'
-  await Promise.all([...letters].map(type))
+  await Promise.all(letters.split('').map(type))
   await vi.waitFor(() => expect(text()).toContain('the quick brown 2 foxes'), 5000)
   await type('exit 3\n')
   const end = { name: 'terminal.exit', data: { terminalId: terminal.terminalId, code: 3 } }
