@@ -58,7 +58,12 @@ export class RemoteBridge {
   async event(phoneId: string, name: string, data: object): Promise<boolean> {
     if (!this.#client.hasSession(phoneId)) return false
     const device = this.#allowed(phoneId)
-    if (!device) return false
+    return device !== undefined && this.#send(device, name, data)
+  }
+
+  /** Nothing waits before the message is handed over, so that all leave in the order of their numbers. */
+  async #send(device: RemoteDevice, name: string, data: object): Promise<boolean> {
+    const phoneId = device.id
     const subscription = this.#subscriptions.get(phoneId)
     try {
       if (!(name.startsWith('terminal.') ? device.canControl : device.canRead)) throw new Error('Not allowed')
@@ -96,10 +101,12 @@ export class RemoteBridge {
   }
 
   #allowed(phoneId: string): RemoteDevice | undefined {
-    if (this.#stopped) return undefined
     const device = lookupDevice(phoneId)
-    const paired = device && device.revokedAt === null && device.pairedAt !== null
-    return paired && device.relayUrl === this.#relayUrl ? device : undefined
+    return device && this.#serves(device) ? device : undefined
+  }
+
+  #serves({ revokedAt, pairedAt, relayUrl }: RemoteDevice): boolean {
+    return !this.#stopped && revokedAt === null && pairedAt !== null && relayUrl === this.#relayUrl
   }
 
   #serve(phoneId: string): void {
@@ -108,7 +115,8 @@ export class RemoteBridge {
     try {
       touchDevice(phoneId)
       const end = subscribeRemote(phoneId, (event, device) => {
-        this.event(phoneId, event.type, { epoch: scopeEpoch(device), event }).catch(() => undefined)
+        if (!this.#client.hasSession(phoneId) || !this.#serves(device)) return
+        this.#send(device, event.type, { epoch: scopeEpoch(device), event }).catch(() => undefined)
       })
       this.#subscriptions.set(phoneId, end)
     } catch {
