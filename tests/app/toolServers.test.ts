@@ -1,11 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { McpServerConfig } from '../../src/shared/mcp.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
+import { startKeychain } from '../support/keychain.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 /** A tool server that somebody else has written: it notes each call and answers with its greeting. */
@@ -16,25 +15,6 @@ const SERVER = `
     if (method === 'tools/call') appendFileSync(process.argv[2], process.env.GREETING + ' ' + params.arguments.name + ' ')
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { content: [] } }))
   })`
-
-/** Lets anybody talk to anybody, and starts no services of the desktop by itself. */
-const BUS = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
-  <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
-
-let keychain: ChildProcess | undefined
-afterAll(() => keychain?.pid && process.kill(-keychain.pid))
-
-/** Gives the address of a bus with an unlocked keychain. */
-async function startKeychain(): Promise<string> {
-  const home = makeFolder({ 'bus.conf': BUS })
-  const script = 'printf pass | gnome-keyring-daemon --unlock >&2; echo "$DBUS_SESSION_BUS_ADDRESS"; exec sleep 600'
-  keychain = spawn('dbus-run-session', [`--config-file=${home}/bus.conf`, '--', 'sh', '-c', script], {
-    env: { ...process.env, HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
-    stdio: ['ignore', 'pipe', 'ignore'],
-    detached: true,
-  })
-  return String((await once(keychain.stdout!, 'data'))[0]).trim()
-}
 
 test.runIf(process.platform === 'linux')('all tool servers join each run and tokens stay hidden', async () => {
   const [home, notes] = [makeFolder(), makeFolder({ 'server.cjs': SERVER })]
