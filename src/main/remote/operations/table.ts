@@ -1,3 +1,4 @@
+import { approvalOperations } from './approvals.ts'
 import { chatOperations } from './chat.ts'
 import { documentOperations } from './documents.ts'
 import type { RemoteOperation } from './operation.ts'
@@ -16,6 +17,7 @@ const operations: ReadonlyMap<string, RemoteOperation> = new Map(
     ...stateOperations,
     ...taskOperations,
     ...chatOperations,
+    ...approvalOperations,
     ...documentOperations,
     ...repoOperations,
     ...settingsOperations,
