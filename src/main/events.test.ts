@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { operationContext } from './base/operationContext.ts'
 import { type BusEvent, currentSeq, emit, epoch, eventsSince, holdEvents, subscribe } from './events.ts'
 
 const removed = (id: string): void => emit.taskRemoved(id, 'p')
@@ -79,4 +80,12 @@ test('events of a unit of work are published after it, or not at all', () => {
   ).toThrow('rolled back')
   end()
   expect(seen).toEqual(['taskRemoved', 'projectRemoved'])
+})
+
+test('what a listener begins does not run with the rights of whoever has caused the event', () => {
+  const scopes: unknown[] = []
+  const end = subscribe(() => scopes.push(operationContext.current()))
+  operationContext.run({ authorize: () => undefined }, () => removed('t'))
+  end()
+  expect(scopes).toEqual([undefined])
 })

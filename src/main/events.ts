@@ -13,6 +13,7 @@ import type {
 import type { KivoApi, OpenChat } from '../shared/api.ts'
 import type { Payload } from '../shared/channels.ts'
 import { createListeners } from '../shared/listeners.ts'
+import { operationContext } from './base/operationContext.ts'
 
 type WindowEvents = { readonly [Type in keyof KivoApi['on']]: Payload<'on', Type> }
 
@@ -151,7 +152,8 @@ function deliver<Type extends EventType>(
     localOnly,
   } as BusEvent
   if (!localOnly) remember(event)
-  listeners.notify(event)
+  // Whatever a listener begins is its own doing: it must not run with the rights of whoever has caused the event.
+  operationContext.runOutside(() => listeners.notify(event))
 }
 
 function remember(event: BusEvent): void {

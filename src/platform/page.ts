@@ -130,7 +130,7 @@ export class Page {
   }
 
   #permissions(): readonly string[] {
-    const always = ['notifications', 'clipboard-read', 'clipboard-write']
+    const always = ['notifications', 'clipboard-read', 'clipboard-write', 'idle-detection']
     // Without it hot reload waits for ever.
     return this.#source.devServer === undefined ? always : [...always, 'loopback-network']
   }

@@ -23,6 +23,7 @@ export const SHELL_CHANNELS = {
   openLink: 'shell:openLink',
   notify: 'shell:notify',
   notificationClicked: 'shell:notificationClicked',
+  activity: 'shell:activity',
 } as const
 
 export interface ShellNotice {

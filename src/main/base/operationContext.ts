@@ -11,14 +11,14 @@ export interface OperationScope {
 /** A further check of the caller, right before an operation changes something. */
 export type Validate = () => void | Promise<void>
 
-const scopes = new AsyncLocalStorage<OperationScope>()
+const scopes = new AsyncLocalStorage<OperationScope | undefined>()
 let stopping = false
 
 export const operationContext = {
   run: <T>(scope: OperationScope, fn: () => T): T => scopes.run(scope, fn),
   current: (): OperationScope | undefined => scopes.getStore(),
   /** Runs what outlives its caller, such as a task's pipeline, free of the caller's rights. */
-  runOutside: <T>(fn: () => T): T => scopes.exit(fn),
+  runOutside: <T>(fn: () => T): T => scopes.run(undefined, fn),
 }
 
 /** Quit has begun: no operation starts any more. */

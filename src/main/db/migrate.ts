@@ -1,13 +1,11 @@
 import type { Database } from 'better-sqlite3'
 import { newId } from './ids.ts'
+import { purgeRemoteRecords } from './remoteUpkeep.ts'
 import { SCHEMA } from './schema.ts'
 import { truncateTitle } from '../../shared/texts.ts'
 
 /** What `user_version` tells of a file. New columns don't raise it: they are looked for. */
 export const SCHEMA_VERSION = 1
-
-const MINUTE = 60_000
-const DAY = 24 * 60 * MINUTE
 
 const TASK_COLUMNS = [
   "attachments TEXT NOT NULL DEFAULT '[]'",
@@ -119,11 +117,8 @@ function numberDoneTasks(db: Database): void {
   `)
 }
 
-/** Pairings that were begun and never finished, old notices to phones, and commands nobody will finish any more. */
+/** Commands of phones that nobody will finish any more, and what is too old to be of use. */
 function purge(db: Database, now: number): void {
-  db.prepare('DELETE FROM remote_devices WHERE public_key IS NOT NULL AND paired_at IS NULL AND created_at < ?').run(
-    now - 10 * MINUTE,
-  )
-  db.prepare('DELETE FROM remote_notifications WHERE created_at < ?').run(now - 7 * DAY)
   db.prepare("UPDATE remote_commands SET status = 'interrupted', completed_at = ? WHERE status = 'pending'").run(now)
+  purgeRemoteRecords(db, now)
 }

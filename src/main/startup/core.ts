@@ -31,6 +31,8 @@ import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
+import { startRemoteAccess } from '../remote/start.ts'
+import { clearChatOrigin, watchChatTask } from '../remote/watches.ts'
 import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
 import { createWindow } from './window.ts'
@@ -48,6 +50,7 @@ export async function openCore(userData: string): Promise<void> {
   configureMcpLogin(openExternal)
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
+  configureChatRuntime({ watchChatTask, clearChatOrigin })
   recoverStaleRuns()
   recoverStaleChatTurns()
   recoverScheduledTurns()
@@ -63,6 +66,7 @@ export async function openCore(userData: string): Promise<void> {
   if (operationsStopping()) return
   registerIpc()
   endOnQuit('hosted models', 'work', startOpenRouter())
+  endOnQuit('remote access', 'work', startRemoteAccess(userData))
 }
 
 /** Lets the chat act without the user, and tell them. The window has to be there: it shows the notices. */

@@ -1,3 +1,5 @@
+import { cutFront } from '../../shared/texts.ts'
+
 /** The last `limit` characters of a stream of text. Pieces are kept as they came and joined only when somebody asks. */
 export class Scrollback {
   private readonly limit: number
@@ -26,9 +28,6 @@ export class Scrollback {
   }
 
   text(): string {
-    const joined = this.pieces.slice(this.first).join('')
-    const tail = joined.slice(-this.limit)
-    // Not half a character at the front.
-    return /^[\uDC00-\uDFFF]/.test(tail) && tail.length < joined.length ? tail.slice(1) : tail
+    return cutFront(this.pieces.slice(this.first).join(''), this.limit)
   }
 }

@@ -1,8 +1,9 @@
 import { type ClientEvents, RelayClient, type RelayClientOptions } from '../../../src/main/remote/relay/client.ts'
 import { createCrypto, type CryptoSuite } from '../../../src/main/remote/relay/crypto.ts'
-import { PairingClient, type PairingResult } from '../../../src/main/remote/relay/pairing.ts'
+import { PairingClient } from '../../../src/main/remote/relay/pairing.ts'
 import type { Peer } from '../../../src/main/remote/relay/protocol.ts'
 import { PlatformSocket } from '../../../src/main/remote/relay/socket.ts'
+import type { PairingResult } from '../../../src/shared/remoteAccess.ts'
 import { TestPhone } from './phone.ts'
 import { TestRelay } from './relay.ts'
 

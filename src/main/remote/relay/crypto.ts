@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer'
+import { randomBytes } from 'node:crypto'
 import type Sodium from 'libsodium-wrappers-sumo'
 import { z } from 'zod'
 import { LABELS } from './labels.ts'
@@ -30,7 +31,8 @@ export class CryptoSuite {
 
   constructor(sodium: typeof Sodium, random?: (bytes: number) => Uint8Array) {
     this.sodium = sodium
-    this.random = random ?? ((bytes) => sodium.randombytes_buf(bytes))
+    // The library's own takes a call for every four bytes, and each frame needs an id.
+    this.random = random ?? randomBytes
   }
 
   encode(bytes: Uint8Array): string {

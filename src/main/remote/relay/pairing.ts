@@ -1,17 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import type { PairingOffer, PairingResult } from '../../../shared/remoteAccess.ts'
 import type { RelayClientOptions } from './client.ts'
 import { DesktopRelayClient, type PairingFrame } from './desktopClient.ts'
 import { parsePairingQr } from './pairingProof.ts'
 import type { ServerMessage } from './protocol.ts'
-
-/** What the user sees of an offer. */
-export interface PairingOffer {
-  readonly handle: string
-  readonly qrDataUrl: string
-  readonly expiresAt: number
-}
-
-export type PairingResult = 'paired' | 'expired' | 'failed' | 'cancelled' | 'connection_lost'
 
 /** Hears once how each offer ended; of the phone only when it is paired. */
 export type PairingResultCallback = (

@@ -12,7 +12,8 @@ import {
   sessionStart,
 } from './protocol.ts'
 
-const MAX_PLAINTEXT_BYTES = 163_840
+/** What fits into one message. */
+export const MAX_PLAINTEXT_BYTES = 163_840
 
 /** What both sides sign, and what their keys are bound to. */
 export function sessionTranscript(phoneKey: string, desktopKey: string, startKey: string, replyKey: string): string {

@@ -1,0 +1,108 @@
+import jsQR from 'jsqr'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
+import type { Json } from '../../src/main/remote/relay/protocol.ts'
+import type { DiffSummary, Task } from '../../src/shared/types.ts'
+import { standInAgents } from '../support/agents/standIns.ts'
+import { startApp } from '../support/app.ts'
+import { startKeychain } from '../support/keychain.ts'
+import { next } from '../support/relay/ends.ts'
+import { TestPhone } from '../support/relay/phone.ts'
+import { TestRelay } from '../support/relay/relay.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
+
+const PATIENCE = { timeout: 30_000, interval: 50 }
+
+/** What a phone's camera makes of the picture. */
+async function scan(page: Page, picture: string): Promise<string> {
+  const { width, height, dark } = await page.evaluate(async (url) => {
+    const image = new Image()
+    image.src = url
+    await image.decode()
+    const { width, height } = image
+    const canvas = new OffscreenCanvas(width, height).getContext('2d')!
+    canvas.drawImage(image, 0, 0)
+    const { data } = canvas.getImageData(0, 0, width, height)
+    const dark = Array.from({ length: width * height }, (_, pixel) => (data[4 * pixel]! < 128 ? '1' : '0')).join('')
+    return { width, height, dark }
+  }, picture)
+  const pixels = Uint8ClampedArray.from({ length: 4 * dark.length }, (_, at) => (dark[at >> 2] === '1' ? 0 : 255))
+  return jsQR(pixels, width, height)!.data
+}
+
+test.runIf(process.platform === 'linux')(
+  'a phone alone takes a card from the idea to main',
+  { timeout: 120_000 },
+  async () => {
+    const relay = await TestRelay.start()
+    const agents = standInAgents(makeFolder(), {
+      rules: [
+        { when: { role: 'worker', text: 'Blue' }, do: [{ run: 'echo blue > door.txt' }] },
+        { when: { role: 'worker' }, reply: '<needs_input>Red or blue?</needs_input>' },
+      ],
+    })
+    const app = await startApp({
+      path: agents.path,
+      env: { ...agents.env, DBUS_SESSION_BUS_ADDRESS: await startKeychain(), KIVO_RELAY_URL: relay.url },
+    })
+    const repo = makeRepo({ 'door.txt': 'grey\n' })
+    app.answerDialog(repo.path)
+    await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+
+    const settings = { enabled: true, terminal: false, relay: 'default', customUrl: null } as const
+    await app.kivo((kivo, wanted) => kivo.remoteAccess.setSettings(wanted), settings)
+    const state = (): Promise<string> => app.kivo(async (kivo) => (await kivo.remoteAccess.getStatus()).state)
+    await vi.waitFor(async () => expect(await state()).toBe('connected'), PATIENCE)
+    const { qrDataUrl } = await app.kivo((kivo) => kivo.remoteAccess.startPairing())
+    const phone = new TestPhone(await createCrypto(), relay.url)
+    const online = next(phone, 'connected')
+    phone.start()
+    await online
+    const { deviceId: desktop } = await phone.pair(await scan(app.page, qrDataUrl))
+    expect(await app.kivo((kivo) => kivo.remoteAccess.listDevices())).toMatchObject([{ id: phone.deviceId }])
+
+    const ask = async <T>(method: string, params: object = {}): Promise<T> =>
+      (await phone.ask(desktop, method, params as never)) as T
+    const [project] = await ask<readonly { readonly id: string }[]>('projects.list')
+    const projectId = project!.id
+    const shown = (column: string) =>
+      app.page.getByRole('region', { name: column, exact: true }).getByRole('article', { name: 'Paint the door' })
+    const image = await phone.upload(desktop, 'door.png', 'image/png', Buffer.from('a picture'))
+    const task = { projectId, title: 'Paint the door', description: 'As in the picture.', images: [image] }
+    const { id: taskId, attachments } = await ask<Task>('tasks.create', task)
+    expect(attachments).toMatchObject([{ name: 'door.png', size: 9 }])
+    await shown('Backlog').waitFor()
+
+    const when = async (runState: Task['runState']): Promise<void> => {
+      await vi.waitFor(async () => {
+        expect(await ask<Task>('tasks.get', { projectId, taskId })).toMatchObject({ runState })
+      }, PATIENCE)
+    }
+    const notices: Json[] = []
+    phone.on('message', ({ message }) => {
+      if (message.kind === 'event' && message.name === 'notification') notices.push(message.data)
+    })
+    await ask('tasks.start', { projectId, taskId })
+    await when('needs_input')
+    await shown('In Progress').waitFor()
+    // The user has seen the question in the window, and leaves it now.
+    await app.page.evaluate(() => {
+      document.hasFocus = () => false
+      dispatchEvent(new Event('blur'))
+    })
+    await ask('tasks.requestChanges', { projectId, taskId, comment: 'Blue' })
+    await when('waiting')
+    await shown('Review').waitFor()
+    expect(notices).toMatchObject([{ kind: 'review_requested', taskId }])
+    expect(await ask<DiffSummary>('tasks.diffSummary', { projectId, taskId })).toMatchObject({ insertions: 1 })
+    expect(await ask('tasks.diff', { projectId, taskId })).toContain('+blue')
+    expect(await ask('tasks.apply', { projectId, taskId })).toMatchObject({ ok: true })
+    await shown('Done').waitFor()
+    expect(repo.read('door.txt')).toBe('blue\n')
+
+    phone.stop()
+    expect(await app.quit()).toBe(0)
+    relay.close()
+  },
+)

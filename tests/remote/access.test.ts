@@ -1,0 +1,147 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { readFileSync } from 'node:fs'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { createTask, createTasks, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
+import { chatHistory } from '../../src/main/chat/conversations.ts'
+import { getDb } from '../../src/main/db/open.ts'
+import { lookupDevice } from '../../src/main/db/remoteDevices.ts'
+import { transferHash } from '../../src/main/remote/relay/chunks.ts'
+import { CLOSE } from '../../src/main/remote/relay/protocol.ts'
+import type { RemoteSnapshot } from '../../src/main/remote/sync.ts'
+import type { Task } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { next } from '../support/relay/ends.ts'
+import { Mirror } from '../support/relay/mirror.ts'
+import { startDesktop } from '../support/remoteAccess.ts'
+import { makeRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterAll(core.close)
+
+let desktop: Awaited<ReturnType<typeof startDesktop>>
+afterEach(() => desktop.close())
+
+/** The phone's copy of the tasks, as it follows from the snapshot and the events. */
+function tasksOf(mirror: Mirror, projectId: string): readonly Task[] {
+  const { tasks } = mirror.snapshot as unknown as RemoteSnapshot
+  const copy = new Map((tasks[projectId] ?? []).map((task) => [task.id, task]))
+  for (const { type, payload } of mirror.events) if (type === 'taskChanged') copy.set(payload.id, payload)
+  return [...copy.values()].filter((task) => task.projectId === projectId)
+}
+
+test('a phone creates a card with a picture that comes later, and follows it to Review over a line that breaks', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  expect(desktop.heard.pairings).toMatchObject([{ result: 'paired', device: { id: phone.deviceId, online: false } }])
+  const { id: projectId } = core.project(makeRepo().path)
+  const mirror = new Mirror(phone, peer.deviceId)
+  const ask = <T>(method: string, params: object): Promise<T> =>
+    phone.ask(peer.deviceId, method, params as never) as Promise<T>
+
+  const picture = Buffer.from('a picture')
+  const upload = { sha256: transferHash(picture), size: picture.length }
+  const image = { name: 'a.png', mimeType: 'image/png', upload }
+  const created = ask<Task>('tasks.create', { projectId, title: 'Do it', description: '', images: [image] })
+  await delay(200)
+  expect(listTasks(projectId)).toEqual([])
+  await phone.upload(peer.deviceId, 'a.png', 'image/png', picture)
+  const { id: taskId } = await created
+  expect(readFileSync(getTask(taskId).attachments[0]!.path)).toEqual(picture)
+
+  await ask('tasks.start', { projectId, taskId })
+  desktop.relay.cut(phone.deviceId)
+  await core.settled(taskId)
+  expect(getTask(taskId)).toMatchObject({ column: 'review', runState: 'waiting' })
+  await expect
+    .poll(() => mirror.snapshot && tasksOf(mirror, projectId), { timeout: 10_000 })
+    .toEqual(listTasks(projectId))
+  expect(await ask('chat.history', { projectId })).toEqual(chatHistory(projectId))
+  expect(desktop.relay.log.map(({ text }) => text).join('')).not.toContain('Do it')
+})
+
+test('large answers and events: each finds its way, or is left out without ending the rest', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  const { id: projectId } = core.project(makeRepo().path)
+  // 300,000 bytes, in a script whose letters take three each.
+  const description = '\u6c34'.repeat(100_000)
+  createTasks(Array.from({ length: 100 }, () => ({ projectId, title: 'One of many', description })))
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  await expect(phone.ask(peer.deviceId, 'tasks.list', { projectId })).rejects.toThrow('busy: Response too large.')
+
+  const heard: string[] = []
+  phone.on('message', ({ message }) => {
+    const { event } = (message.kind === 'event' ? message.data : {}) as { event?: { payload: Task } }
+    if (event) heard.push(event.payload.title)
+  })
+  const { id: taskId } = createTask({ projectId, title: 'Small', description: '' })
+  updateTask(taskId, { title: 'Large', description })
+  updateTask(taskId, { title: 'Small again', description: '' })
+  await expect.poll(() => heard).toEqual(['Small', 'Small again'])
+  expect(warn.mock.calls).toEqual([[expect.stringContaining('too large for a phone')]])
+  updateTask(taskId, { description })
+  expect(await phone.ask(peer.deviceId, 'tasks.get', { projectId, taskId })).toMatchObject({ description })
+  warn.mockRestore()
+})
+
+test('after a restore, which brings old numbers back, the phone hears the next event', async () => {
+  desktop = await startDesktop()
+  const { phone } = await desktop.pair()
+  const { id: projectId } = core.project(makeRepo().path)
+  const created = next(phone, 'message', ({ message }) => message.kind === 'event' && message.name === 'taskChanged')
+  for (let i = 0; i < 20; i += 1) createTask({ projectId, title: 'T', description: '' })
+  await created
+  getDb().prepare('UPDATE remote_devices SET event_seq = 0').run()
+  const again = next(phone, 'message', ({ message }) => message.kind === 'event' && message.name === 'desktop.status')
+  desktop.access.retry()
+  await again
+})
+
+test('a phone that is removed while the relay is out of reach stays out', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const { relay, access, heard } = desktop
+  relay.disturb.silent.add('auth')
+  relay.cut(peer.deviceId)
+  await expect.poll(() => heard.statuses.at(-1)).toBe('reconnecting')
+  access.removeDevice(phone.deviceId)
+  expect(heard.devices.map(({ id }) => id)).not.toContain(phone.deviceId)
+  expect(lookupDevice(phone.deviceId)).toMatchObject({ relayRevokePending: true })
+  relay.disturb.silent.clear()
+  const told = next(phone, 'disconnected')
+  access.retry()
+  expect(await told).toBe(CLOSE.revoked)
+  await expect.poll(() => lookupDevice(phone.deviceId)?.relayRevokePending).toBe(false)
+})
+
+test('a desktop that the relay has turned away asks again only when the user wants it to', async () => {
+  desktop = await startDesktop()
+  const { desktop: peer } = await desktop.pair()
+  const { relay, access, heard, connected } = desktop
+  relay.cut(peer.deviceId, CLOSE.replaced)
+  await expect.poll(() => heard.statuses.at(-1)).toBe('replaced')
+  const before = relay.connected
+  access.wake()
+  access.networkRestored()
+  expect([heard.statuses.at(-1), relay.connected]).toEqual(['replaced', before])
+  access.retry()
+  await connected()
+  expect(heard.statuses.slice(-2)).toEqual(['connecting', 'connected'])
+})
+
+test('with a new identity every phone has to pair again, and without secure storage all stays as it was', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const { access, heard, storage, connected } = desktop
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  storage.isAvailable = false
+  await access.resetIdentity()
+  log.mockRestore()
+  expect(heard.statuses.at(-1)).toBe('secure_storage_unavailable')
+  expect(lookupDevice(phone.deviceId)?.revokedAt).toBeNull()
+  storage.isAvailable = true
+  await access.resetIdentity()
+  await connected()
+  expect(lookupDevice(phone.deviceId)?.revokedAt).not.toBeNull()
+  expect((await desktop.pair()).desktop.deviceId).not.toBe(peer.deviceId)
+})
