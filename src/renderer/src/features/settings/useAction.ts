@@ -1,0 +1,35 @@
+import { useRef, useState } from 'react'
+
+export interface Action {
+  /** The name of what is under way. */
+  readonly doing: string | null
+  /** Why the last action failed; empty for none. */
+  readonly error: string
+  /** Does one thing at a time. The sentence stands in for a failure that has none of its own. */
+  readonly run: (name: string, work: () => Promise<unknown>, sentence?: string) => void
+}
+
+/** What the presses in a section of the settings set off. */
+export function useAction(onError?: (message: string) => void): Action {
+  const [doing, setDoing] = useState<string | null>(null)
+  const [error, setError] = useState('')
+  // A second press can come before the first has been drawn.
+  const running = useRef(false)
+  const run: Action['run'] = (name, work, sentence = 'That did not work. Please try again.') => {
+    if (running.current) return
+    running.current = true
+    setDoing(name)
+    setError('')
+    work()
+      .catch((failure: unknown) => {
+        const message = (failure instanceof Error && failure.message) || sentence
+        setError(message)
+        onError?.(message)
+      })
+      .finally(() => {
+        running.current = false
+        setDoing(null)
+      })
+  }
+  return { doing, error, run }
+}
