@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { LoginStatus, SubscriptionAccount } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
@@ -6,10 +6,10 @@ import { Input } from '../../kit/Input.tsx'
 import { Radio } from '../../kit/Radio.tsx'
 import type { Tone } from '../../kit/tone.ts'
 import { cn } from '../../lib/cn.ts'
-import { rememberFocus } from '../../lib/rememberFocus.ts'
 import { InPlaceConfirm } from './InPlaceConfirm.tsx'
 import { box, Code } from './parts.tsx'
 import type { Action } from './useAction.ts'
+import { useBorrowedFocus } from './useBorrowedFocus.ts'
 
 const STATUS: Readonly<Record<LoginStatus, { readonly text: string; readonly tone: Tone; readonly title?: string }>> = {
   ok: { text: 'Logged in', tone: 'running' },
@@ -153,12 +153,7 @@ interface RenameFormProps {
 
 function RenameForm({ label, busy, disabled, onSave, onCancel }: RenameFormProps) {
   const [text, setText] = useState(label)
-  const field = useRef<HTMLInputElement>(null)
-  useEffect(() => {
-    const giveFocusBack = rememberFocus()
-    field.current?.select()
-    return () => giveFocusBack()
-  }, [])
+  const field = useBorrowedFocus<HTMLInputElement>()
   return (
     <form
       className="flex items-center gap-1.5 *:h-[22px]"
@@ -173,6 +168,7 @@ function RenameForm({ label, busy, disabled, onSave, onCancel }: RenameFormProps
         maxLength={60}
         placeholder="Name (empty = email)"
         value={text}
+        onFocus={(event) => event.target.select()}
         onChange={(event) => setText(event.target.value)}
         className="w-56 px-2"
       />

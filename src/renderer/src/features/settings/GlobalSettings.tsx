@@ -52,6 +52,7 @@ function Sections() {
       <Tabs
         label="Settings sections"
         idPrefix="settings"
+        autoFocus
         className="h-9 px-2.5"
         tabs={SECTIONS}
         value={current}

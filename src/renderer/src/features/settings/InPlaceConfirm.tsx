@@ -1,7 +1,7 @@
-import { useEffect, useRef, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
-import { rememberFocus } from '../../lib/rememberFocus.ts'
+import { useBorrowedFocus } from './useBorrowedFocus.ts'
 
 export interface InPlaceConfirmProps {
   readonly label: string
@@ -30,12 +30,7 @@ export function InPlaceConfirm({
   disabled = false,
   className,
 }: InPlaceConfirmProps) {
-  const wayOut = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    const giveFocusBack = rememberFocus()
-    wayOut.current?.focus()
-    return () => giveFocusBack()
-  }, [])
+  const wayOut = useBorrowedFocus<HTMLButtonElement>()
   return (
     <div role="alertdialog" aria-label={label} className={cn('text-sm text-soft', className)}>
       <p>{children}</p>

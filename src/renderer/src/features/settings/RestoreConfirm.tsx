@@ -1,8 +1,8 @@
-import { useEffect, useRef } from 'react'
 import type { RestorePreview } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { formatBytes } from './formatBytes.ts'
 import { openBox, Warning } from './parts.tsx'
+import { useBorrowedFocus } from './useBorrowedFocus.ts'
 
 export interface RestoreConfirmProps {
   readonly preview: RestorePreview
@@ -16,8 +16,7 @@ export interface RestoreConfirmProps {
 /** What is in the backup, and what becomes of the present data. */
 export function RestoreConfirm({ preview, folder, applying, onApply, onCancel }: RestoreConfirmProps) {
   const { createdAt, appVersion, platform, sameMachine, counts, sizeBytes, warnings } = preview
-  const wayOut = useRef<HTMLButtonElement>(null)
-  useEffect(() => wayOut.current?.focus(), [])
+  const wayOut = useBorrowedFocus<HTMLButtonElement>()
   const facts = {
     Created: createdAt === 0 ? 'Unknown' : new Date(createdAt).toLocaleString(),
     'kIVO version': (
