@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { useState } from 'react'
+import type { OpenRouterCatalog } from '../../../../shared/openrouterViews.ts'
 import { cn } from '../../lib/cn.ts'
 import { useOpenRouter } from '../../store/useOpenrouter.ts'
 import { OpenRouterKey } from './OpenRouterKey.tsx'
@@ -11,24 +12,37 @@ import { useAction } from './useAction.ts'
 import { WeeklyBudget } from './WeeklyBudget.tsx'
 
 /** Does something, then shows what the core has made of it, and the notice. */
-export type Perform = (name: string, work: () => Promise<unknown>, notice?: string) => void
+export type Perform = (name: string, work: () => Promise<unknown>, notice?: string) => boolean
 
 /** The one connection to hosted models, and what may be spent on them. */
 export function OpenRouterSettings() {
-  const { connection, budget, catalog, reload } = useOpenRouter({ withCatalog: true })
+  const { connection, budget, reload, ...loaded } = useOpenRouter({ withCatalog: true })
   const { doing, error, run } = useAction()
   const [notice, setNotice] = useState('')
+  // What the user has ticked shows at once, not only when the core has it.
+  const [ticked, setTicked] = useState<Partial<OpenRouterCatalog>>({})
+  const catalog = { ...loaded.catalog, ...ticked }
   const perform: Perform = (name, work, told = '') =>
     run(
       name,
       async () => {
         setNotice('')
-        await work()
-        setNotice(told)
-        await reload()
+        try {
+          await work()
+          setNotice(told)
+          await reload()
+        } finally {
+          setTicked({})
+        }
       },
       'OpenRouter settings could not be updated.',
     )
+  const enable = (enabled: readonly string[]): void => {
+    if (perform('models', () => kivo.openrouter.setEnabledModels({ models: enabled }))) setTicked({ enabled })
+  }
+  const switchFallback = (fallback: boolean): void => {
+    if (perform('fallback', () => kivo.openrouter.setFallbackEnabled({ enabled: fallback }))) setTicked({ fallback })
+  }
   // Without a key those that are still enabled can be taken out.
   const hasModels = connection?.hasKey || catalog.enabled.length > 0
   return (
@@ -55,8 +69,8 @@ export function OpenRouterSettings() {
             connection={connection}
             doing={doing}
             onRefresh={() => perform('refresh', kivo.openrouter.refreshModels)}
-            onChange={(models) => perform('models', () => kivo.openrouter.setEnabledModels({ models }))}
-            onFallback={(enabled) => perform('fallback', () => kivo.openrouter.setFallbackEnabled({ enabled }))}
+            onChange={enable}
+            onFallback={switchFallback}
           />
         )}
         <div className="col-start-2 border-l border-line pl-5">

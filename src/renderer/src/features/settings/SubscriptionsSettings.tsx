@@ -42,19 +42,21 @@ export function SubscriptionsSettings() {
   const showLogin = (terminalId: string, section: ProviderSection, { label }: SubscriptionAccount): void =>
     setLogin((last) => ({ terminalId, title: `${section.title} · ${label}`, start: (last?.start ?? 0) + 1 }))
 
-  const add = (section: ProviderSection): void =>
+  const add = (section: ProviderSection): void => {
     run(`add ${section.provider}`, async () => {
       const { account, login: begun } = await kivo.subscriptions.add(section.provider)
       // Its first words may have come before this answer, even its last.
       showLogin(begun.terminalId, section, account)
     })
-  const logIn = (section: ProviderSection, account: SubscriptionAccount): void =>
+  }
+  const logIn = (section: ProviderSection, account: SubscriptionAccount): void => {
     run(`log in ${account.id}`, async () => {
       const joined = await kivo.subscriptions.login(account.id)
       joinLogin(joined)
       showLogin(joined.terminalId, section, account)
     })
-  const activate = (account: SubscriptionAccount): void =>
+  }
+  const activate = (account: SubscriptionAccount): void => {
     run(`activate ${account.id}`, async () => {
       accounts.showActive(account)
       try {
@@ -64,6 +66,7 @@ export function SubscriptionsSettings() {
         throw failure
       }
     })
+  }
   const remove = (account: SubscriptionAccount): Promise<void> =>
     accounts.show(kivo.subscriptions.remove(account.id)).then(() => {
       setLogin((last) => (last?.terminalId === subscriptionLoginTerminalId(account.id) ? null : last))

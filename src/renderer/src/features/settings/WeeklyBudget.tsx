@@ -44,7 +44,7 @@ export function WeeklyBudget({ budget, doing, perform }: WeeklyBudgetProps) {
           placeholder="Unlimited (USD)"
           value={text}
           onChange={(event) => setTyped(event.target.value)}
-          className="tabular-nums"
+          className="tabular-nums [&::-webkit-inner-spin-button]:appearance-none"
         />
         <Button type="submit" busy={doing === 'budget'} disabled={doing !== null || !budget}>
           Save

@@ -26,10 +26,12 @@ export function WorkersSettings() {
   // A save can settle entries that were taken over from older settings.
   useEffect(() => void reload().catch(() => undefined), [workers, reload])
 
-  const save = (roster: Roster): void =>
+  const save = (roster: Roster): void => {
     run('save', () => setWorkers(roster), 'Could not update models & fallback tiers.')
-  const choose = (role: keyof RoleDefaults, agent: AgentConfig): void =>
+  }
+  const choose = (role: keyof RoleDefaults, agent: AgentConfig): void => {
     run('save', () => setRoleDefaults({ ...roleDefaults, [role]: agent }), 'Could not update default role models.')
+  }
   const reset = (): void => {
     const { orchestrator, reviewer, workers: roster } = DEFAULT_SETTINGS.agents
     run(

@@ -5,8 +5,11 @@ export interface Action {
   readonly doing: string | null
   /** Why the last action failed; empty for none. */
   readonly error: string
-  /** Does one thing at a time. The sentence stands in for a failure that has none of its own. */
-  readonly run: (name: string, work: () => Promise<unknown>, sentence?: string) => void
+  /**
+   * Does one thing at a time: false when another is still under way. The sentence stands in for a failure that has none
+   * of its own.
+   */
+  readonly run: (name: string, work: () => Promise<unknown>, sentence?: string) => boolean
 }
 
 /** What the presses in a section of the settings set off. */
@@ -16,7 +19,7 @@ export function useAction(onError?: (message: string) => void): Action {
   // A second press can come before the first has been drawn.
   const running = useRef(false)
   const run: Action['run'] = (name, work, sentence = 'That did not work. Please try again.') => {
-    if (running.current) return
+    if (running.current) return false
     running.current = true
     setDoing(name)
     setError('')
@@ -30,6 +33,7 @@ export function useAction(onError?: (message: string) => void): Action {
         running.current = false
         setDoing(null)
       })
+    return true
   }
   return { doing, error, run }
 }
