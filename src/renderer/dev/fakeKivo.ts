@@ -5,6 +5,7 @@ import { fakeAccounts } from './accounts.ts'
 import { channel } from './channel.ts'
 import { diff, document, documents, models, projects, repos, restorePreview, tasks } from './data.ts'
 import { fakeOpenRouter } from './hosted.ts'
+import { fakeRemoteAccess } from './phones.ts'
 import { eventsOf, runsOf } from './runs.ts'
 
 const HOUR = 3_600_000
@@ -68,21 +69,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
       set: async (defaults) => defaults,
       onChanged: silent,
     },
-    remoteAccess: {
-      getSettings: missing,
-      setSettings: missing,
-      getStatus: missing,
-      retry: missing,
-      startPairing: missing,
-      cancelPairing: missing,
-      listDevices: missing,
-      renameDevice: missing,
-      removeDevice: missing,
-      resetIdentity: missing,
-      onStatus: silent,
-      onPairing: silent,
-      onDevices: silent,
-    },
+    remoteAccess: fakeRemoteAccess(empty),
     projects: {
       list: async () => listed,
       create: async () => {

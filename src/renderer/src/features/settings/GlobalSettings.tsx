@@ -1,10 +1,11 @@
-import { Archive, KeyRound, Layers, Settings, Wallet } from 'lucide-react'
+import { Archive, KeyRound, Layers, Settings, Smartphone, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import { Modal } from '../../kit/Modal.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { useStore } from '../../store/useStore.ts'
 import { BackupSettings } from './BackupSettings.tsx'
 import { OpenRouterSettings } from './OpenRouterSettings.tsx'
+import { RemoteAccessSettings } from './RemoteAccessSettings.tsx'
 import { SubscriptionsSettings } from './SubscriptionsSettings.tsx'
 import { WorkersSettings } from './WorkersSettings.tsx'
 
@@ -12,6 +13,7 @@ const SECTIONS = [
   { id: 'subscriptions', label: 'Subscriptions', icon: <KeyRound />, Panel: SubscriptionsSettings },
   { id: 'workers', label: 'Models & tiers', icon: <Layers />, Panel: WorkersSettings },
   { id: 'openrouter', label: 'OpenRouter & spending', icon: <Wallet />, Panel: OpenRouterSettings },
+  { id: 'remote', label: 'Remote access', icon: <Smartphone />, Panel: RemoteAccessSettings },
   { id: 'backup', label: 'Backup & restore', icon: <Archive />, Panel: BackupSettings },
 ] as const
 

@@ -1,5 +1,7 @@
 import { useRef, useState } from 'react'
 
+type SentenceOf = (message: string) => string
+
 export interface Action {
   /** The name of what is under way. */
   readonly doing: string | null
@@ -7,9 +9,9 @@ export interface Action {
   readonly error: string
   /**
    * Does one thing at a time: false when another is still under way. The sentence stands in for a failure that has none
-   * of its own.
+   * of its own, or is made from it.
    */
-  readonly run: (name: string, work: () => Promise<unknown>, sentence?: string) => boolean
+  readonly run: (name: string, work: () => Promise<unknown>, sentence?: string | SentenceOf) => boolean
 }
 
 /** What the presses in a section of the settings set off. */
@@ -25,7 +27,8 @@ export function useAction(onError?: (message: string) => void): Action {
     setError('')
     work()
       .catch((failure: unknown) => {
-        const message = (failure instanceof Error && failure.message) || sentence
+        const told = failure instanceof Error ? failure.message : ''
+        const message = typeof sentence === 'string' ? told || sentence : sentence(told)
         setError(message)
         onError?.(message)
       })
