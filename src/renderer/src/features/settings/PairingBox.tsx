@@ -51,7 +51,7 @@ export function PairingBox({ pairing, connected, doing, act }: PairingBoxProps) 
                 Generate new code
               </Button>
             )}
-            <Button size="sm" variant="ghost" onClick={close}>
+            <Button size="sm" variant="ghost" className="first:-ml-[9px]" onClick={close}>
               Close
             </Button>
           </div>

@@ -46,6 +46,7 @@ export function RemoteStatus({ status: { state, relayUrl, errorCode }, enabled, 
       {enabled && state !== 'connected' && (
         <Button
           size="sm"
+          className="-my-1"
           busy={doing === 'retry'}
           disabled={doing !== null}
           onClick={() => act('retry', kivo.remoteAccess.retry)}
