@@ -62,7 +62,7 @@ export function readCheck({ cwd, guard, folders, files }: ReadScope): ReadCheck 
     const known = verdicts.get(path)
     if (known !== undefined) return known
     const verdict = judge
-      ? judge(path, cwd, 'read').allow
+      ? judge([{ path, cwd, kind: 'read' }]).allow
       : files.includes(path) ||
         folders.some((folder) => within(folder, path)) ||
         (isScratch ??= unguardedTempScratch())(path)

@@ -52,9 +52,9 @@ export const settingsOperations: Operations = {
   ),
 }
 
-function keepAwake(change: () => KeepAwakeState): KeepAwakeState {
+async function keepAwake(change: () => Promise<KeepAwakeState>): Promise<KeepAwakeState> {
   try {
-    return change()
+    return await change()
   } catch (error) {
     console.warn('Keep awake failed:', error)
     throw new ServiceError('internal', 'Keeping the computer awake is not supported on this system.')
