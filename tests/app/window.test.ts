@@ -35,12 +35,11 @@ async function startStubbornTask(app: App, agents: StandIns): Promise<{ readonly
 
 const stubborn = { rules: [{ do: [{ ignoreTerm: true }, { hang: true }] }] } as const
 
-test('a new window offers kivo with its 17 groups, and what nothing answers is rejected', async () => {
+test('a new window offers kivo with its 17 groups', async () => {
   const app = await start()
   expect(await app.page.evaluate('Object.keys(kivo).join(" ")')).toBe(
     'openrouter mcp subscriptions backup workers roleDefaults remoteAccess projects repos documents models usage keepAwake chat tasks terminal on',
   )
-  await expect(app.kivo((kivo) => kivo.mcp.test({} as never))).rejects.toThrow('Nothing answers')
 })
 
 test('terminals and agents see nothing of the npm script or git hook that started the application', async () => {

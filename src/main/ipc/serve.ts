@@ -5,9 +5,6 @@ import { CHANNELS, type Member, type Payload } from '../../shared/channels.ts'
 import { authorizeOperation } from '../base/operationContext.ts'
 import { checkInputs, type Inputs } from './inputs.ts'
 
-/** Stands in the place of a request, or of a whole family, that the core can't answer yet. The window is told so. */
-export const unbuilt = null
-
 /** The operation that answers a request of the window, and a check for each of the request's arguments. */
 type Served<Request> = Request extends (...args: infer Args) => Promise<infer Answer>
   ? readonly [operation: (...args: Args) => Answer | Promise<Answer>, ...inputs: Inputs<Args>]
@@ -17,27 +14,27 @@ type AnyServed = readonly [operation: (...args: readonly unknown[]) => unknown, 
 
 /** The requests of a family by their verbs. Its events and one-way messages are none. */
 export type FamilyRequests<Family> = {
-  readonly [Verb in keyof Family as Family[Verb] extends (...args: never[]) => Promise<unknown> ? Verb : never]:
-    Served<Family[Verb]> | typeof unbuilt
+  readonly [Verb in keyof Family as Family[Verb] extends (...args: never[]) => Promise<unknown> ? Verb : never]: Served<
+    Family[Verb]
+  >
 }
 
 /** Everything that the window can ask for, as it stands in `kivo`. Remote access opens its own family when it starts. */
 export type Requests = {
-  readonly [Family in Exclude<keyof KivoApi, 'on' | 'remoteAccess'>]:
-    | (KivoApi[Family] extends (...args: never[]) => unknown
-        ? Served<KivoApi[Family]>
-        : FamilyRequests<KivoApi[Family]>)
-    | typeof unbuilt
+  readonly [Family in Exclude<keyof KivoApi, 'on' | 'remoteAccess'>]: KivoApi[Family] extends (
+    ...args: never[]
+  ) => unknown
+    ? Served<KivoApi[Family]>
+    : FamilyRequests<KivoApi[Family]>
 }
 
 export function serveRequests(requests: Requests): void {
   for (const [family, served] of Object.entries(requests)) open(family, served as unknown as Opened)
 }
 
-type Opened = AnyServed | typeof unbuilt | { readonly [verb: string]: Opened }
+type Opened = AnyServed | { readonly [verb: string]: Opened }
 
 function open(name: string, served: Opened): void {
-  if (served === unbuilt) return
   if (isServed(served)) serve(name as Member, served)
   else for (const [verb, one] of Object.entries(served)) open(`${name}.${verb}`, one)
 }

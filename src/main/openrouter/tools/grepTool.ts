@@ -93,12 +93,11 @@ function readableLines(lines: readonly string[], { scope, limit }: SearchRequest
   return found
 }
 
-/** The build puts the program beside the core; there is none when the core runs from its sources. */
-const SEARCH_PROGRAM = fileURLToPath(new URL('openrouter/search.js', import.meta.url))
-
 async function searchAlone(request: SearchRequest, signal: AbortSignal): Promise<ToolOutcome> {
   const { cwd } = request.scope
-  const { code, output } = await search(process.execPath, [SEARCH_PROGRAM], cwd, signal, JSON.stringify(request))
+  // The build puts the program beside the core; there is none when the core runs from its sources.
+  const program = fileURLToPath(new URL('openrouter/search.js', import.meta.url))
+  const { code, output } = await search(process.execPath, [program], cwd, signal, JSON.stringify(request))
   return code === 0 ? (JSON.parse(output) as ToolOutcome) : failure('Grep failed.')
 }
 
