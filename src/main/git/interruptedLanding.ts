@@ -1,9 +1,20 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceText } from '../base/files.ts'
+import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
 import { forgetOriginals } from './originals.ts'
-import { commitArgs, git, gitWithoutHooks, headCommit, isMerging, readGit, resolveGitDir, runGit } from './run.ts'
+import {
+  commitArgs,
+  git,
+  GIT_MARK,
+  gitWithoutHooks,
+  headCommit,
+  isMerging,
+  readGit,
+  resolveGitDir,
+  runGit,
+} from './run.ts'
 import { findStash, restoreStash, type StashEntry } from './stash.ts'
 import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
 
@@ -18,12 +29,17 @@ export interface LandingNote {
   readonly head: string
   /** The message of the stash with the user's uncommitted changes; null when there were none. */
   readonly stash: string | null
+  /** What the git commands of that core carry. */
+  readonly mark?: string
 }
+
+/** From SIGTERM, at which git removes its locks, to SIGKILL. */
+const GIT_GRACE_MS = 2000
 
 const noteFile = (repo: string): string => join(resolveGitDir(repo), 'kivo-landing')
 
 export function noteLanding(repo: string, note: LandingNote): void {
-  replaceText(noteFile(repo), JSON.stringify(note))
+  replaceText(noteFile(repo), JSON.stringify({ ...note, mark: GIT_MARK }))
 }
 
 export function forgetLanding(repo: string): void {
@@ -44,7 +60,9 @@ export interface SettledLanding {
 }
 
 export async function settleLanding(repo: string, note: LandingNote): Promise<SettledLanding> {
-  const { branch, worktree, head, stash } = note
+  const { branch, worktree, head, stash, mark } = note
+  // One that had only just started stands in no list yet, and would go on beside us.
+  if (mark !== undefined && mark !== GIT_MARK) await endMarkedProcesses(mark, GIT_GRACE_MS)
   await removeDeadLocks(repo)
   const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
   const commit = (await readGit(repo, landed)).trim()

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
 import { canonicalPath } from '../base/paths.ts'
@@ -58,6 +60,9 @@ const LOCK_EXISTS_RE = /index\.lock'?:? File exists|Unable to create '.*\.lock':
 const MAX_OUTPUT = 64 * 1024 * 1024
 const MAX_TOLD_ARGUMENTS = 500
 
+/** Every git command of this process carries it, so that the next start can end one that a killed core has left. */
+export const GIT_MARK = randomUUID()
+
 /**
  * The environment of every git command. Git looks for a repository in the folder itself and no further up: a task's
  * worktree lies inside the main checkout, which would answer for it as soon as its own `.git` is gone.
@@ -71,6 +76,7 @@ export function gitEnvironment(folder: string): Record<string, string | undefine
     // Messages that are compared stay English; the encoding stays the user's.
     LANGUAGE: 'en',
     GIT_TERMINAL_PROMPT: '0',
+    [MARK_VARIABLE]: GIT_MARK,
     // A list that colons separate can't hold such a folder.
     ...(parent.includes(':') ? { GIT_DIR: join(folder, '.git') } : { GIT_CEILING_DIRECTORIES: parent }),
   }
