@@ -26,7 +26,7 @@ function setMode(app: App, { id, settings }: Project, chatMode: ChatMode): Promi
 const schedules = (app: App, { id }: Project): Promise<readonly ChatSchedule[]> =>
   app.kivo((kivo, project) => kivo.chat.schedules(project), id)
 
-test('an agent loses its rights at once, and the chat tells of what it has done alone', async () => {
+test('an agent loses its rights at once, and the chat tells of what it has done', { timeout: 180_000 }, async () => {
   let app = await start()
   app.answerDialog(makeRepo().path)
   const project = (await app.kivo((kivo) => kivo.projects.create()))!

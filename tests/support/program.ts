@@ -21,7 +21,8 @@ export async function makeProgram(source: string): Promise<{ readonly path: stri
     platform: 'node',
     format: 'cjs',
     packages: 'external',
-    define: { 'import.meta.url': '__filename' },
+    banner: { js: "const ownUrl = require('node:url').pathToFileURL(__filename).href" },
+    define: { 'import.meta.url': 'ownUrl' },
     outfile: path,
   })
   return { path, env: { ...process.env, NODE_PATH: join(root, 'node_modules') } }

@@ -59,8 +59,7 @@ function transitionOf(task: Task, stored: TaskTransition | undefined, recovering
   const { id, runState: state } = task
   const { runningAt, runId } = stored ?? {}
   const known = { ...(runningAt === undefined ? {} : { runningAt }), ...(runId === undefined ? {} : { runId }) }
-  if (state === 'running')
-    return stored?.state === 'running' ? { state, ...known } : { state, runningAt: task.updatedAt }
+  if (state === 'running' && stored?.state !== 'running') return { state, runningAt: task.updatedAt }
   if (!isSettled(task)) return { state, ...known }
 
   const latest = latestRun(id)
@@ -72,8 +71,9 @@ function transitionOf(task: Task, stored: TaskTransition | undefined, recovering
   // A task can fail before anybody runs.
   const settledRun = run?.id ?? runId ?? `registration:${runningAt}`
   const triggerKey = `watch:${id}:${settledRun}:${state}`
-  const settledAt = stored?.triggerKey === triggerKey ? stored.settledAt : recovering ? run?.endedAt : undefined
-  return { state, ...known, runId: settledRun, triggerKey, settledAt: settledAt ?? Date.now() }
+  const toldAt = stored?.triggerKey === triggerKey ? stored.settledAt : undefined
+  const endedAt = recovering ? run?.endedAt : undefined
+  return { state, ...known, runId: settledRun, triggerKey, settledAt: toldAt ?? endedAt ?? Date.now() }
 }
 
 /** Whether a follow-up may run. One that waits for a task needs the end of the run that it was made for, or of a later one. */

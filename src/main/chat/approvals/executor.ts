@@ -18,6 +18,7 @@ class ChatConflict extends Error {
   override readonly name = 'ChatConflict'
 }
 
+const NOT_APPROVED = 'Approval is no longer approved'
 const POLL_MS = 25
 const MAX_TOLD_RESULT = 4000
 
@@ -59,7 +60,7 @@ async function attempt(id: string, projectId: string, secret: string | undefined
     const action = actionSchema.parse(getChatApproval(id)?.action)
     const claim = async (): Promise<void> => {
       authorizeOperation()
-      assertApproved(id)
+      if (getChatApproval(id)?.status !== 'approved') throw new StaleApproval(NOT_APPROVED)
       assertNoTurn(projectId)
       const { fingerprint } = await describeAction(projectId, action)
       authorizeOperation()
@@ -67,7 +68,7 @@ async function attempt(id: string, projectId: string, secret: string | undefined
         throw new StaleApproval('The approved state changed. Request a new approval.')
       }
       assertNoTurn(projectId)
-      if (!transitionChatApproval(id, 'approved', 'running')) assertApproved(id)
+      if (!transitionChatApproval(id, 'approved', 'running')) throw new StaleApproval(NOT_APPROVED)
       claimed = true
     }
     outcome = outcomeOf(await performAction(projectId, action, { claim, secret }))
@@ -78,10 +79,6 @@ async function attempt(id: string, projectId: string, secret: string | undefined
   }
   finishApproval(id, claimed ? 'running' : 'approved', outcome.status, withoutSecret(outcome.text, secret))
   return true
-}
-
-function assertApproved(id: string): void {
-  if (getChatApproval(id)?.status !== 'approved') throw new StaleApproval('Approval is no longer approved')
 }
 
 function assertNoTurn(projectId: string): void {

@@ -30,13 +30,11 @@ export function withoutLogins(text: string): string {
   return text.replace(/([a-z][a-z\d+.-]*:\/\/)[^/?#\s]*@/gi, '$1')
 }
 
-export async function pushPlan(folder: string): Promise<PushPlan> {
-  try {
-    return await makePlan(folder)
-  } catch (error) {
-    // Git's errors begin with the command, and so with the address.
-    throw new Error(withoutLogins(errorText(error)), { cause: error })
-  }
+export function pushPlan(folder: string): Promise<PushPlan> {
+  // Git's errors begin with the command, and so with the address. That is why the error itself goes no further, either.
+  return makePlan(folder).catch((error: unknown) => {
+    throw new Error(withoutLogins(errorText(error)))
+  })
 }
 
 async function makePlan(folder: string): Promise<PushPlan> {
