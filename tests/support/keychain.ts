@@ -10,7 +10,7 @@ const BUS = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><po
 let keychain: ChildProcess | undefined
 afterAll(() => keychain?.pid && process.kill(-keychain.pid))
 
-/** Gives the address of a bus with an unlocked keychain. Once for each file of tests. */
+/** Gives the address of a bus with an unlocked keychain. */
 export async function startKeychain(): Promise<string> {
   const home = makeFolder({ 'bus.conf': BUS })
   const script = 'printf pass | gnome-keyring-daemon --unlock >&2; echo "$DBUS_SESSION_BUS_ADDRESS"; exec sleep 600'
