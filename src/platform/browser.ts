@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { quietenBrowser } from './browserProfile.ts'
 import browsers from './browsers.json'
 import { BrowserPipe, type BrowserEvent } from './pipe.ts'
 
@@ -33,7 +34,9 @@ export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEv
     throw new Error('kIVO needs a desktop to open its window on, and there is none here.')
   }
   // A group of its own: Ctrl+C in the terminal must reach only the core, which then closes the window in order.
-  const child = spawn(findBrowser(), browserArguments(options), {
+  const args = browserArguments(options)
+  quietenBrowser(options.profile)
+  const child = spawn(findBrowser(), args, {
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })

@@ -1,5 +1,6 @@
 import type { McpServerConfig, McpServerView, McpTestResult } from './mcp.ts'
 import type { OpenRouterBudget, OpenRouterCatalog, OpenRouterConnection } from './openrouterViews.ts'
+import type { PairingEvent, PairingOffer, PhoneView, RemoteAccessSettings, RemoteAccessStatus } from './remoteAccess.ts'
 import type {
   AgentConfig,
   AttachmentUpload,
@@ -265,10 +266,20 @@ export interface KivoApi {
     readonly set: (defaults: RoleDefaults) => Promise<RoleDefaults>
     readonly onChanged: Subscribe<RoleDefaults>
   }
-  readonly remoteAccess: Readonly<Record<RemoteAccessVerb, (...args: readonly unknown[]) => Promise<unknown>>> & {
-    readonly onStatus: Subscribe<unknown>
-    readonly onPairing: Subscribe<unknown>
-    readonly onDevices: Subscribe<unknown>
+  readonly remoteAccess: {
+    readonly getSettings: () => Promise<RemoteAccessSettings>
+    readonly setSettings: (settings: RemoteAccessSettings) => Promise<RemoteAccessSettings>
+    readonly getStatus: () => Promise<RemoteAccessStatus>
+    readonly retry: () => Promise<void>
+    readonly startPairing: () => Promise<PairingOffer>
+    readonly cancelPairing: (handle: string) => Promise<void>
+    readonly listDevices: () => Promise<readonly PhoneView[]>
+    readonly renameDevice: (id: string, name: string) => Promise<void>
+    readonly removeDevice: (id: string) => Promise<void>
+    readonly resetIdentity: () => Promise<void>
+    readonly onStatus: Subscribe<RemoteAccessStatus>
+    readonly onPairing: Subscribe<PairingEvent>
+    readonly onDevices: Subscribe<readonly PhoneView[]>
   }
   readonly projects: {
     readonly list: () => Promise<readonly Project[]>

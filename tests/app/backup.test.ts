@@ -5,6 +5,7 @@ import { chromium } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import type { KivoApi } from '../../src/shared/api.ts'
 import { startApp } from '../support/app.ts'
+import { openSettings } from '../support/openSettings.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 test('a restored backup is what the application starts anew with', async () => {
@@ -22,17 +23,29 @@ test('a restored backup is what the application starts anew with', async () => {
       { projectId, title },
     )
   const kept = await create('Saved')
+  const dialog = await openSettings(app, 'Backup & restore')
   app.answerDialog(archive)
-  expect(await app.kivo((kivo) => kivo.backup.create())).toMatchObject({ path: archive })
+  await dialog.getByRole('button', { name: 'Create backup…' }).click()
+  await app.page.getByText(`${archive} (`).waitFor()
   await create('Too late')
 
-  app.answerDialog(archive)
-  const preview = (await app.kivo((kivo) => kivo.backup.pickRestore()))!
-  expect(preview).toMatchObject({ sameMachine: true, counts: { projects: 1, tasks: 1 }, warnings: [] })
+  const staged = (): readonly string[] => readdirSync(join(home, 'data')).filter((name) => /restore/.test(name))
+  const confirm = dialog.getByRole('alertdialog', { name: 'Confirm restore' })
+  const pick = async (): Promise<void> => {
+    app.answerDialog(archive)
+    await dialog.getByRole('button', { name: 'Restore from backup…' }).click()
+    await confirm.getByText('1 project, 1 task, 0 chat messages').waitFor()
+  }
+  await pick()
+  expect(staged()).toHaveLength(1)
+  await app.page.keyboard.press('Escape')
+  await expect.poll(staged).toEqual([])
+
+  await openSettings(app, 'Backup & restore')
+  await pick()
   const portFile = join(home, 'data/browser/DevToolsActivePort')
   rmSync(portFile)
-  // The page may be gone before the answer has reached it.
-  await Promise.allSettled([app.kivo((kivo, id) => kivo.backup.applyRestore(id), preview.stagingId)])
+  await confirm.getByRole('button', { name: 'Restore and restart' }).click()
 
   const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 30_000)
   const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
@@ -46,9 +59,7 @@ test('a restored backup is what the application starts anew with', async () => {
     [projectId, kept.id, kept.attachments[0]!.id] as const,
   )
   expect(found).toEqual([['Saved'], 'data:text/plain;base64,a2VwdA=='])
-  expect(readdirSync(join(home, 'data')).filter((name) => /restore/.test(name))).toEqual([
-    expect.stringMatching(/^pre-restore-/),
-  ])
+  expect(staged()).toEqual([expect.stringMatching(/^pre-restore-/)])
   expect(await app.quit()).toBe(0)
 })
 

@@ -52,8 +52,22 @@ const accountsChange = changeNotice()
 
 export const onSubscriptionsChanged = accountsChange.subscribe
 
-export async function listAccounts(): Promise<AccountListing> {
-  const [claude, codex, gemini, cursor] = await Promise.all(store.PROVIDERS.map(listProvider))
+/** What was last heard of each login. */
+const heard = new Map<string, AccountInfo>()
+
+export function listAccounts(): Promise<AccountListing> {
+  return list((provider) => listProvider(provider))
+}
+
+/** Who only names or chooses an account changes no login: the tools, which can take seconds, are not asked again. */
+function listKnownAccounts(): Promise<AccountListing> {
+  return list((provider) => listProvider(provider, heard))
+}
+
+async function list(
+  ofProvider: (provider: SubscriptionProvider) => Promise<readonly SubscriptionAccount[]>,
+): Promise<AccountListing> {
+  const [claude, codex, gemini, cursor] = await Promise.all(store.PROVIDERS.map(ofProvider))
   return { claude: claude!, codex: codex!, gemini: gemini!, cursor: cursor! }
 }
 
@@ -122,13 +136,13 @@ export async function removeAccount(id: string): Promise<AccountListing> {
 export async function setActiveAccount(provider: SubscriptionProvider, id: string): Promise<AccountListing> {
   store.setActiveAccount(provider, id)
   changed()
-  return listAccounts()
+  return listKnownAccounts()
 }
 
 export async function renameAccount(id: string, label: string | null): Promise<AccountListing> {
   store.renameAccount(id, label)
   changed()
-  return listAccounts()
+  return listKnownAccounts()
 }
 
 function changed(): void {
@@ -136,11 +150,17 @@ function changed(): void {
   accountsChange.notify()
 }
 
-async function listProvider(provider: SubscriptionProvider): Promise<readonly SubscriptionAccount[]> {
+async function listProvider(
+  provider: SubscriptionProvider,
+  known?: ReadonlyMap<string, AccountInfo>,
+): Promise<readonly SubscriptionAccount[]> {
   const active = store.activeAccountId(provider)
   const read = async (stored?: store.StoredAccount): Promise<SubscriptionAccount> => {
-    const info = await accountInfo(provider, stored?.configDir).catch((): AccountInfo => ({ status: 'unknown' }))
     const id = stored?.id ?? store.DEFAULT_ACCOUNT_ID[provider]
+    const info =
+      known?.get(id) ??
+      (await accountInfo(provider, stored?.configDir).catch((): AccountInfo => ({ status: 'unknown' })))
+    heard.set(id, info)
     return {
       id,
       provider,

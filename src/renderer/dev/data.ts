@@ -1,5 +1,13 @@
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
-import type { DocumentEntry, ModelOption, Project, RepoFile, RepoStatus, Task } from '../../shared/types.ts'
+import type {
+  DocumentEntry,
+  ModelOption,
+  Project,
+  RepoFile,
+  RepoStatus,
+  RestorePreview,
+  Task,
+} from '../../shared/types.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -309,3 +317,17 @@ export const models: readonly ModelOption[] = [
   { provider: 'gemini', model: 'gemini-4-neon', label: 'Gemini 4 Neon (High)' },
   { provider: 'cursor', model: 'composer-2.5', label: 'Composer 2.5' },
 ]
+
+export const restorePreview: RestorePreview = {
+  stagingId: '0123456789abcdef',
+  createdAt: ago(30 * DAY),
+  appVersion: '2.3.0',
+  platform: 'darwin',
+  sameMachine: false,
+  counts: { projects: 5, tasks: 214, chatMessages: 1862 },
+  sizeBytes: 50_331_648,
+  warnings: [
+    'This backup was made on another computer or by another user. The OpenRouter key and MCP credentials are encrypted for the original computer and may need to be re-entered; subscription logins may need to be repeated.',
+    'Remote access pairing cannot be restored on this computer. Paired mobile devices were removed; pair them again after the restore.',
+  ],
+}

@@ -1,29 +1,15 @@
 import type { KivoApi } from '../../shared/api.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
 import type { Project, SubscriptionUsage, Task } from '../../shared/types.ts'
-import { diff, document, documents, models, projects, repos, tasks } from './data.ts'
+import { fakeAccounts } from './accounts.ts'
+import { channel } from './channel.ts'
+import { diff, document, documents, models, projects, repos, restorePreview, tasks } from './data.ts'
+import { fakeOpenRouter } from './hosted.ts'
 import { fakeMcp } from './mcp.ts'
+import { fakeRemoteAccess } from './phones.ts'
 import { eventsOf, runsOf } from './runs.ts'
 
 const HOUR = 3_600_000
-
-interface Channel<Payload> {
-  readonly subscribe: (listener: (payload: Payload) => void) => () => void
-  readonly emit: (payload: Payload) => void
-}
-
-function channel<Payload>(): Channel<Payload> {
-  const listeners = new Set<(payload: Payload) => void>()
-  return {
-    subscribe: (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    emit: (payload) => {
-      for (const listener of listeners) listener(payload)
-    },
-  }
-}
 
 const silent = (): (() => void) => () => undefined
 
@@ -56,44 +42,15 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
   const missing = (): Promise<never> => Promise.reject(new Error('This part of the core is not played here.'))
 
   return {
-    openrouter: {
-      connection: async () => ({ hasKey: true, secureStorage: true, status: 'ok', catalogStatus: 'ready' }),
-      budget: async () => ({
-        limitUsd: 20,
-        spentUsd: 6.2,
-        reservedUsd: 0,
-        remainingUsd: 13.8,
-        weekStartsAt: Date.now() - 82 * HOUR,
-        resetsAt: Date.now() + 86.5 * HOUR,
-        pendingRequests: 0,
-        priorReservedUsd: 0,
-      }),
-      saveKey: missing,
-      removeKey: missing,
-      test: missing,
-      setBudget: missing,
-      refreshModels: missing,
-      catalog: missing,
-      setEnabledModels: missing,
-      setFallbackEnabled: missing,
-      onChanged: silent,
-    },
+    openrouter: fakeOpenRouter(empty),
     mcp: fakeMcp(empty),
-    subscriptions: {
-      list: missing,
-      add: missing,
-      login: missing,
-      remove: missing,
-      setActive: missing,
-      rename: missing,
-      onChanged: silent,
-    },
+    subscriptions: fakeAccounts(empty, terminalData),
     backup: {
-      create: missing,
-      pickRestore: missing,
+      create: async () => ({ path: '/Users/mara/Documents/kivo.tar.gz', sizeBytes: 50_331_648, createdAt: Date.now() }),
+      pickRestore: async () => restorePreview,
       applyRestore: missing,
-      cancelRestore: missing,
-      dataPath: async () => '/Users/mara/.kivo',
+      cancelRestore: async () => undefined,
+      dataPath: async () => '/Users/mara/Library/Application Support/kivo',
     },
     workers: {
       get: async () => DEFAULT_SETTINGS.agents.workers,
@@ -105,21 +62,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
       set: async (defaults) => defaults,
       onChanged: silent,
     },
-    remoteAccess: {
-      getSettings: missing,
-      setSettings: missing,
-      getStatus: missing,
-      retry: missing,
-      startPairing: missing,
-      cancelPairing: missing,
-      listDevices: missing,
-      renameDevice: missing,
-      removeDevice: missing,
-      resetIdentity: missing,
-      onStatus: silent,
-      onPairing: silent,
-      onDevices: silent,
-    },
+    remoteAccess: fakeRemoteAccess(empty),
     projects: {
       list: async () => listed,
       create: async () => {

@@ -21,6 +21,8 @@ export interface ModelPickerProps {
   readonly label?: string
   /** What the role needs of a hosted model. */
   readonly requires?: OpenRouterRequirements | undefined
+  /** For rows of many. */
+  readonly small?: boolean
   readonly className?: string
 }
 
@@ -32,6 +34,7 @@ export function ModelPicker({
   disabled = false,
   label = 'Model',
   requires,
+  small = false,
   className,
 }: ModelPickerProps) {
   const current = models.find((option) => keyOf(option) === keyOf(value))
@@ -42,6 +45,7 @@ export function ModelPicker({
         <ProviderDot provider={value.provider} />
         <Select
           aria-label={label}
+          size={small ? 'sm' : 'md'}
           disabled={disabled}
           value={keyOf(value)}
           onChange={(key) => {

@@ -13,6 +13,8 @@ export interface ModalProps {
   readonly onEscape?: (() => void) | undefined
   /** The id of its title. */
   readonly labelledBy: string | undefined
+  /** What the close button says. */
+  readonly closeTitle?: string
   readonly children: ReactNode
   /** Layer and pace of the backdrop. */
   readonly backdrop: string
@@ -28,6 +30,7 @@ export function Modal({
   onClose,
   onEscape = onClose,
   labelledBy,
+  closeTitle = 'Close',
   children,
   backdrop,
   className,
@@ -67,7 +70,7 @@ export function Modal({
           <Button
             variant="ghost"
             size="icon"
-            title="Close"
+            title={closeTitle}
             className="absolute top-3 right-3"
             icon={<X />}
             onClick={onClose}

@@ -7,15 +7,19 @@ export interface RadioProps {
   readonly checked: boolean
   readonly onSelect: () => void
   readonly children: ReactNode
+  /** What choosing it does, where the text beside it only names it. */
+  readonly label?: string
+  readonly title?: string
   readonly disabled?: boolean
   readonly className?: string
 }
 
-export function Radio({ name, checked, onSelect, children, disabled, className }: RadioProps) {
+export function Radio({ name, checked, onSelect, children, label, title, disabled, className }: RadioProps) {
   return (
-    <label className={cn('inline-flex items-center gap-2', disabled && 'opacity-45', className)}>
+    <label title={title} className={cn('inline-flex items-center gap-2', disabled && 'opacity-45', className)}>
       <input
         type="radio"
+        aria-label={label}
         name={name}
         checked={checked}
         disabled={disabled}

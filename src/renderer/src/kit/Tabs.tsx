@@ -20,11 +20,23 @@ export interface TabsProps<Id extends string> {
   readonly tabs: readonly TabItem<Id>[]
   readonly value: Id
   readonly onChange: (id: Id) => void
+  /** Ties tabs to their panels: the tab is "<prefix>-tab-<id>", its panel "<prefix>-panel-<id>". */
+  readonly idPrefix?: string
+  /** The chosen tab has the focus when the dialog around it opens, and when the focus is lost there. */
+  readonly autoFocus?: boolean
   readonly className?: string
 }
 
 /** A row of tabs over a hairline. The first icon stands 12 px from the row's left edge. */
-export function Tabs<Id extends string>({ label, tabs, value, onChange, className }: TabsProps<Id>) {
+export function Tabs<Id extends string>({
+  label,
+  tabs,
+  value,
+  onChange,
+  idPrefix,
+  autoFocus = false,
+  className,
+}: TabsProps<Id>) {
   return (
     <div
       role="tablist"
@@ -36,8 +48,11 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, classNam
           key={id}
           type="button"
           role="tab"
+          id={idPrefix && `${idPrefix}-tab-${id}`}
+          aria-controls={idPrefix && `${idPrefix}-panel-${id}`}
           title={tab.title}
           aria-selected={id === value}
+          data-autofocus={(autoFocus && id === value) || undefined}
           data-ask={tab.ask || undefined}
           onClick={() => onChange(id)}
           className={cn(

@@ -22,9 +22,15 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
     if (!element.contains(document.activeElement)) firstFocus(element).focus({ preventScroll: true })
 
     // What has the focus can go away, as when the answer to a press takes the place of its button.
+    let around: readonly Element[] = []
+    const onFocusIn = ({ target }: FocusEvent): void => {
+      around = target instanceof Element ? surroundings(target) : []
+    }
     const changed = new MutationObserver(() => {
       const now = document.activeElement
-      if (now === document.body || now?.matches(':disabled')) firstFocus(element).focus({ preventScroll: true })
+      if (now !== document.body && !now?.matches(':disabled')) return
+      const heir = nearest(around) ?? firstFocus(element)
+      heir.focus({ preventScroll: true })
     })
     changed.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] })
 
@@ -36,9 +42,11 @@ export function useModalFocus(panel: RefObject<HTMLElement | null>, active: bool
       if (event.key === 'Tab') keepInside(element, event)
     }
     element.addEventListener('keydown', onKeyDown)
+    element.addEventListener('focusin', onFocusIn)
     return () => {
       changed.disconnect()
       element.removeEventListener('keydown', onKeyDown)
+      element.removeEventListener('focusin', onFocusIn)
       giveFocusBack(element)
     }
   }, [panel, active])
@@ -50,6 +58,21 @@ function firstFocus(panel: HTMLElement): HTMLElement {
     if (found) return found
   }
   return panel
+}
+
+/** What an element stands in, up to the tab's panel. In a long panel the keyboard goes on near the place it was at. */
+function surroundings(element: Element): readonly Element[] {
+  const panel = element.closest('[role=tabpanel]')
+  const path: Element[] = []
+  for (let at = element.parentElement; at && panel?.contains(at); at = at.parentElement) path.push(at)
+  return path
+}
+
+function nearest(around: readonly Element[]): HTMLElement | undefined {
+  return around
+    .filter((place) => place.isConnected)
+    .flatMap((place) => [...place.querySelectorAll<HTMLElement>(FOCUSABLE)])
+    .find((stop) => stop.checkVisibility({ visibilityProperty: true }))
 }
 
 function keepInside(panel: HTMLElement, event: KeyboardEvent): void {

@@ -1,21 +1,31 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { OpenRouterBudget, OpenRouterConnection } from '../../../shared/openrouterViews.ts'
+import type { OpenRouterBudget, OpenRouterCatalog, OpenRouterConnection } from '../../../shared/openrouterViews.ts'
 
 const RELOAD_MS = 60_000
 const BURST_MS = 50
 
+const NO_CATALOG: OpenRouterCatalog = { models: [], enabled: [], tiers: {}, fallback: true, migratedModels: [] }
+
 export interface OpenRouterState {
   readonly connection?: OpenRouterConnection
   readonly budget?: OpenRouterBudget
+  /** Only loaded on request: hundreds of models. */
+  readonly catalog: OpenRouterCatalog
 }
 
 /** The connection to hosted models and what was spent on them, kept fresh while shown. */
-export function useOpenRouter(): OpenRouterState & { readonly reload: () => Promise<void> } {
-  const [state, setState] = useState<OpenRouterState>({})
+export function useOpenRouter({ withCatalog = false } = {}): OpenRouterState & {
+  readonly reload: () => Promise<void>
+} {
+  const [state, setState] = useState<OpenRouterState>({ catalog: NO_CATALOG })
   const reload = useCallback(async () => {
-    const [connection, budget] = await Promise.all([kivo.openrouter.connection(), kivo.openrouter.budget()])
-    setState({ connection, budget })
-  }, [])
+    const [connection, budget, catalog] = await Promise.all([
+      kivo.openrouter.connection(),
+      kivo.openrouter.budget(),
+      withCatalog ? kivo.openrouter.catalog() : NO_CATALOG,
+    ])
+    setState({ connection, budget, catalog })
+  }, [withCatalog])
 
   useEffect(() => {
     // What was loaded last stays on show; the next turn tries again.

@@ -3,7 +3,7 @@ import { cn } from '../../lib/cn.ts'
 import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 import { useStore } from '../../store/useStore.ts'
 import { EmptyState } from '../../kit/EmptyState.tsx'
-import { readingEdge } from '../readingEdge.ts'
+import { scrollingEdge } from '../readingEdge.ts'
 import { modelLabel } from './runLabels.ts'
 import { RunSection } from './RunSection.tsx'
 import { useTaskRuns } from './useTaskRuns.ts'
@@ -22,7 +22,7 @@ export function RunTimeline({ taskId, className }: RunTimelineProps) {
   const { runs, events, loading } = feed
   const empty = runs.length === 0 && !loading
   return (
-    <div ref={list} className={cn('h-full overflow-y-auto pt-3.5 pb-4', readingEdge, className)}>
+    <div ref={list} className={cn('h-full pt-3.5 pb-4', scrollingEdge, className)}>
       <div className={cn(empty && 'h-full')}>
         {empty && (
           <EmptyState className="h-full">

@@ -3,7 +3,7 @@ import type { Task } from '../../../../shared/types.ts'
 import { DiffView } from '../../components/diff/DiffView.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
-import { readingEdge } from '../../components/readingEdge.ts'
+import { scrollingEdge } from '../../components/readingEdge.ts'
 import { cn } from '../../lib/cn.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
@@ -38,7 +38,7 @@ function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }
   }
   return (
     // The heading of a file sticks to the very top, so the room above the first one scrolls away.
-    <div className={cn('h-full overflow-y-auto pb-4 before:block before:h-3.5', readingEdge)}>
+    <div className={cn('h-full pb-4 before:block before:h-3.5', scrollingEdge)}>
       <DiffView patch={patch} empty={<EmptyState className="h-4/5">No changes yet.</EmptyState>} />
     </div>
   )

@@ -18,7 +18,7 @@ export function TaskDrawer() {
       id={DETAILS_ID}
       aria-label="Task details"
       className={cn(
-        'z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
+        '@container z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
         'transition-[opacity,translate] duration-(--t-slow) ease-snap starting:translate-x-10 starting:opacity-0',
         expanded ? 'absolute inset-0 top-(--tabbar)' : 'w-(--drawer) flex-none border-l border-line-strong',
         !task && 'pointer-events-none translate-x-10 opacity-0',

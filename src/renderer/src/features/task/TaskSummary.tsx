@@ -6,7 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { DiffCounts } from '../../components/DiffCounts.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
-import { readingEdge } from '../../components/readingEdge.ts'
+import { scrollingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { RunDuration } from '../../components/timeline/RunDuration.tsx'
 import { modelLabel, ROLE_TITLE } from '../../components/timeline/runLabels.ts'
@@ -67,7 +67,7 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
   if (loading) return null
   const report = runReport(task, feed)
   return (
-    <div className={cn('h-full overflow-y-auto pt-3.5 pb-4', readingEdge)}>
+    <div className={cn('h-full pt-3.5 pb-4', scrollingEdge)}>
       <div className="grid grid-cols-[minmax(0,1fr)] gap-2">
         <Outcome task={task} report={report} runCount={runs.length} />
         {runs.length === 0 ? (

@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 import { errorText } from '../../../../shared/texts.ts'
 import { hasOpenOverlay } from '../../kit/overlays.ts'
 import type { TerminalTab } from '../../store/state.ts'
-import { addFit, createTerminalEmulator, openTerminalEmulator } from './emulator.ts'
+import { addFit, afterFont, createTerminalEmulator, openTerminalEmulator } from '../../components/terminal/emulator.ts'
 
 /** A terminal as the window keeps it, shown or not, for as long as it is open. */
 export interface TerminalEntry {
@@ -21,13 +21,6 @@ export interface TerminalEntry {
 }
 
 const entries = new Map<string, TerminalEntry>()
-
-/** An emulator measures its font once, when it is opened. */
-const fontLoaded = document.fonts.load('12.5px "JetBrains Mono Variable"').catch(() => undefined)
-
-function afterFont(action: () => void): void {
-  fontLoaded.then(action).catch((error: unknown) => console.error('A terminal could not be shown', error))
-}
 
 kivo.on.terminalData(({ id, data }) => {
   const entry = entries.get(id)

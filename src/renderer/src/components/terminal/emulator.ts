@@ -6,9 +6,17 @@ import { errorToast } from '../../kit/toast.tsx'
 
 export const TERMINAL_BG = '#18181f'
 
+/** An emulator measures its font once, when it is opened. */
+const fontLoaded = document.fonts.load('12.5px "JetBrains Mono Variable"').catch(() => undefined)
+
+export function afterFont(action: () => void): void {
+  fontLoaded.then(action).catch((error: unknown) => console.error('A terminal could not be shown', error))
+}
+
 const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
 
-export function createTerminalEmulator(): Terminal {
+/** Keys that `isForWindow` claims reach the window, as if the terminal did not have the focus. */
+export function createTerminalEmulator(isForWindow: (event: KeyboardEvent) => boolean = () => false): Terminal {
   const terminal = new Terminal({
     fontFamily: '"JetBrains Mono Variable", ui-monospace, monospace',
     fontSize: 12.5,
@@ -21,7 +29,7 @@ export function createTerminalEmulator(): Terminal {
     theme: theme(),
   })
   terminal.attachCustomKeyEventHandler((event) => {
-    if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return true
+    if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return !isForWindow(event)
     event.preventDefault()
     if (event.type === 'keydown') copySelection(terminal)
     return false

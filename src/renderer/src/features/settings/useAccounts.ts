@@ -1,0 +1,41 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
+import type { AccountListing, SubscriptionAccount } from '../../../../shared/types.ts'
+
+export interface Accounts {
+  readonly listing: AccountListing | undefined
+  /** Why the last list did not come. */
+  readonly error: string
+  /** Shows the answer, unless one that was asked for later is there already. */
+  readonly show: (answer: Promise<AccountListing>) => Promise<void>
+  readonly reload: () => Promise<void>
+  /** Before the core has asked all tools how they are. */
+  readonly showActive: (account: SubscriptionAccount) => void
+}
+
+/** The logins of all agent tools, kept up to date. */
+export function useAccounts(): Accounts {
+  const [listing, setListing] = useState<AccountListing>()
+  const [error, setError] = useState('')
+  const asked = useRef(0)
+  const shown = useRef(0)
+  const show = useCallback(async (answer: Promise<AccountListing>) => {
+    const turn = ++asked.current
+    const next = await answer
+    if (turn < shown.current) return
+    shown.current = turn
+    setListing(next)
+    setError('')
+  }, [])
+  const reload = useCallback(() => show(kivo.subscriptions.list()), [show])
+  useEffect(() => {
+    const load = (): void => void reload().catch((failure: unknown) => setError(errorText(failure)))
+    load()
+    return kivo.subscriptions.onChanged(load)
+  }, [reload])
+  const showActive = ({ provider, id }: SubscriptionAccount): void =>
+    setListing(
+      (last) => last && { ...last, [provider]: last[provider].map((one) => ({ ...one, active: one.id === id })) },
+    )
+  return { listing, error, show, reload, showActive }
+}
