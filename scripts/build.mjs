@@ -12,6 +12,7 @@ import { root } from './paths.mjs'
  */
 const STAND_ALONE = {
   'agentGuard/hook': 'src/main/agentGuard/hook.ts',
+  'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
   'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
   'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
 }

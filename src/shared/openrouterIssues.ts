@@ -27,7 +27,7 @@ export function openRouterIssues(
   if (requirements.structuredOutput && !metadata.supportedParameters.includes('structured_outputs')) {
     issues.push('No structured output, which this role requires.')
   }
-  if (requirements.imageInput && !metadata.inputModalities.includes('image')) {
+  if (requirements.imageInput && !takesImages(metadata)) {
     issues.push('Cannot read attached images.')
   }
   if (requirements.imageGeneration) {
@@ -36,4 +36,9 @@ export function openRouterIssues(
     )
   }
   return issues
+}
+
+/** Whether images can be sent to the model: none are without a price for them. */
+export function takesImages({ inputModalities, pricing }: OpenRouterModelMetadata): boolean {
+  return inputModalities.includes('image') && pricing['image'] !== undefined
 }

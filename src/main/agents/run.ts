@@ -10,7 +10,7 @@ import { MISSING_FOLDER, spawnLines } from './process.ts'
 import { clip, MAX_OUTPUT } from './toolText.ts'
 
 /** Session ids of the hosted-model runtime; no command-line tool knows them. */
-const HOSTED_SESSION_PREFIX = 'openrouter:'
+export const HOSTED_SESSION_PREFIX = 'openrouter:'
 
 export function refuseForeignSession({ resumeSessionId }: AgentRunOptions): void {
   if (resumeSessionId?.startsWith(HOSTED_SESSION_PREFIX)) {

@@ -1,26 +1,65 @@
-import type { AgentAdapter, AgentResult } from '../agents/contract.ts'
-import { safeListener } from '../agents/run.ts'
+import { errorText } from '../../shared/texts.ts'
+import type { AgentAdapter, AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import { isGuardedRun, safeListener } from '../agents/run.ts'
+import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
+import { validateCapabilities } from './capabilities.ts'
+import { modelMetadata } from './catalog.ts'
 import { credential } from './connection.ts'
+import { runOpenRouter } from './loop.ts'
 
-const NO_KEY = 'OpenRouter key missing or secure storage unavailable. Add a key in OpenRouter settings.'
-const NOT_YET = 'OpenRouter models can not work as agents yet.'
+const WEB_ADDRESS = /https?:\/\/\S/i
 
-/** Hosted models. Nothing gives them tools yet, so that every run ends with that answer. */
+/** Hosted models. They have no tool of their own: the core gives them files, a shell and MCP servers. */
 export const openRouterAdapter: AgentAdapter = {
   provider: 'openrouter',
-  run: (_options, onEvent) => {
-    let cancelled = false
-    const fail = async (): Promise<AgentResult> => {
-      await Promise.resolve()
-      const errorMessage = hasKey() ? NOT_YET : NO_KEY
-      safeListener(onEvent)({ type: 'stderr', text: errorMessage })
-      const nothing = { sessionId: null, finalText: '', structured: null }
-      return { exitCode: 1, ...nothing, isError: true, cancelled, errorMessage }
-    }
-    return { result: fail(), cancel: () => void (cancelled = true) }
+  run: (options, onEvent) => {
+    const stopped = new AbortController()
+    return { result: run(options, safeListener(onEvent), stopped.signal), cancel: () => stopped.abort() }
   },
 }
 
+/** Never rejects: a run that can't begin has failed. */
+async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortSignal): Promise<AgentResult> {
+  const failed = (errorMessage: string): AgentResult => {
+    const nothing = { sessionId: null, finalText: '', structured: null }
+    return { exitCode: 1, ...nothing, isError: true, cancelled: signal.aborted, errorMessage }
+  }
+  try {
+    if (options.imageGeneration) {
+      throw new Error(
+        'OpenRouter API does not support native image generation. Requested images will be reported as missing.',
+      )
+    }
+    if (isGuardedRun(options)) {
+      await requireRuntimeGuardCompatibility('openrouter', options.profile ?? 'agent')
+      if (!options.guard) throw new Error('Agent guard is required for writing agent runs')
+    }
+    requireKey()
+    const metadata = await modelMetadata(options.model)
+    if (signal.aborted) return failed('Stopped by you.')
+    const { jsonSchema, images = [], profile, webSearch, prompt } = options
+    validateCapabilities(metadata, { images, tools: profile !== 'title', ...(jsonSchema ? { jsonSchema } : {}) })
+    if (webSearch && WEB_ADDRESS.test(prompt)) {
+      emit({
+        type: 'system',
+        text: 'OpenRouter runs have no native web search or URL fetching. Workers can still use curl; read-only roles cannot open URLs.',
+      })
+    }
+    return await runOpenRouter({ options, metadata, onEvent: emit, signal })
+  } catch (error) {
+    const text = errorText(error) || 'OpenRouter could not start.'
+    emit({ type: 'stderr', text })
+    return failed(text)
+  }
+}
+
+function requireKey(): void {
+  if (!hasKey()) {
+    throw new Error('OpenRouter key missing or secure storage unavailable. Add a key in OpenRouter settings.')
+  }
+}
+
+/** A store that can't be read has none. */
 function hasKey(): boolean {
   try {
     return credential() !== null

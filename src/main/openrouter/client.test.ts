@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { KEY, playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
+import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
+import { KEY } from '../../../tests/support/openrouter/key.ts'
 import type { CallShape } from '../../../tests/support/openrouter/frames.ts'
 import { listModel } from '../../../tests/support/openrouter/models.ts'
 import type { Step } from '../../../tests/support/openrouter/service.ts'

@@ -45,6 +45,7 @@ export const MODELS: readonly ListedModel[] = [
     {
       prompt: '0.000003',
       completion: '0.000015',
+      image: '0.0048',
       input_cache_read: '0.0000003',
       input_cache_write: '0.00000375',
       overrides: [{ min_prompt_tokens: 200_000, prompt: '0.000006', completion: '0.0000225' }],

@@ -1,0 +1,20 @@
+import { sql } from './open.ts'
+
+/** A conversation with a hosted model. */
+export interface HostedSession {
+  readonly model: string
+  /** A JSON list. */
+  readonly messages: string | null
+}
+
+export function findHostedSession(id: string): HostedSession | undefined {
+  return sql('SELECT model, messages FROM openrouter_sessions WHERE id = ?').get(id) as HostedSession | undefined
+}
+
+/** The model of a session stays the one it began with. */
+export function writeHostedSession(id: string, { model, messages }: HostedSession, now = Date.now()): void {
+  sql(
+    `INSERT INTO openrouter_sessions (id, model, messages, updated_at) VALUES (?, ?, ?, ?)
+     ON CONFLICT (id) DO UPDATE SET messages = excluded.messages, updated_at = excluded.updated_at`,
+  ).run(id, model, messages, now)
+}

@@ -1,0 +1,262 @@
+import { randomUUID } from 'node:crypto'
+import type { JsonRecord } from '../../shared/json.ts'
+import { takesImages } from '../../shared/openrouterIssues.ts'
+import { errorText } from '../../shared/texts.ts'
+import type { OpenRouterModelMetadata } from '../../shared/types.ts'
+import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
+import { AGENT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
+import { type CompletionResult, openRouterClient, OpenRouterHttpError } from './client.ts'
+import { filterPermittedMcpServers, OpenRouterMcpHub } from './mcpHub.ts'
+import {
+  assistantMessage,
+  type ChatMessage,
+  enforceCumulativeImageLimit,
+  makeRoomForImages,
+  systemMessage,
+  type UserContent,
+  userMessage,
+} from './messages.ts'
+import { OpenRouterRefusal } from './refusal.ts'
+import { loadResumedSession, persistSession, type ResumedSession } from './sessions.ts'
+import { buildResponseFormat, parseStructuredJson } from './structured.ts'
+import { buildSystemPrompt } from './systemPrompt.ts'
+import { type RunTools, runToolCalls } from './toolBatch.ts'
+import { BuiltinToolSuite } from './tools/suite.ts'
+import { loadUserContent } from './userContent.ts'
+
+export interface HostedRun {
+  readonly options: AgentRunOptions
+  readonly metadata: OpenRouterModelMetadata
+  /** Must not throw. */
+  readonly onEvent: AgentListener
+  readonly signal: AbortSignal
+}
+
+const STOPPED = 'Stopped by you.'
+const OUT_OF_TURNS = 'OpenRouter reached the maximum tool-call turns without completing.'
+const ASK_FOR_JSON = 'Provide your final response as a valid JSON object matching the required schema.'
+const ASK_AGAIN =
+  'Your previous reply was not valid JSON. Respond ONLY with a valid JSON object matching the required schema, with no surrounding prose or markdown.'
+
+/** Lets a hosted model work until it has nothing more to call. Rejects only for what could not begin. */
+export async function runOpenRouter(run: HostedRun): Promise<AgentResult> {
+  const { options, metadata } = run
+  const { model, resumeSessionId, prompt, images } = options
+  const allowImages = takesImages(metadata)
+  const resumed = resumeSessionId ? loadResumedSession(resumeSessionId, model) : undefined
+  const content = await loadUserContent(prompt, images)
+  const suite = new BuiltinToolSuite({ ...options, allowImages })
+  const hub = new OpenRouterMcpHub(allowImages)
+  const conversation = new Conversation(run, { suite, hub, allowImages })
+  try {
+    return await conversation.hold(content, resumed)
+  } catch (error) {
+    return conversation.fail(error)
+  } finally {
+    await hub.close().catch(() => undefined)
+    await suite.close().catch(() => undefined)
+  }
+}
+
+class Conversation {
+  readonly #run: HostedRun
+  readonly #tools: RunTools
+  readonly #emit: AgentListener
+  readonly #isTitle: boolean
+  #messages: readonly ChatMessage[] = []
+  /** Null while nothing is kept. */
+  #rawId: string | null = null
+  #finalText = ''
+  /** The provider takes a schema only without tools. */
+  #defersFormat = false
+  /** The model was asked to put what it has found into JSON. */
+  #askedForJson = false
+  /** It was told that its JSON was none. */
+  #askedAgain = false
+
+  constructor(run: HostedRun, tools: RunTools) {
+    this.#run = run
+    this.#tools = tools
+    this.#emit = run.onEvent
+    this.#isTitle = run.options.profile === 'title'
+  }
+
+  async hold(content: UserContent, resumed: ResumedSession | undefined): Promise<AgentResult> {
+    const { options, signal } = this.#run
+    const { suite, hub } = this.#tools
+    await suite.init()
+    await this.#connectServers()
+    if (signal.aborted) return this.#cancelled()
+    this.#begin(content, resumed)
+    if (this.#sessionId !== null) this.#emit({ type: 'session', sessionId: this.#sessionId })
+
+    const offered = [...suite.definitions, ...hub.tools]
+    const format = options.jsonSchema && buildResponseFormat(options.jsonSchema)
+    const limit = this.#isTitle ? 1 : options.readOnly ? 30 : 100
+    for (let turn = 1; turn <= limit; turn += 1) {
+      if (signal.aborted) return this.#cancelled()
+      const tools = this.#askedForJson || this.#askedAgain ? [] : offered
+      const reply = await this.#ask(tools, format)
+      if (reply.toolCalls.length > 0) {
+        if (!(await this.#callTools(reply))) return this.#cancelled()
+        continue
+      }
+      this.#store()
+      this.#finalText = reply.content
+      const structured = format ? parseStructuredJson(reply.content) : null
+      const question = format && structured === null ? this.#nextQuestion(turn === limit) : undefined
+      if (question === undefined) return this.#completed(structured)
+      this.#messages = [...this.#messages, userMessage(question)]
+      this.#store()
+    }
+    this.#emit({ type: 'stderr', text: OUT_OF_TURNS })
+    this.#emit({ type: 'result', text: this.#finalText, isError: true })
+    return this.#ended({ errorMessage: OUT_OF_TURNS })
+  }
+
+  async #connectServers(): Promise<void> {
+    const { options, signal } = this.#run
+    const { suite, hub, allowImages } = this.#tools
+    if (this.#isTitle) return
+    const servers = filterPermittedMcpServers(
+      withBrowserImagePolicy(options.mcpServers, allowImages),
+      isGuardedRun(options),
+      options.agentAllowedMcp,
+    )
+    if (servers.length === 0) return
+    const requireAgentTools = servers.some(({ name }) => name === AGENT_TOOLS_SERVER)
+    await hub.connect(servers, { reservedToolNames: suite.names, cwd: options.cwd, requireAgentTools, signal })
+    for (const text of hub.warnings) this.#emit({ type: 'system', text })
+  }
+
+  #begin(content: UserContent, resumed: ResumedSession | undefined): void {
+    const { options } = this.#run
+    const message = userMessage(content)
+    if (resumed) {
+      // Kept from the end of the first turn on: if that fails, the session is as it was.
+      this.#rawId = resumed.rawId
+      this.#messages = enforceCumulativeImageLimit([...resumed.messages, message])
+      return
+    }
+    const prompt = buildSystemPrompt(options, this.#tools.hub.instructions)
+    this.#messages = enforceCumulativeImageLimit([systemMessage(prompt), message])
+    if (this.#isTitle) return
+    this.#rawId = randomUUID()
+    this.#store()
+  }
+
+  async #ask(tools: RequestTools, format: JsonRecord | undefined): Promise<CompletionResult> {
+    this.#messages = enforceCumulativeImageLimit(this.#messages)
+    const hasTools = tools.length > 0
+    const sendsFormat = format !== undefined && !(this.#defersFormat && hasTools)
+    let reply: CompletionResult
+    try {
+      reply = await this.#complete(tools, sendsFormat ? format : undefined)
+    } catch (error) {
+      const refusesBoth = error instanceof OpenRouterHttpError && (error.status === 400 || error.status === 404)
+      if (!refusesBoth || !sendsFormat || !hasTools) throw error
+      this.#defersFormat = true
+      reply = await this.#complete(tools, undefined)
+    }
+    const { reasoning, content, finishReason } = reply
+    if (reasoning.trim() !== '') this.#emit({ type: 'thinking', text: reasoning })
+    if (content.trim() !== '') this.#emit({ type: 'text', text: content })
+    if (finishReason === 'length') console.warn(`An answer of ${this.#run.options.model} was cut at its token limit`)
+    this.#messages = [...this.#messages, assistantMessage(reply)]
+    return reply
+  }
+
+  #complete(tools: RequestTools, format: JsonRecord | undefined): Promise<CompletionResult> {
+    const { options, metadata, signal } = this.#run
+    const { model } = options
+    const reasoning = reasoningRequest(options, metadata)
+    const request = {
+      model,
+      messages: this.#messages,
+      stream: true,
+      ...(tools.length > 0 ? { tools, tool_choice: 'auto' } : {}),
+      ...(format ? { response_format: format } : {}),
+      ...(reasoning ? { reasoning } : {}),
+    }
+    return openRouterClient.complete({ model, request, signal, onEvent: this.#emit })
+  }
+
+  /** Tells whether the run goes on. */
+  async #callTools({ toolCalls }: CompletionResult): Promise<boolean> {
+    const { messages, cancelled } = await runToolCalls(toolCalls, this.#tools, this.#emit, this.#run.signal)
+    // Stopped before the first call: it is as if the model had not answered.
+    if (messages.length === 0) return false
+    this.#messages = makeRoomForImages([...this.#messages, ...messages])
+    this.#store()
+    return !cancelled
+  }
+
+  /** What to say to a model whose last answer should have been JSON; nothing when it has had its chances. */
+  #nextQuestion(isLastTurn: boolean): string | undefined {
+    if (this.#defersFormat && !this.#askedForJson) {
+      this.#askedForJson = true
+      return ASK_FOR_JSON
+    }
+    if (this.#askedAgain || isLastTurn) return undefined
+    this.#askedAgain = true
+    return ASK_AGAIN
+  }
+
+  #store(): void {
+    if (this.#rawId !== null) persistSession(this.#rawId, this.#run.options.model, this.#messages)
+  }
+
+  get #sessionId(): string | null {
+    return this.#rawId === null ? null : HOSTED_SESSION_PREFIX + this.#rawId
+  }
+
+  #completed(structured: unknown): AgentResult {
+    this.#emit({ type: 'result', text: this.#finalText, isError: false })
+    return this.#ended({ exitCode: 0, isError: false, structured })
+  }
+
+  #cancelled(): AgentResult {
+    return this.#ended({ cancelled: true, errorMessage: STOPPED })
+  }
+
+  /** The result for whatever has ended the run. */
+  fail(error: unknown): AgentResult {
+    // That the budget is spent or the key gone stays true for whoever has stopped the run meanwhile.
+    if (this.#run.signal.aborted && !(error instanceof OpenRouterRefusal)) return this.#cancelled()
+    const errorMessage = errorText(error) || 'OpenRouter request failed.'
+    this.#emit({ type: 'stderr', text: errorMessage })
+    this.#emit({ type: 'result', text: '', isError: true })
+    return this.#ended({
+      finalText: '',
+      errorMessage,
+      ...(error instanceof OpenRouterRefusal ? { budgetRefused: error.code === 'kivo_budget_exhausted' } : {}),
+      ...(error instanceof OpenRouterHttpError ? { rateLimited: error.rateLimited } : {}),
+    })
+  }
+
+  /** A failed run, unless told otherwise. */
+  #ended(end: Partial<AgentResult>): AgentResult {
+    return {
+      exitCode: 1,
+      sessionId: this.#sessionId,
+      finalText: this.#finalText,
+      structured: null,
+      isError: true,
+      cancelled: false,
+      ...end,
+    }
+  }
+}
+
+type RequestTools = BuiltinToolSuite['definitions']
+
+function reasoningRequest(
+  { effort }: AgentRunOptions,
+  { supportedParameters, reasoning }: OpenRouterModelMetadata,
+): JsonRecord | undefined {
+  if (!effort || (!reasoning && !supportedParameters.includes('reasoning'))) return undefined
+  // Its budget is set with the bounds of the request.
+  if (reasoning?.supportsMaxTokens) return {}
+  return supportedParameters.includes('reasoning_effort') ? { effort: effort === 'max' ? 'high' : effort } : undefined
+}

@@ -1,0 +1,56 @@
+/** Tells whether a path, with "/" between its folders, fits a pattern as a whole. */
+export type GlobMatcher = (path: string) => boolean
+
+/**
+ * A pattern of names: "*" is any run of characters in the name of a file or folder, "**" any run at all, "**" with a slash
+ * any number of whole folders, "?" one character. Everything else stands for itself.
+ *
+ * It follows all ways through the pattern at once. A regular expression would try them one after the other, and a dozen
+ * stars keep that busy for years.
+ */
+export function globMatcher(pattern: string): GlobMatcher {
+  const plain = pattern.replaceAll('\\', '/').replace(/^\.\//, '')
+  const tokens = (plain.match(/\*\*\/?|[\s\S]/gu) ?? []).flatMap((token) =>
+    token === '**/' ? [token, WITHIN_FOLDERS] : [token],
+  )
+  const leastLength = tokens.filter((token) => !SKIPPABLE.has(token)).length
+
+  /** Adds a place in the pattern, and those behind it that are reached without another character. */
+  const enter = (places: Set<number>, from: number): void => {
+    let at = from
+    while (!places.has(at)) {
+      places.add(at)
+      const token = tokens[at]
+      if (token === '**/') places.add(at + 1)
+      if (token === '**/') at += 2
+      else if (token === '*' || token === '**') at += 1
+    }
+  }
+  const step = (places: Set<number>, at: number, character: string): void => {
+    const token = tokens[at]
+    if (token === WITHIN_FOLDERS) {
+      places.add(at)
+      if (character === '/') enter(places, at + 1)
+    } else if (token === '**' || (token === '*' && character !== '/')) {
+      enter(places, at)
+    } else if (token === character || (token === '?' && character !== '/')) {
+      enter(places, at + 1)
+    }
+  }
+  return (path) => {
+    if (path.length < leastLength) return false
+    let places = new Set<number>()
+    enter(places, 0)
+    for (const character of path) {
+      const next = new Set<number>()
+      for (const at of places) step(next, at, character)
+      if (next.size === 0) return false
+      places = next
+    }
+    return places.has(tokens.length)
+  }
+}
+
+/** Stands behind each "**" with a slash: the folders that have begun there must end with a slash, too. */
+const WITHIN_FOLDERS = '**/…'
+const SKIPPABLE: ReadonlySet<string> = new Set(['*', '**', '**/', WITHIN_FOLDERS])
