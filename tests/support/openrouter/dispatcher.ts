@@ -8,7 +8,8 @@ class ServiceDispatcher extends Agent {
   readonly #port: number
 
   constructor(port: number) {
-    super({ keepAlive: true })
+    // As Node's own: it lets go of a connection long before the service does.
+    super({ keepAlive: true, timeout: 5000 })
     this.#port = port
   }
 

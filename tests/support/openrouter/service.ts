@@ -127,6 +127,8 @@ export async function startService(script: Script = [{ text: 'Hello' }]): Promis
       response.destroy()
     })
   })
+  // A connection that ends while a busy machine sends on it again would fail a request that is tried only once.
+  server.keepAliveTimeout = 60_000
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, search, searchParams } = new URL(request.url!, 'http://service')

@@ -2,6 +2,7 @@ import type { McpAuthStatus, McpServerView, McpTransport } from '../../../../../
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
 import type { Tone } from '../../../kit/tone.ts'
+import { box } from '../parts.tsx'
 
 const TRANSPORTS: Readonly<Record<McpTransport, string>> = {
   http: 'HTTP',
@@ -37,7 +38,7 @@ export function McpServerCard({ server, doing, onTest, onLogIn, onLogOut, onEdit
     onClick,
   })
   return (
-    <article aria-label={name} className="rounded-md bg-black/16 py-2 pr-2.5 pb-2.5 pl-3 shadow-card">
+    <article aria-label={name} className={`py-2 pr-2.5 pb-2.5 pl-3 ${box}`}>
       <header className="flex h-5 items-center gap-2">
         <h4 className="machine truncate font-ui text-fg">{name}</h4>
         <Chip>{TRANSPORTS[transport]}</Chip>

@@ -1,12 +1,13 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { errorText } from '../../../../../shared/texts.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { EmptyState } from '../../../kit/EmptyState.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { toast } from '../../../kit/toast.tsx'
 import { useAnswer } from '../../../lib/useAnswer.ts'
+import { ActionError } from '../parts.tsx'
+import { useAction } from '../useAction.ts'
 import { McpServerCard } from './McpServerCard.tsx'
 import { McpServerForm } from './McpServerForm.tsx'
 import { configOf, draftOf, keepsToken, type ServerDraft } from './serverDraft.ts'
@@ -17,27 +18,14 @@ const SHOWN_TOOLS = 8
 export function McpSettingsPanel() {
   const { answer: servers = [], error: listError, loading, askAgain } = useAnswer(kivo.mcp.list, [])
   const [draft, setDraft] = useState<ServerDraft | null>(null)
-  const [doing, setDoing] = useState<string | null>(null)
-  const [error, setError] = useState('')
+  const { doing, error, run } = useAction((description) => toast.error('MCP action failed', { description }))
   const login = useLogin()
 
-  const run = (name: string, work: () => Promise<unknown>): void => {
-    setDoing(name)
-    setError('')
-    work()
-      .catch((failure: unknown) => {
-        const description = errorText(failure)
-        setError(description)
-        toast.error('MCP action failed', { description })
-      })
-      .finally(() => {
-        setDoing(null)
-        askAgain()
-      })
+  const act = (name: string, work: () => Promise<unknown>): void => {
+    run(name, () => work().finally(askAgain))
   }
   const edit = (next: ServerDraft): void => {
-    setError('')
-    setDraft(next)
+    run('edit', async () => setDraft(next))
   }
   const test = async (id: string): Promise<void> => {
     const result = await kivo.mcp.test(id)
@@ -54,17 +42,12 @@ export function McpSettingsPanel() {
     else toast.success('MCP server saved')
   }
 
-  const problem = error || (listError !== null && 'Could not load MCP servers.')
   return (
     <section aria-label="MCP servers" className="grid gap-3">
       <p className="text-sm text-muted">
         Connect tools once and choose which projects can use them. New agent runs use these connections.
       </p>
-      {problem && (
-        <p role="alert" className="text-sm wrap-anywhere text-failed select-text">
-          {problem}
-        </p>
-      )}
+      <ActionError>{error || (listError === null ? '' : 'Could not load MCP servers.')}</ActionError>
       {login.server !== null && (
         <div role="status">
           <Notice
@@ -86,7 +69,7 @@ export function McpSettingsPanel() {
           onChange={setDraft}
           keepsToken={keepsToken(draft.server, servers)}
           doing={doing}
-          onSave={(andLogIn) => run(andLogIn ? 'save and log in' : 'save', () => save(draft, andLogIn))}
+          onSave={(andLogIn) => act(andLogIn ? 'save and log in' : 'save', () => save(draft, andLogIn))}
           onCancel={() => setDraft(null)}
         />
       ) : (
@@ -110,11 +93,11 @@ export function McpSettingsPanel() {
                 key={id}
                 server={server}
                 doing={doing}
-                onTest={() => run(`test ${id}`, () => test(id))}
-                onLogIn={() => run(`login ${id}`, () => login.start(id))}
-                onLogOut={() => run(`logout ${id}`, () => kivo.mcp.logout(id))}
+                onTest={() => act(`test ${id}`, () => test(id))}
+                onLogIn={() => act(`login ${id}`, () => login.start(id))}
+                onLogOut={() => act(`logout ${id}`, () => kivo.mcp.logout(id))}
                 onEdit={() => edit(draftOf(server))}
-                onDelete={() => run(`delete ${id}`, () => kivo.mcp.delete(id))}
+                onDelete={() => act(`delete ${id}`, () => kivo.mcp.delete(id))}
               />
             )
           })}
