@@ -34,11 +34,14 @@ export async function rows(): Promise<readonly BenchRow[]> {
     await ask()
     const answer = await measure(ask)
     const messages = [systemMessage('Rules'), ...Array.from({ length: 1000 }, (_, at) => userMessage(line(at)))]
-    const store = await measure(() => Promise.resolve(persistSession('session', MODEL, messages)))
+    const keep = (more: string): Promise<void> =>
+      Promise.resolve(persistSession('session', MODEL, [...messages, userMessage(more)]))
+    await keep('One')
+    const store = await measure(() => keep('Two'))
     return [
       { name: 'an answer that comes as 5 MB in small pieces', value: answer.total, unit: 'ms' },
       { name: 'longest wait of others meanwhile', value: answer.wait, unit: 'ms', limit: WAIT_LIMIT },
-      { name: 'a conversation of 4 MB is kept', value: store.total, unit: 'ms', limit: WAIT_LIMIT },
+      { name: 'a conversation of 4 MB is kept after another turn', value: store.total, unit: 'ms', limit: WAIT_LIMIT },
     ]
   } finally {
     leave()
