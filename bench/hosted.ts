@@ -34,11 +34,19 @@ export async function rows(): Promise<readonly BenchRow[]> {
     await ask()
     const answer = await measure(ask)
     const messages = [systemMessage('Rules'), ...Array.from({ length: 1000 }, (_, at) => userMessage(line(at)))]
-    const store = await measure(() => Promise.resolve(persistSession('session', MODEL, messages)))
+    const keep = (more: string): Promise<void> =>
+      Promise.resolve(persistSession('session', MODEL, [...messages, userMessage(more)]))
+    const kept: number[] = []
+    for (let turn = 0; turn < 9; turn += 1) kept.push((await measure(() => keep(`Turn ${turn}`))).total)
     return [
       { name: 'an answer that comes as 5 MB in small pieces', value: answer.total, unit: 'ms' },
       { name: 'longest wait of others meanwhile', value: answer.wait, unit: 'ms', limit: WAIT_LIMIT },
-      { name: 'a conversation of 4 MB is kept', value: store.total, unit: 'ms', limit: WAIT_LIMIT },
+      {
+        name: 'a conversation of 4 MB is kept after another turn',
+        value: kept.toSorted((one, other) => one - other)[4]!,
+        unit: 'ms',
+        limit: WAIT_LIMIT,
+      },
     ]
   } finally {
     leave()
@@ -47,7 +55,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
   }
 }
 
-const line = (at: number): string => `${at} said "so"\n`.repeat(HISTORY_BYTES / 1000 / 16)
+const line = (at: number): string => `${at} said so. `.repeat(HISTORY_BYTES / 1000 / 14)
 
 async function measure(work: () => Promise<void>): Promise<{ readonly total: number; readonly wait: number }> {
   const waits = monitorEventLoopDelay({ resolution: 1 })

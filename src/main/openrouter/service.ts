@@ -24,6 +24,9 @@ export function callService(path: string, call: ServiceCall = {}): Promise<Incom
     const sent = request(`${OPENROUTER_API}${path}`, {
       method,
       headers: {
+        // Agents work for minutes between two requests. A connection that was kept may be gone just when the next one
+        // needs it, and nobody could tell whether that was heard and has to be paid.
+        connection: 'close',
         ...(key === undefined ? {} : { authorization: `Bearer ${key}` }),
         ...(body === undefined ? {} : { 'content-length': Buffer.byteLength(body) }),
         ...headers,
