@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react'
 import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import type { AgentConfig, AgentProvider, ModelOption } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
@@ -23,6 +24,8 @@ export interface ModelPickerProps {
   readonly requires?: OpenRouterRequirements | undefined
   /** For rows of many. */
   readonly small?: boolean
+  /** On one line: what is wrong with the choice shows as the title of a mark. */
+  readonly oneLine?: boolean
   readonly className?: string
 }
 
@@ -35,6 +38,7 @@ export function ModelPicker({
   label = 'Model',
   requires,
   small = false,
+  oneLine = false,
   className,
 }: ModelPickerProps) {
   const current = models.find((option) => keyOf(option) === keyOf(value))
@@ -42,7 +46,13 @@ export function ModelPicker({
   return (
     <div className={cn('min-w-0', className)}>
       <div className="flex items-center gap-2">
-        <ProviderDot provider={value.provider} />
+        {oneLine && note ? (
+          <span role="img" aria-label={note} title={note} className="flex text-waiting">
+            <TriangleAlert size={12} />
+          </span>
+        ) : (
+          <ProviderDot provider={value.provider} />
+        )}
         <Select
           aria-label={label}
           size={small ? 'sm' : 'md'}
@@ -72,7 +82,7 @@ export function ModelPicker({
           })}
         </Select>
       </div>
-      {note && (
+      {note && !oneLine && (
         <p role="status" className="mt-1 pl-4 text-cap/[15px] text-waiting">
           {note}
         </p>
