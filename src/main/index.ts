@@ -54,7 +54,7 @@ async function start(): Promise<void> {
     return true
   })
   endOnQuit('later starts', 'instance', stopHearing)
-  const { openCore } = await import('./startup/core.ts')
+  const { openCore, startAssistant } = await import('./startup/core.ts')
   if (operationsStopping()) return
   await openCore(userData)
   if (operationsStopping()) return
@@ -62,4 +62,5 @@ async function start(): Promise<void> {
   showPage()
   await window
   ready = true
+  if (!operationsStopping()) startAssistant()
 }

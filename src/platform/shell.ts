@@ -2,7 +2,7 @@
  * Everything the core asks of the desktop. Another shell could stand behind this door:
  * nothing else in `src/main` knows that the window is a browser's.
  */
-export { handleRequest, onSend, sendToWindows, type Sender } from './channels.ts'
+export { handleRequest, hasWindow, onSend, sendToWindows, type Sender } from './channels.ts'
 export { dialogs, type FileFilter, type MessageBox } from './dialogs.ts'
 export { openExternal, revealFile } from './open.ts'
 export { secureStorage, type SecureStorage } from './secureStorage.ts'

@@ -6,7 +6,7 @@ import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { historyChange } from './gitState.ts'
 import { diffLooseFiles } from './loose.ts'
 import { dedupeStrings, writePrivateJson } from './storage.ts'
-import { buildRepoTree, MAX_UNTRACKED_BYTES } from './tree.ts'
+import { buildRepoTree, MAX_UNTRACKED_BYTES, OWN_FOLDER } from './tree.ts'
 import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange } from './types.ts'
 import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
 
@@ -72,7 +72,8 @@ function newUncoveredPaths(
     uncoveredPaths: [...coverage.uncoveredPaths, ...now.uncoveredPaths],
   }
   const links = now.symlinkCandidates.filter((link) => shouldIncludeSymlinkInGuardUncovered(link, around))
-  const known = new Set(before.uncoveredPaths)
+  // It comes with the first task that an agent starts.
+  const known = new Set([...before.uncoveredPaths, join(before.repoPath, OWN_FOLDER)])
   return dedupeStrings([...now.uncoveredPaths, ...links]).filter((path) => !known.has(path))
 }
 

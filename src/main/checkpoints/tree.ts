@@ -191,7 +191,8 @@ function sortOut(
   }
 }
 
-const OWN_FOLDER = '.kivo'
+/** Holds the worktrees of tasks. */
+export const OWN_FOLDER = '.kivo'
 
 function isOwn(path: string): boolean {
   return isNested(path, [OWN_FOLDER])

@@ -97,7 +97,10 @@ test('Undo brings back every byte, mode and link, and leaves ignored files and g
 
 test('a commit after the turn makes Undo refuse; the branch of a task does not', async () => {
   const { project, a } = makeProject()
-  const { id } = await turn(project, () => a.write({ 'edited.txt': 'two' }))
+  const { id, warnings } = await turn(project, () =>
+    a.write({ 'edited.txt': 'two', '.kivo/worktrees/other-task/file': 'other' }),
+  )
+  expect(warnings).toEqual([])
   a.git('branch', 'kivo/other-task')
   a.git('commit', '--quiet', '-m', 'Mine')
   const before = snapshot(project.path)

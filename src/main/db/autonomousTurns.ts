@@ -17,6 +17,8 @@ export interface AutonomousBudget {
   readonly watchTaskTurns: ReadonlyMap<string, number>
 }
 
+export type BudgetLimitKind = 'day' | 'watchHour' | 'watchTask'
+
 /** Why a turn started by itself. */
 export interface AutonomousTrigger {
   readonly source: ChatSource
@@ -50,15 +52,25 @@ export function admitAutonomousTurn(
     if (setting<number | null>(mark, null) !== null) throw new AutonomousReservationError('duplicate failure')
     writeSetting(mark, now)
   }
-  const { turns, watchTurns, watchTaskTurns } = getChatAutonomousBudget(projectId, now)
-  const watchedEnough =
-    watchTurns >= WATCH_TURNS_AN_HOUR ||
-    taskIds.some((id) => (watchTaskTurns.get(id) ?? 0) >= WATCH_TURNS_A_DAY_FOR_A_TASK)
-  if (turns >= TURNS_A_DAY || (source === 'watch' && watchedEnough)) throw new AutonomousReservationError('budget')
+  if (exhaustedBudget(getChatAutonomousBudget(projectId, now), source, taskIds)) {
+    throw new AutonomousReservationError('budget')
+  }
   sql(
     `INSERT INTO chat_autonomous_runs (id, project_id, message_id, source, trigger_key, task_ids, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
   ).run(newId(16), projectId, messageId, source, key, JSON.stringify(taskIds), now)
+}
+
+/** The limit that allows no further turn of this kind now, if any does. */
+export function exhaustedBudget(
+  { turns, watchTurns, watchTaskTurns }: AutonomousBudget,
+  source: ChatSource,
+  taskIds: readonly string[],
+): BudgetLimitKind | undefined {
+  if (turns >= TURNS_A_DAY) return 'day'
+  if (source !== 'watch') return undefined
+  if (watchTurns >= WATCH_TURNS_AN_HOUR) return 'watchHour'
+  return taskIds.some((id) => (watchTaskTurns.get(id) ?? 0) >= WATCH_TURNS_A_DAY_FOR_A_TASK) ? 'watchTask' : undefined
 }
 
 export function getChatAutonomousBudget(projectId: string, now = Date.now()): AutonomousBudget {

@@ -7,6 +7,8 @@ import { cut } from '../../shared/texts.ts'
 import { outputTail } from '../base/outputTail.ts'
 
 export interface NewChatApproval {
+  /** For what has to name the approval before it is stored. */
+  readonly id?: string
   readonly projectId: string
   /** The reply that asks for it. */
   readonly messageId: string
@@ -29,7 +31,7 @@ export type ApprovalPatch = Patch<
 
 type StoredApproval = Omit<ChatApproval, 'conversationId'> & { readonly fingerprint: string }
 
-const MAX_PREVIEW = 20_000
+export const MAX_PREVIEW = 20_000
 const MAX_RESULT_BYTES = 65_536
 const LIFETIME = 72 * 3_600_000
 
@@ -59,6 +61,11 @@ export function listChatApprovals(projectId: string): readonly ChatApproval[] {
   return sql(`${SELECT} WHERE project_id = ? ORDER BY created_at, rowid`).all(projectId).map(chatApproval)
 }
 
+/** Of all projects, oldest first. Old approvals are never deleted, and few are still open. */
+export function chatApprovalsIn(status: ApprovalStatus): readonly ChatApproval[] {
+  return sql(`${SELECT} WHERE status = ? ORDER BY created_at, rowid`).all(status).map(chatApproval)
+}
+
 export function getChatApproval(id: string): ChatApproval | undefined {
   const row = sql(`${SELECT} WHERE id = ?`).get(id)
   return row === undefined ? undefined : chatApproval(row)
@@ -70,7 +77,7 @@ export function getChatApprovalFingerprint(id: string): string | undefined {
 
 export function createChatApproval(input: NewChatApproval): ChatApproval {
   const now = Date.now()
-  const id = newId(16)
+  const { id = newId(16) } = input
   table.insert({
     id,
     projectId: input.projectId,

@@ -81,6 +81,10 @@ export function listRuns(taskId: string): readonly Run[] {
   return runs.list('task_id = ? ORDER BY started_at, rowid', taskId)
 }
 
+export function latestRun(taskId: string): Run | undefined {
+  return runs.list('task_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1', taskId)[0]
+}
+
 export function setRunAccount(runId: string, accountId: string | null): void {
   sql('UPDATE runs SET account_id = ? WHERE id = ?').run(accountId, runId)
 }

@@ -17,3 +17,7 @@ export function writeSetting(key: string, value: unknown): void {
     JSON.stringify(value),
   )
 }
+
+export function removeSetting(key: string): void {
+  sql('DELETE FROM app_settings WHERE key = ?').run(key)
+}

@@ -1,7 +1,8 @@
 import type { KivoApi } from '../../shared/api.ts'
+import { setChatViewState } from '../chat/notifications.ts'
 import { chat } from '../services/chat.ts'
 import { text, unchecked, uploads } from './inputs.ts'
-import { type FamilyRequests, unbuilt } from './serve.ts'
+import type { FamilyRequests } from './serve.ts'
 
 export const chatRequests: FamilyRequests<KivoApi['chat']> = {
   conversations: [chat.conversations, text],
@@ -14,13 +15,13 @@ export const chatRequests: FamilyRequests<KivoApi['chat']> = {
   clear: [chat.clear, text, text.optional()],
   agentAvailability: [chat.agentAvailability, text],
   undoTurn: [chat.undoTurn, text],
-  schedules: unbuilt,
-  createSchedule: unbuilt,
-  updateSchedule: unbuilt,
-  removeSchedule: unbuilt,
-  runScheduleNow: unbuilt,
-  approvals: unbuilt,
-  approve: unbuilt,
-  reject: unbuilt,
-  setViewState: unbuilt,
+  schedules: [chat.schedules, text],
+  createSchedule: [chat.createSchedule, unchecked],
+  updateSchedule: [chat.updateSchedule, text, unchecked],
+  removeSchedule: [chat.removeSchedule, text],
+  runScheduleNow: [chat.runScheduleNow, text, text.optional()],
+  approvals: [chat.approvals, text],
+  approve: [chat.approve, text, unchecked],
+  reject: [chat.reject, text, unchecked],
+  setViewState: [setChatViewState, unchecked, unchecked],
 }

@@ -6,6 +6,17 @@ export const AGENT_TOOLS_SERVER = 'kivo_agent'
 export const BROWSER_TOOLS_SERVER = 'kivo_browser'
 export const TEST_TOOLS_SERVER = 'kivo_tests'
 
+/** In lower case. A server of the user's with such a name never counts as ours. */
+export const RESERVED_MCP_NAMES: readonly string[] = [
+  PROJECT_TOOLS_SERVER,
+  AGENT_TOOLS_SERVER,
+  BROWSER_TOOLS_SERVER,
+  TEST_TOOLS_SERVER,
+]
+
+/** A test run of a large project takes longer than agents wait for a tool by default. */
+export const TEST_TOOLS_CALL_TIMEOUT_MS = 1_920_000
+
 /** A tool server of our own: a script and the private file that tells it what it may do. */
 export interface ToolServer {
   readonly file: string

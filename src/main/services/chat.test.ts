@@ -1,17 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import type { ChatSchedule } from '../../shared/types.ts'
 import { createChatSchedule } from '../db/chatSchedules.ts'
-import { chat, type ChatPlanner, chatPlans } from './chat.ts'
+import { chat } from './chat.ts'
 
 useDatabase()
-
-/** Answers with what it was asked, so that the tests see what got through the door. */
-const assistant = new Proxy({} as ChatPlanner, {
-  get: (_target, operation: string) =>
-    operation === 'validateScheduleSpec' ? vi.fn() : (...args: unknown[]) => ({ operation, args }),
-})
-const plans = chatPlans(assistant)
 
 const schedule = { title: ' T ', prompt: 'P', mode: 'consult', spec: { kind: 'daily', time: '08:00' } }
 
@@ -19,57 +12,57 @@ test.each<[string, () => unknown, string]>([
   ['a blank id', () => chat.history('  '), 'Invalid projectId.'],
   ['a long id', () => chat.deleteConversation('p', 'x'.repeat(201)), 'Invalid conversationId.'],
   ['a long title', () => chat.createConversation('p', 'x'.repeat(121)), 'Title must contain at most 120 characters.'],
-  ['a list for a record', () => plans.createSchedule([]), 'Invalid schedule input.'],
+  ['a list for a record', () => chat.createSchedule([]), 'Invalid schedule input.'],
   [
     'a field too many',
-    () => plans.createSchedule({ ...schedule, projectId: 'p', status: 'active' }),
+    () => chat.createSchedule({ ...schedule, projectId: 'p', status: 'active' }),
     'Unknown schedule parameter.',
   ],
   [
     'a blank prompt',
-    () => plans.createSchedule({ ...schedule, projectId: 'p', prompt: ' ' }),
+    () => chat.createSchedule({ ...schedule, projectId: 'p', prompt: ' ' }),
     'Prompt must contain 1 to 8000 characters.',
   ],
   [
     'the past',
-    () => plans.createSchedule({ ...schedule, projectId: 'p', spec: { kind: 'once', at: Date.now() - 1 } }),
+    () => chat.createSchedule({ ...schedule, projectId: 'p', spec: { kind: 'once', at: Date.now() - 1 } }),
     'Schedule must be in the future.',
   ],
   [
     'an internal kind',
-    () => plans.createSchedule({ ...schedule, projectId: 'p', spec: { kind: 'onTaskSettled' } }),
+    () => chat.createSchedule({ ...schedule, projectId: 'p', spec: { kind: 'onTaskSettled' } }),
     'Task settlement is an internal schedule.',
   ],
-  ['a secret of two lines', () => plans.approve('a', { secret: 'a\nb' }), 'Invalid approval secret.'],
-  ['a missing schedule', () => plans.removeSchedule('none'), 'Schedule not found.'],
+  ['a secret of two lines', () => chat.approve('a', { secret: 'a\nb' }), 'Invalid approval secret.'],
+  ['a missing schedule', () => chat.removeSchedule('none'), 'Schedule not found.'],
 ])('refuses %s', (_what, call, message) => {
   expect(call).toThrow(message)
 })
 
-test('hands on what it has checked, and nothing else', () => {
-  expect(plans.createSchedule({ ...schedule, projectId: 'p' })).toEqual({
-    operation: 'createSchedule',
-    args: ['p', { title: 'T', prompt: 'P', spec: { kind: 'daily', time: '08:00' }, mode: 'consult' }, 'user'],
-  })
-  expect(chat.createConversation(newProject().id, ' '.repeat(121))).toMatchObject({ title: '' })
+test('stores what it has checked, and nothing else', () => {
+  const { id } = newProject()
+  const spec = { kind: 'daily', time: '08:00' }
+  expect(chat.createSchedule({ ...schedule, projectId: id })).toMatchObject({ title: 'T', spec, status: 'active' })
+  expect(chat.createConversation(id, ' '.repeat(121))).toMatchObject({ title: '' })
 })
 
-test.each<[Partial<ChatSchedule>, object, string]>([
-  [{}, { status: 'paused' }, 'pauseSchedule'],
-  [{ status: 'paused' }, { status: 'active' }, 'resumeSchedule'],
-  [{}, { title: 'New' }, 'updateSchedule'],
+test.each<[Partial<ChatSchedule>, object, object | string]>([
+  [{}, { status: 'paused' }, { status: 'paused' }],
+  [{ status: 'paused' }, { status: 'active' }, { status: 'active' }],
+  [{}, { title: 'New' }, { title: 'New', status: 'active' }],
   [{ status: 'finished' }, { title: 'New' }, 'Schedule cannot be edited.'],
   [{ purpose: 'follow_up' }, { prompt: 'New' }, 'Schedule cannot be edited.'],
-  [{ purpose: 'follow_up' }, { status: 'paused' }, 'pauseSchedule'],
+  [{ purpose: 'follow_up' }, { status: 'paused' }, { status: 'paused' }],
   [{ status: 'finished' }, { status: 'paused' }, 'Only active schedules can be paused.'],
   [{ status: 'pending_approval' }, { status: 'active' }, 'Only paused schedules can be resumed.'],
-  [{ createdBy: 'agent' }, { title: 'T', status: 'paused' }, 'pauseSchedule'],
+  [{ createdBy: 'agent' }, { title: 'New' }, { title: 'New', status: 'pending_approval' }],
+  [{ createdBy: 'agent' }, { title: 'T', status: 'paused' }, { status: 'paused' }],
   [
     { createdBy: 'agent' },
     { title: 'New', status: 'paused' },
     'Edited agent schedules require approval before changing status.',
   ],
-])('a schedule with %j, changed by %j: %s', (stored, patch, expected) => {
+])('a schedule with %j, changed by %j: %j', (stored, patch, expected) => {
   const { id } = createChatSchedule({
     projectId: newProject().id,
     title: 'T',
@@ -78,7 +71,7 @@ test.each<[Partial<ChatSchedule>, object, string]>([
     status: 'active',
     ...stored,
   })
-  const update = (): string => (plans.updateSchedule(id, patch) as unknown as { operation: string }).operation
-  if (expected.includes(' ')) expect(update).toThrow(expected)
-  else expect(update()).toBe(expected)
+  const update = (): ChatSchedule => chat.updateSchedule(id, patch)
+  if (typeof expected === 'string') expect(update).toThrow(expected)
+  else expect(update()).toMatchObject(expected)
 })

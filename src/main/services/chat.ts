@@ -1,11 +1,15 @@
-import type {
-  AttachmentUpload,
-  ChatApproval,
-  ChatMode,
-  ChatSchedule,
-  ChatSnapshot,
-  ScheduleSpec,
-} from '../../shared/types.ts'
+import type { AttachmentUpload, ChatSchedule, ScheduleSpec } from '../../shared/types.ts'
+import { approve, invalidateScheduleApproval, listApprovals, reject } from '../chat/approvals/approvals.ts'
+import { runScheduleNow } from '../chat/schedules/scheduledTurns.ts'
+import {
+  createSchedule,
+  listSchedules,
+  pauseSchedule,
+  removeSchedule,
+  resumeSchedule,
+  type ScheduleContent,
+  updateSchedule,
+} from '../chat/schedules/schedules.ts'
 import { agentModeAvailability } from '../chat/turns/availability.ts'
 import {
   chatAttachmentData,
@@ -29,16 +33,8 @@ import {
 } from './chatInput.ts'
 import { ServiceError } from '../base/errors.ts'
 
-export interface ScheduleContent {
-  readonly title: string
-  readonly prompt: string
-  readonly spec: ScheduleSpec
-  readonly mode: ChatMode
-}
-
-interface ApprovalInvalidation {
-  readonly invalidateApproval: (approvalId: string) => void
-}
+/** An agent's schedule that changes or goes before the user has agreed to it takes its approval with it. */
+const invalidation = { invalidateApproval: invalidateScheduleApproval }
 
 /** The conversations with the assistant: checks what comes in from the window or a phone and hands it on. */
 export const chat = {
@@ -71,116 +67,82 @@ export const chat = {
   agentAvailability: async (projectId: unknown) => agentModeAvailability(getProject(requireId(projectId, 'projectId'))),
 
   undoTurn: async (messageId: unknown) => undoChatTurn(requireId(messageId, 'message id')),
-}
 
-/** What owns the rules of schedules and approvals. */
-export interface ChatPlanner {
-  readonly validateScheduleSpec: (spec: ScheduleSpec) => void
-  readonly listSchedules: (projectId: string) => readonly ChatSchedule[]
-  readonly createSchedule: (projectId: string, input: ScheduleContent, author: 'user') => ChatSchedule
-  readonly updateSchedule: (
-    projectId: string,
-    id: string,
-    patch: Partial<ScheduleContent>,
-    options: ApprovalInvalidation,
-  ) => ChatSchedule
-  readonly pauseSchedule: (projectId: string, id: string) => ChatSchedule
-  readonly resumeSchedule: (projectId: string, id: string) => ChatSchedule
-  readonly removeSchedule: (projectId: string, id: string, options: ApprovalInvalidation) => void
-  readonly runScheduleNow: (
-    projectId: string,
-    id: string,
-    conversationId?: string,
-  ) => ChatSnapshot | Promise<ChatSnapshot>
-  readonly invalidateScheduleApproval: (approvalId: string) => void
-  readonly listApprovals: (projectId: string) => readonly ChatApproval[]
-  readonly approve: (id: string, input?: { readonly secret?: string }) => ChatApproval
-  readonly reject: (id: string, note?: string) => ChatApproval
-}
+  // What the assistant plans and asks for
 
-/** The door to what the assistant plans and asks for, with the same checks. */
-export function chatPlans(assistant: ChatPlanner) {
-  const invalidation = { invalidateApproval: assistant.invalidateScheduleApproval }
+  schedules: (projectId: unknown) => listSchedules(requireId(projectId, 'projectId')),
 
-  return {
-    schedules: (projectId: unknown) => assistant.listSchedules(requireId(projectId, 'projectId')),
+  createSchedule: (input: unknown) => {
+    const fields = requirePlainObject(input, 'schedule input')
+    assertAllowedKeys(fields, 'schedule', ['projectId', 'title', 'prompt', 'spec', 'mode'])
+    const projectId = requireId(fields['projectId'], 'projectId')
+    const content: ScheduleContent = {
+      title: requireText(fields['title'], 'Title', 120),
+      prompt: requireText(fields['prompt'], 'Prompt', 8000),
+      spec: requirePublicSpec(fields['spec'], Date.now()),
+      mode: requireMode(fields['mode']),
+    }
+    return createSchedule(projectId, content, 'user')
+  },
 
-    createSchedule(input: unknown) {
-      const fields = requirePlainObject(input, 'schedule input')
-      assertAllowedKeys(fields, 'schedule', ['projectId', 'title', 'prompt', 'spec', 'mode'])
-      const projectId = requireId(fields['projectId'], 'projectId')
-      const content: ScheduleContent = {
-        title: requireText(fields['title'], 'Title', 120),
-        prompt: requireText(fields['prompt'], 'Prompt', 8000),
-        spec: requirePublicSpec(fields['spec'], Date.now(), assistant.validateScheduleSpec),
-        mode: requireMode(fields['mode']),
-      }
-      return assistant.createSchedule(projectId, content, 'user')
-    },
+  updateSchedule: (id: unknown, patch: unknown) => {
+    const schedule = requireSchedule(id)
+    const fields = requirePlainObject(patch, 'schedule patch')
+    assertAllowedKeys(fields, 'schedule', ['title', 'prompt', 'spec', 'mode', 'status'])
+    const status = fields['status']
+    if (status !== undefined && status !== 'active' && status !== 'paused') {
+      throw new ServiceError('invalid_request', 'Invalid schedule status.')
+    }
+    const content: Partial<ScheduleContent> = {
+      ...(fields['title'] === undefined ? {} : { title: requireText(fields['title'], 'Title', 120) }),
+      ...(fields['prompt'] === undefined ? {} : { prompt: requireText(fields['prompt'], 'Prompt', 8000) }),
+      ...(fields['spec'] === undefined ? {} : { spec: requirePublicSpec(fields['spec'], Date.now()) }),
+      ...(fields['mode'] === undefined ? {} : { mode: requireMode(fields['mode']) }),
+    }
+    const edited = Object.keys(content).length > 0
+    refuseConflict(schedule, content, edited, status)
 
-    updateSchedule(id: unknown, patch: unknown) {
-      const schedule = requireSchedule(id)
-      const fields = requirePlainObject(patch, 'schedule patch')
-      assertAllowedKeys(fields, 'schedule', ['title', 'prompt', 'spec', 'mode', 'status'])
-      const status = fields['status']
-      if (status !== undefined && status !== 'active' && status !== 'paused') {
-        throw new ServiceError('invalid_request', 'Invalid schedule status.')
-      }
-      const content: Partial<ScheduleContent> = {
-        ...(fields['title'] === undefined ? {} : { title: requireText(fields['title'], 'Title', 120) }),
-        ...(fields['prompt'] === undefined ? {} : { prompt: requireText(fields['prompt'], 'Prompt', 8000) }),
-        ...(fields['spec'] === undefined
-          ? {}
-          : { spec: requirePublicSpec(fields['spec'], Date.now(), assistant.validateScheduleSpec) }),
-        ...(fields['mode'] === undefined ? {} : { mode: requireMode(fields['mode']) }),
-      }
-      const edited = Object.keys(content).length > 0
-      refuseConflict(schedule, content, edited, status)
+    const current = edited ? updateSchedule(schedule.projectId, schedule.id, content, invalidation) : schedule
+    if (status === 'paused') return pauseSchedule(current.projectId, current.id)
+    if (status === 'active' && current.status !== 'active') {
+      return resumeSchedule(current.projectId, current.id)
+    }
+    return current
+  },
 
-      const current = edited
-        ? assistant.updateSchedule(schedule.projectId, schedule.id, content, invalidation)
-        : schedule
-      if (status === 'paused') return assistant.pauseSchedule(current.projectId, current.id)
-      if (status === 'active' && current.status !== 'active') {
-        return assistant.resumeSchedule(current.projectId, current.id)
-      }
-      return current
-    },
+  removeSchedule: (id: unknown) => {
+    const schedule = requireSchedule(id)
+    removeSchedule(schedule.projectId, schedule.id, invalidation)
+  },
 
-    removeSchedule(id: unknown) {
-      const schedule = requireSchedule(id)
-      assistant.removeSchedule(schedule.projectId, schedule.id, invalidation)
-    },
+  runScheduleNow: (id: unknown, conversationId?: unknown) => {
+    const schedule = requireSchedule(id)
+    return runScheduleNow(schedule.projectId, schedule.id, optionalId(conversationId, 'conversationId'))
+  },
 
-    runScheduleNow(id: unknown, conversationId?: unknown) {
-      const schedule = requireSchedule(id)
-      return assistant.runScheduleNow(schedule.projectId, schedule.id, optionalId(conversationId, 'conversationId'))
-    },
+  approvals: (projectId: unknown) => listApprovals(requireId(projectId, 'projectId')),
 
-    approvals: (projectId: unknown) => assistant.listApprovals(requireId(projectId, 'projectId')),
+  approve: (id: unknown, input?: unknown) => {
+    const approval = requireId(id, 'approval id')
+    if (input === undefined) return approve(approval)
+    const fields = requirePlainObject(input, 'approval input')
+    assertAllowedKeys(fields, 'approval input', ['secret'])
+    const secret = fields['secret']
+    if (secret === undefined) return approve(approval, {})
+    if (typeof secret !== 'string' || secret.length > 8192 || /[\r\n\0]/.test(secret)) {
+      throw new ServiceError('invalid_request', 'Invalid approval secret.')
+    }
+    return approve(approval, { secret })
+  },
 
-    approve(id: unknown, input?: unknown) {
-      const approval = requireId(id, 'approval id')
-      if (input === undefined) return assistant.approve(approval)
-      const fields = requirePlainObject(input, 'approval input')
-      assertAllowedKeys(fields, 'approval input', ['secret'])
-      const secret = fields['secret']
-      if (secret === undefined) return assistant.approve(approval, {})
-      if (typeof secret !== 'string' || secret.length > 8192 || /[\r\n\0]/.test(secret)) {
-        throw new ServiceError('invalid_request', 'Invalid approval secret.')
-      }
-      return assistant.approve(approval, { secret })
-    },
-
-    reject(id: unknown, note?: unknown) {
-      const approval = requireId(id, 'approval id')
-      if (note === undefined) return assistant.reject(approval)
-      if (typeof note !== 'string' || note.length > 4000 || note.includes('\0')) {
-        throw new ServiceError('invalid_request', 'Invalid rejection note.')
-      }
-      return assistant.reject(approval, note)
-    },
-  }
+  reject: (id: unknown, note?: unknown) => {
+    const approval = requireId(id, 'approval id')
+    if (note === undefined) return reject(approval)
+    if (typeof note !== 'string' || note.length > 4000 || note.includes('\0')) {
+      throw new ServiceError('invalid_request', 'Invalid rejection note.')
+    }
+    return reject(approval, note)
+  },
 }
 
 function requireSchedule(id: unknown): ChatSchedule {

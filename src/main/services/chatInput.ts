@@ -1,3 +1,4 @@
+import { validateScheduleSpec } from '../../shared/scheduleSpec.ts'
 import type { ChatMode, ScheduleSpec } from '../../shared/types.ts'
 import { ServiceError } from '../base/errors.ts'
 
@@ -38,11 +39,11 @@ export function requireMode(value: unknown): ChatMode {
   return value === 'consult' || value === 'agent' ? value : refuse('Invalid schedule mode.')
 }
 
-/** A schedule's timing as a user may choose it, built anew from the known fields. `validate` owns their ranges. */
-export function requirePublicSpec(value: unknown, now: number, validate: (spec: ScheduleSpec) => void): ScheduleSpec {
+/** A schedule's timing as a user may choose it, built anew from the known fields. */
+export function requirePublicSpec(value: unknown, now: number): ScheduleSpec {
   const spec = rebuildSpec(requirePlainObject(value, 'schedule spec'))
   try {
-    validate(spec)
+    validateScheduleSpec(spec)
   } catch (error) {
     refuse((error instanceof Error && error.message) || 'Invalid schedule specification.')
   }

@@ -5,8 +5,19 @@ import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
 import { pruneCheckpoints } from '../checkpoints/prune.ts'
-import { endFollowUpsOfRemovedTasks } from '../chat/taskFollowUps.ts'
+import { recoverApprovals } from '../chat/approvals/approvals.ts'
+import {
+  notifyChatAgentUnavailable,
+  notifyChatBudget,
+  notifyChatResult,
+  notifyChatUser,
+  startChatNotifications,
+} from '../chat/notifications.ts'
+import { recoverScheduledTurns, settleScheduledTurn } from '../chat/schedules/scheduledTurns.ts'
+import { startChatScheduler } from '../chat/schedules/scheduler.ts'
+import { startTaskTransitions } from '../chat/taskTransitions.ts'
 import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
+import { configureChatRuntime } from '../chat/turns/runtime.ts'
 import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
@@ -21,6 +32,7 @@ import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
 import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
+import { createWindow } from './window.ts'
 
 /** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
 export async function openCore(userData: string): Promise<void> {
@@ -36,7 +48,10 @@ export async function openCore(userData: string): Promise<void> {
   configureSubscriptions(join(userData, 'subscriptions'))
   recoverStaleRuns()
   recoverStaleChatTurns()
-  endOnQuit('follow-ups of removed tasks', 'outcome', endFollowUpsOfRemovedTasks())
+  recoverScheduledTurns()
+  recoverApprovals()
+  // Tasks still settle, and go, while the application quits.
+  endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
   onOpenRouterChanged(resetAgentAvailabilityCache)
   await settleLandings()
@@ -46,4 +61,19 @@ export async function openCore(userData: string): Promise<void> {
   if (operationsStopping()) return
   registerIpc()
   endOnQuit('hosted models', 'work', startOpenRouter())
+}
+
+/** Lets the chat act without the user, and tell them. The window has to be there: it shows the notices. */
+export function startAssistant(): void {
+  endOnQuit('notices of the chat', 'work', startChatNotifications(createWindow))
+  configureChatRuntime({
+    notify: notifyChatUser,
+    settled(reply) {
+      if (operationsStopping()) return
+      settleScheduledTurn(reply)
+      notifyChatResult(reply)
+    },
+  })
+  const notices = { budgetReached: notifyChatBudget, agentUnavailable: notifyChatAgentUnavailable }
+  endOnQuit('schedules of the chat', 'work', startChatScheduler(notices))
 }

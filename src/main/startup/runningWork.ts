@@ -1,6 +1,7 @@
 import { flushClaudeUsageCache } from '../accounts/usage/claudeSnapshots.ts'
 import { cancelBackup } from '../backup/archive.ts'
 import { stopAllProcesses } from '../base/processes.ts'
+import { approvalsEnded } from '../chat/approvals/executor.ts'
 import { cancelAllChats, chatsEnded } from '../chat/turns/service.ts'
 import { cancelAllShells } from '../commands/shell.ts'
 import { listProjects } from '../db/projects.ts'
@@ -29,6 +30,7 @@ export function endRunningWorkOnQuit(): void {
   endOnQuit('stopped tasks', 'outcome', settleTasks)
   // The changes of an agent are recorded after its end. Without them they could not be undone.
   endOnQuit('stopped chats', 'outcome', chatsEnded)
+  endOnQuit('approved actions', 'outcome', approvalsEnded)
   endOnQuit('late processes', 'store', () => stopAllProcesses(1000))
 }
 

@@ -6,7 +6,6 @@ import { publishMessage } from '../turns/activity.ts'
 import { AgentToolError, type AgentToolsOptions } from '../turns/agentTools.ts'
 import type { AgentToolDispatcher } from './bridge.ts'
 import { otherTools } from './otherTools.ts'
-import type { ActionPlans } from './plans.ts'
 import { planTools } from './planTools.ts'
 import { taskTools } from './taskTools.ts'
 import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './toolCall.ts'
@@ -14,16 +13,16 @@ import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './
 const tools: Tools<AgentToolName> = { ...taskTools, ...planTools, ...otherTools }
 
 /** Carries out the calls of one turn. What they have changed stands in the turn's log, for the agent that may take over. */
-export function createAgentToolActions(options: AgentToolsOptions, plans?: ActionPlans): AgentToolDispatcher {
+export function createAgentToolActions(options: AgentToolsOptions): AgentToolDispatcher {
   return async (session, tool, sent) => {
     const parsed = inputSchemas[tool].safeParse(sent)
     if (!parsed.success) {
       throw new AgentToolError('invalid_request', 'Arguments do not match the strict tool schema')
     }
     const input = parsed.data
-    const check = (): void => checkCall(session, input, plans)
+    const check = (): void => checkCall(session, input)
     check()
-    const call: ToolCall = { session, options, plans, check, subjects: subjectsOf(input) }
+    const call: ToolCall = { session, options, check, subjects: subjectsOf(input) }
     const perform = tools[tool] as (input: AgentToolInput, call: ToolCall) => object | Promise<object>
     const run = async (): Promise<object> => operationContext.run({ authorize: check }, () => perform(input, call))
     if (!isMutatingTool(tool)) return run()

@@ -1,5 +1,8 @@
 import { getChatSchedule, listChatSchedules } from '../../db/chatSchedules.ts'
-import { followUpDepth, requirePlans, type Tools } from './toolCall.ts'
+import { listApprovals, requestApproval, requestScheduleApproval } from '../approvals/approvals.ts'
+import { enqueueFollowUp } from '../schedules/followUps.ts'
+import { createSchedule, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
+import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50
 
@@ -13,11 +16,10 @@ export const planTools: Tools<PlanTool> = {
   async create_schedule(input, call) {
     const { session, subjects } = call
     const { projectId, messageId } = session
-    const plans = requirePlans(call)
-    const { id: scheduleId, title } = plans.createSchedule(projectId, { ...input, parentMessageId: messageId }, 'agent')
+    const { id: scheduleId, title } = createSchedule(projectId, { ...input, parentMessageId: messageId }, 'agent')
     subjects.scheduleId = scheduleId
     try {
-      const approval = await plans.requestScheduleApproval(projectId, messageId, {
+      const approval = await requestScheduleApproval(projectId, messageId, {
         title,
         reason: 'Activate the proposed schedule.',
         action: { kind: 'schedule_activate', scheduleId },
@@ -28,7 +30,7 @@ export const planTools: Tools<PlanTool> = {
       // Nobody could ever agree to it.
       const left = getChatSchedule(scheduleId)
       if (left?.projectId === projectId && left.status === 'pending_approval' && left.approvalId === null) {
-        plans.removeSchedule(projectId, scheduleId)
+        removeSchedule(projectId, scheduleId)
         delete subjects.scheduleId
       }
       throw error
@@ -36,7 +38,7 @@ export const planTools: Tools<PlanTool> = {
   },
 
   pause_schedule({ scheduleId }, call) {
-    const { status } = requirePlans(call).pauseSchedule(call.session.projectId, scheduleId)
+    const { status } = pauseSchedule(call.session.projectId, scheduleId)
     return { scheduleId, status }
   },
 
@@ -45,20 +47,20 @@ export const planTools: Tools<PlanTool> = {
     const depth = followUpDepth(session)
     const runAt = Date.now() + inMinutes * 60_000
     const { projectId, messageId: parentMessageId } = session
-    const { id } = requirePlans(call).enqueueFollowUp(projectId, prompt, { depth, at: runAt, parentMessageId })
+    const { id } = enqueueFollowUp(projectId, prompt, { depth, at: runAt, parentMessageId })
     subjects.scheduleId = id
     return { scheduleId: id, runAt }
   },
 
   async request_approval(input, call) {
     const { projectId, messageId } = call.session
-    const { id, status, preview } = await requirePlans(call).requestApproval(projectId, messageId, input)
+    const { id, status, preview } = await requestApproval(projectId, messageId, input)
     call.subjects.approvalId = id
     return { approvalId: id, status, preview }
   },
 
   list_approvals({ status }, call) {
-    const approvals = requirePlans(call).listApprovals(call.session.projectId)
+    const approvals = listApprovals(call.session.projectId)
     const wanted = status === undefined ? approvals : approvals.filter((approval) => approval.status === status)
     return { approvals: wanted.slice(-SHOWN_APPROVALS) }
   },

@@ -6,9 +6,11 @@ import { getTask, listTasks } from '../../db/tasks.ts'
 import { assertTaskInProject } from '../../operations/tasks/access.ts'
 import { diff, diffSummary } from '../../operations/tasks/changes.ts'
 import { createGuardedTask, executeGuardedTask, updateGuardedTask } from '../../operations/tasks/entries.ts'
+import { enqueueTaskFollowUp } from '../schedules/followUps.ts'
+import { reserveTaskRepair } from '../taskFailure.ts'
 import { AgentToolError } from '../turns/agentTools.ts'
 import { chatRuntime } from '../turns/runtime.ts'
-import { followUpDepth, requirePlans, reserve, type ToolCall, type Tools } from './toolCall.ts'
+import { followUpDepth, reserve, type ToolCall, type Tools } from './toolCall.ts'
 
 const MAX_DIFF = 60_000
 const MAX_DESCRIPTION = 8000
@@ -61,7 +63,7 @@ export const taskTools: Tools<TaskTool> = {
   async create_task({ title, description, mode, start, followUp, followUpPrompt }, call) {
     const { session, options, check, subjects } = call
     if (start) {
-      if (followUp) checkFollowUp(call)
+      if (followUp) followUpDepth(session)
       reserve(session, 'start_task')
     }
     check()
@@ -95,10 +97,10 @@ export const taskTools: Tools<TaskTool> = {
 }
 
 async function startTask(taskId: string, request: StartRequest, call: ToolCall, steering: boolean): Promise<object> {
-  const { session, plans, check } = call
+  const { session, check } = call
   const { projectId, messageId } = session
   const { comment, followUp = false } = request
-  if (followUp) checkFollowUp(call)
+  if (followUp) followUpDepth(session)
   // Once more with the task's lock, for the question may have come while the call waited.
   const validate = (): void => {
     check()
@@ -115,17 +117,11 @@ async function startTask(taskId: string, request: StartRequest, call: ToolCall, 
       taskId,
       operation: asked ? 'requestChanges' : comment === undefined ? 'start' : withComment,
       ...(comment === undefined ? {} : { comment }),
-      reserveRepair: (task) => plans?.reserveTaskRepair(task, messageId),
+      reserveRepair: (task) => reserveTaskRepair(task, messageId),
     },
     validate,
   )
   return afterStart(started, request, call)
-}
-
-/** Before anything starts: a task whose outcome nobody would look at is not what was asked for. */
-function checkFollowUp(call: ToolCall): void {
-  followUpDepth(call.session)
-  requirePlans(call)
 }
 
 function afterStart(
@@ -139,7 +135,7 @@ function afterStart(
   const { projectId, messageId } = session
   check()
   assertTaskInProject(taskId, projectId)
-  const { id } = requirePlans(call).enqueueTaskFollowUp(projectId, followUpPrompt, started, {
+  const { id } = enqueueTaskFollowUp(projectId, followUpPrompt, started, {
     depth: followUpDepth(session),
     parentMessageId: messageId,
   })

@@ -8,8 +8,8 @@ import { getProject } from '../../db/projects.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import { assertTaskInProject } from '../../operations/tasks/access.ts'
 import type { AgentToolInput, RequestedAction } from '../../toolServers/agent/inputs.ts'
+import { validateMcpAction } from '../approvals/mcpAction.ts'
 import { AgentToolError, type AgentToolSession, type AgentToolsOptions } from '../turns/agentTools.ts'
-import type { ActionPlans } from './plans.ts'
 
 /** What a call is about, for the turn's log. */
 export interface Subjects {
@@ -22,7 +22,6 @@ export interface Subjects {
 export interface ToolCall {
   readonly session: AgentToolSession
   readonly options: AgentToolsOptions
-  readonly plans: ActionPlans | undefined
   /** Fails once the turn may no longer act, or no longer on this. For after each wait, right before a side effect. */
   readonly check: () => void
   /** Tools add what they create. */
@@ -52,13 +51,8 @@ export function followUpDepth({ depth }: AgentToolSession): number {
   return depth + 1
 }
 
-export function requirePlans({ plans }: ToolCall): ActionPlans {
-  if (plans) return plans
-  throw new AgentToolError('forbidden', 'Schedules, follow-ups and approvals are not available in this version of kIVO')
-}
-
 /** Whether the turn may act now, and whether all that the call names belongs to its project. */
-export function checkCall(session: AgentToolSession, input: AgentToolInput, plans: ActionPlans | undefined): void {
+export function checkCall(session: AgentToolSession, input: AgentToolInput): void {
   const { projectId, messageId, mode, authorize } = session
   authorize()
   if (mode !== 'agent') throw new AgentToolError('forbidden', 'Agent mode is required')
@@ -71,10 +65,10 @@ export function checkCall(session: AgentToolSession, input: AgentToolInput, plan
   if ('scheduleId' in input && getChatSchedule(input.scheduleId)?.projectId !== projectId) {
     throw new AgentToolError('not_found', 'Schedule not found in this project')
   }
-  if ('action' in input) checkAction(projectId, input.action, plans)
+  if ('action' in input) checkAction(projectId, input.action)
 }
 
-function checkAction(projectId: string, action: RequestedAction, plans: ActionPlans | undefined): void {
+function checkAction(projectId: string, action: RequestedAction): void {
   switch (action.kind) {
     case 'command':
       if (isAbsolute(action.cwd)) {
@@ -99,7 +93,7 @@ function checkAction(projectId: string, action: RequestedAction, plans: ActionPl
     case 'mcp_enable':
     case 'mcp_disable':
       try {
-        plans?.validateMcpAction(projectId, action)
+        validateMcpAction(projectId, action)
       } catch (error) {
         const text = errorText(error) || 'Invalid MCP approval action'
         throw new AgentToolError(text === 'MCP server not found.' ? 'not_found' : 'invalid_request', text)

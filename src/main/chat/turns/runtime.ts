@@ -6,6 +6,8 @@ export interface ChatRuntime {
   readonly notify?: (projectId: string, text: string) => boolean | Promise<boolean>
   /** Hears of every reply that has ended. */
   readonly settled?: (reply: ChatMessage) => void | Promise<void>
+  /** Logs in to an MCP server in the user's browser. */
+  readonly logInToMcpServer?: (serverId: string) => Promise<void>
   /** The phone that a turn came from, if any, watches a task that the turn has made. */
   readonly watchChatTask?: (messageId: string, taskId: string) => void
   readonly clearChatOrigin?: (messageId: string) => void
@@ -13,8 +15,9 @@ export interface ChatRuntime {
 
 let runtime: ChatRuntime = {}
 
+/** Each part hands in its own. */
 export function configureChatRuntime(callbacks: ChatRuntime): void {
-  runtime = callbacks
+  runtime = { ...runtime, ...callbacks }
 }
 
 export function chatRuntime(): ChatRuntime {

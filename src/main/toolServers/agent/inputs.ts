@@ -25,7 +25,7 @@ const scheduleSpec = z.discriminatedUnion('kind', [
       .min(1)
       .max(7)
       .refine((days) => new Set(days).size === days.length)
-      .optional(),
+      .exactOptional(),
   }),
 ])
 
@@ -40,7 +40,8 @@ const mcpAuth = z.discriminatedUnion('kind', [
 const onTask = { taskId: id }
 const landing = { ...onTask, stash: z.boolean().default(false) }
 
-const approvalAction = z.discriminatedUnion('kind', [
+/** What an agent can ask the user to approve. */
+export const requestedAction = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('command'),
     command: words(4000),
@@ -118,7 +119,7 @@ export const inputSchemas = {
   request_approval: z.strictObject({
     title: words(120),
     reason: words(1000),
-    action: approvalAction,
+    action: requestedAction,
     continueAfter: z.boolean().default(true),
   }),
   list_approvals: z.strictObject({
@@ -133,5 +134,4 @@ export const inputSchemas = {
 /** The arguments of a tool, as they are once they have passed. */
 export type AgentToolInput<Name extends AgentToolName = AgentToolName> = z.output<(typeof inputSchemas)[Name]>
 
-/** What an agent can ask the user to approve. */
-export type RequestedAction = z.output<typeof approvalAction>
+export type RequestedAction = z.output<typeof requestedAction>

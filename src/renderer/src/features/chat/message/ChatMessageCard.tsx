@@ -59,7 +59,8 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
         ))}
       {!reply && attachments.length > 0 && <MessageAttachments message={message} />}
       {reply && status === 'running' && (
-        <p className="mt-1 flex items-center gap-2 text-running">
+        // A screen reader would read out each step.
+        <p aria-live="off" className="mt-1 flex items-center gap-2 text-running">
           <Spinner />
           <span className="machine min-w-0 truncate">{activity.at(-1)?.text || 'Starting agent…'}</span>
         </p>

@@ -1,0 +1,48 @@
+import { cut } from '../../../shared/texts.ts'
+import { sha256 } from '../../base/digest.ts'
+import { MAX_PREVIEW } from '../../db/chatApprovals.ts'
+
+export interface ApprovalDescription {
+  /** What the user reads before deciding. */
+  readonly preview: string
+  /** Stands for the state that the preview tells of. */
+  readonly fingerprint: string
+}
+
+/** A text that stands whole in a preview, or a list that may be shortened. */
+type Piece = string | { readonly list: string }
+
+const SHORTENED = 'Shortened: some lists above are too long to be shown whole.'
+
+/** Fingerprints are compared with those from before a restart: the members of a state always come in the same order. */
+export function description(state: object, pieces: readonly Piece[]): ApprovalDescription {
+  return { preview: previewOf(pieces), fingerprint: sha256(JSON.stringify(state)) }
+}
+
+/** Nobody may approve what they can't see: what defines the action fits, or there is no preview. */
+export function previewOf(pieces: readonly Piece[]): string {
+  const whole = pieces.map((piece) => (typeof piece === 'string' ? piece : piece.list)).join('\n')
+  if (whole.length <= MAX_PREVIEW) return whole
+  const lists = pieces.filter((piece) => typeof piece !== 'string')
+  const fixed = whole.length - lists.reduce((sum, { list }) => sum + list.length, 0)
+  let room = MAX_PREVIEW - fixed - SHORTENED.length - 1
+  if (lists.length === 0 || room < 0) {
+    throw new Error('The action is too long for the user to see it whole. Ask for less at once.')
+  }
+  // What a short list leaves goes to the longer ones.
+  const shown = new Map<Piece, string>()
+  for (const [position, piece] of lists.toSorted((one, other) => one.list.length - other.list.length).entries()) {
+    const text = shorten(piece.list, Math.floor(room / (lists.length - position)))
+    room -= text.length
+    shown.set(piece, text)
+  }
+  return [...pieces.map((piece) => (typeof piece === 'string' ? piece : shown.get(piece))), SHORTENED].join('\n')
+}
+
+/** Whole lines, as far as there is a whole one. */
+function shorten(list: string, max: number): string {
+  if (list.length <= max) return list
+  const start = list.slice(0, max + 1)
+  const end = start.lastIndexOf('\n')
+  return end > 0 ? start.slice(0, end) : cut(list, max)
+}

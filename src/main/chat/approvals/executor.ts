@@ -1,0 +1,130 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { isRecord, textOf } from '../../../shared/json.ts'
+import { errorText } from '../../../shared/texts.ts'
+import type { ApprovalStatus, ChatApproval } from '../../../shared/types.ts'
+import { authorizeOperation, operationContext, operationsStopping } from '../../base/operationContext.ts'
+import { getChatApproval, getChatApprovalFingerprint, transitionChatApproval } from '../../db/chatApprovals.ts'
+import { transaction } from '../../db/open.ts'
+import { enqueueFollowUp } from '../schedules/followUps.ts'
+import { activeTurn } from '../turns/activeTurns.ts'
+import { withChatProjectLock } from '../turns/projectLock.ts'
+import { actionSchema } from './actions.ts'
+import { performAction } from './perform.ts'
+import { describeAction } from './preview.ts'
+import { StaleApproval } from './staleApproval.ts'
+
+/** A reply has begun in the last moment: the action waits for its end. */
+class ChatConflict extends Error {
+  override readonly name = 'ChatConflict'
+}
+
+const POLL_MS = 25
+const MAX_TOLD_RESULT = 4000
+
+const executing = new Set<Promise<void>>()
+
+/** Resolves when no approved action is under way. Those that still wait for their turn give up once quit has begun. */
+export async function approvalsEnded(): Promise<void> {
+  await Promise.allSettled(executing)
+}
+
+/** Carries out what the user has approved, once, as soon as no reply of the project is being written. */
+export function executeApproval(approval: ChatApproval, secret?: string): Promise<void> {
+  const execution = execute(approval, secret).finally(() => executing.delete(execution))
+  executing.add(execution)
+  return execution
+}
+
+/** Can wait for hours, so it asks for nothing but the running turn and the one row. */
+async function execute({ id, projectId }: ChatApproval, secret: string | undefined): Promise<void> {
+  while (isWaiting(id)) {
+    if (!activeTurn(projectId) && (await withChatProjectLock(projectId, () => attempt(id, projectId, secret)))) return
+    await delay(POLL_MS, undefined, { ref: false })
+  }
+}
+
+/** An approval that quit leaves behind is ended by the next start. */
+function isWaiting(id: string): boolean {
+  return !operationsStopping() && getChatApproval(id)?.status === 'approved'
+}
+
+type Outcome = { readonly status: ApprovalStatus; readonly text: string }
+
+/** Whether the approval is done with. The caller holds the project's chat lock. */
+async function attempt(id: string, projectId: string, secret: string | undefined): Promise<boolean> {
+  if (!isWaiting(id)) return true
+  let claimed = false
+  let outcome: Outcome
+  try {
+    const action = actionSchema.parse(getChatApproval(id)?.action)
+    const claim = async (): Promise<void> => {
+      authorizeOperation()
+      assertApproved(id)
+      assertNoTurn(projectId)
+      const { fingerprint } = await describeAction(projectId, action)
+      authorizeOperation()
+      if (fingerprint !== getChatApprovalFingerprint(id)) {
+        throw new StaleApproval('The approved state changed. Request a new approval.')
+      }
+      assertNoTurn(projectId)
+      if (!transitionChatApproval(id, 'approved', 'running')) assertApproved(id)
+      claimed = true
+    }
+    outcome = outcomeOf(await performAction(projectId, action, { claim, secret }))
+  } catch (error) {
+    if (error instanceof ChatConflict) return false
+    if (!claimed && operationsStopping()) return true
+    outcome = { status: claimed && !(error instanceof StaleApproval) ? 'failed' : 'stale', text: errorText(error) }
+  }
+  finishApproval(id, claimed ? 'running' : 'approved', outcome.status, withoutSecret(outcome.text, secret))
+  return true
+}
+
+function assertApproved(id: string): void {
+  if (getChatApproval(id)?.status !== 'approved') throw new StaleApproval('Approval is no longer approved')
+}
+
+function assertNoTurn(projectId: string): void {
+  if (activeTurn(projectId)) throw new ChatConflict('A chat turn has begun')
+}
+
+function outcomeOf(result: unknown): Outcome {
+  const fields = isRecord(result) ? result : {}
+  const text = typeof result === 'string' ? result : (textOf(fields['message']) ?? textOf(fields['output']))
+  return {
+    status: fields['ok'] === false ? 'failed' : 'succeeded',
+    text: text ?? (result === undefined || result === null ? 'Action completed.' : JSON.stringify(result)),
+  }
+}
+
+/** Ends an approval and, where the agent wants to go on from the result, has the chat do so. */
+export function finishApproval(
+  id: string,
+  from: 'approved' | 'running',
+  status: ApprovalStatus,
+  result: string,
+): ChatApproval | undefined {
+  return transaction(() => {
+    const finished = transitionChatApproval(id, from, status, { result, finishedAt: Date.now() })
+    if (finished?.continueAfter && !operationsStopping()) {
+      // The action is done, whatever has become of the rights of the one who has approved it.
+      operationContext.runOutside(() => continueFrom(finished))
+    }
+    return finished
+  })
+}
+
+function continueFrom({ id, projectId, messageId, title, action, status, result }: ChatApproval): void {
+  const prompt = [
+    `Action "${title}" (${action.kind}) ended as ${status}.`,
+    'Result:',
+    // A character of two units is not cut in half.
+    (result ?? '').slice(-MAX_TOLD_RESULT).replace(/^[\uDC00-\uDFFF]/, ''),
+    'Continue from this result. Do not execute the approved action again.',
+  ].join('\n')
+  enqueueFollowUp(projectId, prompt, { depth: 0, approvalId: id, parentMessageId: messageId })
+}
+
+export function withoutSecret(text: string, secret: string | undefined): string {
+  return secret ? text.replaceAll(secret, '[redacted]') : text
+}

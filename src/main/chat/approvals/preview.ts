@@ -1,0 +1,190 @@
+import { lstatSync } from 'node:fs'
+import { isAbsolute, relative } from 'node:path'
+import { getDeployCommand } from '../../../shared/repoSettings.ts'
+import type { ChatSchedule, Task } from '../../../shared/types.ts'
+import { canonicalPath, projectPath } from '../../base/paths.ts'
+import { getChatSchedule } from '../../db/chatSchedules.ts'
+import { getProject } from '../../db/projects.ts'
+import { readGit } from '../../git/run.ts'
+import { isNested } from '../../git/repos.ts'
+import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
+import {
+  assertTaskInProject,
+  hasOwnWorktree,
+  validateTaskWorktree,
+  worksInPlace,
+} from '../../operations/tasks/access.ts'
+import type { ActionOf, TypedAction } from './actions.ts'
+import { type ApprovalDescription, description } from './description.ts'
+import { type GitSnapshot, gitState } from './gitState.ts'
+import { describeMcpAction } from './mcpAction.ts'
+import { type PushUpdate, pushPlan, withoutLogins } from './pushPlan.ts'
+
+type TaskAction = ActionOf<'task_apply' | 'task_copy_to_main' | 'task_discard' | 'task_remove'>
+
+/** What an action would do now, and the state that it rests on. Changes nothing. */
+export async function describeAction(projectId: string, action: TypedAction): Promise<ApprovalDescription> {
+  switch (action.kind) {
+    case 'command':
+      return describeCommand(projectId, action)
+    case 'repo_commit':
+      return describeCommit(projectId, action)
+    case 'repo_push':
+      return describePush(projectId, action)
+    case 'repo_deploy':
+      return describeDeploy(projectId, action)
+    case 'task_apply':
+    case 'task_copy_to_main':
+    case 'task_discard':
+    case 'task_remove':
+      return describeTaskAction(projectId, action)
+    case 'mcp_add':
+    case 'mcp_enable':
+    case 'mcp_disable':
+      return describeMcpAction(projectId, action)
+    case 'schedule_activate':
+      return describeSchedule(projectId, action)
+  }
+}
+
+export function describeSchedule(
+  projectId: string,
+  action: ActionOf<'schedule_activate'>,
+  schedule: ChatSchedule | undefined = getChatSchedule(action.scheduleId),
+): ApprovalDescription {
+  if (schedule?.projectId !== projectId || schedule.status !== 'pending_approval') {
+    throw new Error('Schedule is unavailable for approval')
+  }
+  const { title, prompt, spec, mode, nextRunAt } = schedule
+  const lines = [title, prompt, JSON.stringify(spec), `Mode: ${mode}`, `Next run: ${nextRunAt}`]
+  return description({ action, schedule }, lines)
+}
+
+/** The real folder that a command works in, from its place in the project. */
+export function commandCwd(projectId: string, cwd: string): string {
+  if (isAbsolute(cwd)) throw new Error('Command cwd must be relative to the project')
+  return canonicalPath(projectPath(getProject(projectId).path, cwd || '.'))
+}
+
+function describeCommand(projectId: string, action: ActionOf<'command'>): ApprovalDescription {
+  const cwd = commandCwd(projectId, action.cwd)
+  const writeRoot = canonicalPath(getProject(projectId).path)
+  return description({ action, cwd, writeRoot }, [
+    action.command,
+    '',
+    `Working directory: ${cwd}`,
+    `Writable project: ${writeRoot}`,
+    `Timeout: ${action.timeoutSec}s`,
+    "Shell writes are restricted to this project and the system temp dirs (/tmp, $TMPDIR), excluding kIVO's private temp data. Execution requires an available project sandbox. File contents are not bound by this approval.",
+  ])
+}
+
+async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>): Promise<ApprovalDescription> {
+  const { repo, message, files: paths } = action
+  const { abs, nested } = resolveRepo(projectId, repo)
+  if (new Set(paths).size !== paths.length) throw new Error('Duplicate commit paths')
+  for (const path of paths) {
+    assertRepoFile(projectId, repo, path)
+    const place = projectPath(abs, path)
+    if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
+    if (isFolder(place)) throw new Error('Commit paths must name individual files')
+  }
+  const { cwd, head, index, status, files } = await gitState(abs, paths)
+  return description({ action, cwd, head, index, files }, [
+    'Commit message:',
+    message,
+    'Exact paths:',
+    ...paths,
+    'Staged / unstaged / untracked status:',
+    { list: statusLines(status) },
+    'Commit hooks may have broader effects.',
+  ])
+}
+
+async function describePush(projectId: string, action: ActionOf<'repo_push'>): Promise<ApprovalDescription> {
+  const { abs } = resolveRepo(projectId, action.repo)
+  const { cwd, head } = await gitState(abs, [])
+  const config = await readGit(cwd, ['config', '--null', '--list'])
+  const plan = await pushPlan(cwd)
+  const refs = await readGit(cwd, ['for-each-ref', '--format=%(refname) %(objectname) %(upstream) %(push)'])
+  return description({ action, cwd, head, config, refs, plan }, [
+    `Push branch: ${plan.branch}`,
+    `Remote: ${withoutLogins(plan.remote)}`,
+    `Upstream: ${plan.upstream ?? '(none)'}`,
+    ...plan.updates.flatMap(describeUpdate),
+  ])
+}
+
+function describeUpdate({ url, source, target, sourceOid, targetOid, commits }: PushUpdate) {
+  return [
+    `Remote URL: ${withoutLogins(url)}`,
+    `Refspec: ${source}:${target}`,
+    `Source: ${sourceOid ?? '(delete)'}`,
+    `Target: ${targetOid ?? '(new ref)'}`,
+    'Outgoing commits:',
+    { list: commits || '(none)' },
+    '',
+  ]
+}
+
+async function describeDeploy(projectId: string, action: ActionOf<'repo_deploy'>): Promise<ApprovalDescription> {
+  const { abs, repoPath } = resolveRepo(projectId, action.repo)
+  const command = getDeployCommand(getProject(projectId).settings.deployCommands, repoPath)
+  if (command.trim() === '') throw new Error('No deploy command configured')
+  const current = await gitState(abs)
+  return description({ action, command, current }, [
+    command,
+    `Working directory: ${current.cwd}`,
+    `HEAD: ${current.head?.trim() ?? '(unborn)'}`,
+    'Worktree / index status:',
+    { list: statusLines(current.status) },
+    'Deploy scripts may have effects beyond these files.',
+  ])
+}
+
+async function describeTaskAction(projectId: string, action: TaskAction): Promise<ApprovalDescription> {
+  const task = assertTaskInProject(action.taskId, projectId)
+  const strategy = getProject(projectId).settings.applyStrategy
+  const { source, target } = await taskCheckouts(task, action)
+  const changes = source
+    ? await readGit(source.cwd, ['diff', '--no-ext-diff', '--stat', target?.head?.trim() ?? 'HEAD'])
+    : '(no worktree changes)'
+  return description({ action, task, source, target, strategy }, [
+    task.title,
+    `Branch: ${task.branch ?? '(none)'}`,
+    `Run state: ${task.runState}`,
+    `Worktree: ${source?.cwd ?? '(none)'}`,
+    `Strategy: ${strategy}`,
+    `Stash: ${'stash' in action && action.stash}`,
+    'Changes:',
+    { list: changes },
+    'Worktree status:',
+    { list: source ? statusLines(source.status) : '' },
+  ])
+}
+
+interface TaskCheckouts {
+  readonly source: GitSnapshot | null
+  readonly target: GitSnapshot | null
+}
+
+async function taskCheckouts(task: Task, { kind }: TaskAction): Promise<TaskCheckouts> {
+  const throwsAway = kind === 'task_discard' || kind === 'task_remove'
+  if (worksInPlace(task) || (throwsAway && !hasOwnWorktree(task))) {
+    if (task.worktreePath) throw new Error('Task worktree has no repository binding')
+    return { source: null, target: null }
+  }
+  const { abs } = resolveRepo(task.projectId, task.repo || '.')
+  await validateTaskWorktree(task)
+  const target = await gitState(abs)
+  return { source: task.worktreePath ? await gitState(task.worktreePath) : null, target }
+}
+
+/** Git separates the entries with NUL. */
+function statusLines(status: string): string {
+  return status.replaceAll('\0', '\n')
+}
+
+function isFolder(place: string): boolean {
+  return lstatSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false
+}

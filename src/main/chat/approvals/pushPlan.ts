@@ -1,0 +1,121 @@
+import { errorText } from '../../../shared/texts.ts'
+import { repoStatus } from '../../git/repos.ts'
+import { GitError, NO_HOOKS, readGit, runGit } from '../../git/run.ts'
+
+/** All that "push" would do now. */
+export interface PushPlan {
+  readonly branch: string
+  readonly upstream: string | null
+  readonly remote: string
+  /** As git uses them, with a login where they hold one: not for anybody's eyes. */
+  readonly urls: readonly string[]
+  readonly updates: readonly PushUpdate[]
+}
+
+export interface PushUpdate {
+  readonly url: string
+  /** Empty when the remote branch is deleted. */
+  readonly source: string
+  readonly target: string
+  readonly sourceOid: string | null
+  /** Null when the remote has no such ref yet. */
+  readonly targetOid: string | null
+  readonly flag: string
+  /** One line each. */
+  readonly commits: string
+}
+
+/** Addresses without the names, passwords and tokens that they carry. */
+export function withoutLogins(text: string): string {
+  return text.replace(/([a-z][a-z\d+.-]*:\/\/)[^/?#\s]*@/gi, '$1')
+}
+
+export async function pushPlan(folder: string): Promise<PushPlan> {
+  try {
+    return await makePlan(folder)
+  } catch (error) {
+    // Git's errors begin with the command, and so with the address.
+    throw new Error(withoutLogins(errorText(error)), { cause: error })
+  }
+}
+
+async function makePlan(folder: string): Promise<PushPlan> {
+  const { error, branch, upstream } = await repoStatus(folder)
+  if (error !== undefined) throw new Error(error)
+  if (branch === null) throw new Error('Push requires a checked-out branch')
+  const remote = upstream === null ? 'origin' : await configuredRemote(folder, branch)
+  if (remote === '.') throw new Error('Push requires a remote repository')
+  const urls = lines(await readGit(folder, ['remote', 'get-url', '--push', '--all', remote]))
+  const refs = upstream === null ? ['-u', 'origin', `refs/heads/${branch}`] : []
+  const rehearsal = ['push', '--dry-run', '--porcelain', '--no-verify', ...refs]
+  const { ok, stdout, stderr, failure } = await runGit(folder, [...NO_HOOKS, ...rehearsal])
+  // A refused update is told on standard output like the others.
+  if (!ok && stdout === '') throw new GitError(`git push failed in ${folder}: ${stderr.trim() || failure}`)
+  const planned = parseRehearsal(stdout, urls)
+  const remoteRefs = new Map<string, ReadonlyMap<string, string>>()
+  for (const url of new Set(urls)) remoteRefs.set(url, await listRefs(folder, url))
+  const updates: PushUpdate[] = []
+  for (const update of planned) {
+    const targetOid = remoteRefs.get(update.url)?.get(update.target) ?? null
+    updates.push(await completed(folder, remote, update, targetOid))
+  }
+  return { branch, upstream, remote, urls, updates }
+}
+
+/** Git asks these settings in the same order. */
+async function configuredRemote(folder: string, branch: string): Promise<string> {
+  for (const key of [`branch.${branch}.pushRemote`, 'remote.pushDefault', `branch.${branch}.remote`]) {
+    const value = await readGit(folder, ['config', '--get', key]).catch(() => '')
+    if (value.trim() !== '') return value.trim()
+  }
+  return 'origin'
+}
+
+type PlannedUpdate = Pick<PushUpdate, 'url' | 'source' | 'target' | 'flag'>
+
+/** Git hides logins in what it prints, so that only the order tells which address is meant. */
+export function parseRehearsal(output: string, urls: readonly string[]): readonly PlannedUpdate[] {
+  const updates: PlannedUpdate[] = []
+  let destinations = 0
+  for (const line of output.split('\n')) {
+    if (line.startsWith('To ')) destinations += 1
+    const [, flag, source, target] = /^([ =*+!-])\t([^:\t]*):([^\t]+)\t/.exec(line) ?? []
+    if (flag === undefined || source === undefined || target === undefined) continue
+    const url = urls[destinations - 1]
+    if (url === undefined) throw new Error('Unable to resolve push destination')
+    updates.push({ url, source, target, flag })
+  }
+  if (updates.length === 0 || destinations !== urls.length) throw new Error('Unable to resolve the complete push plan')
+  return updates
+}
+
+async function listRefs(folder: string, url: string): Promise<ReadonlyMap<string, string>> {
+  const listed = lines(await readGit(folder, ['ls-remote', '--refs', '--', url]))
+  return new Map(listed.map((line) => line.split('\t') as [string, string]).map(([oid, ref]) => [ref, oid]))
+}
+
+async function completed(
+  folder: string,
+  remote: string,
+  { url, source, target, flag }: PlannedUpdate,
+  targetOid: string | null,
+): Promise<PushUpdate> {
+  const sourceOid = source === '' ? null : await objectId(folder, source)
+  const update = { url, source, target, sourceOid, targetOid, flag, commits: '' }
+  if (sourceOid === null || sourceOid === targetOid) return update
+  const known = targetOid === null ? [] : [`^${await objectId(folder, `${targetOid}^{commit}`).catch(fetchFirst)}`]
+  const from = await objectId(folder, `${sourceOid}^{commit}`)
+  return { ...update, commits: (await readGit(folder, ['log', '--format=%H %s', from, ...known, '--'])).trimEnd() }
+
+  function fetchFirst(): never {
+    throw new Error(`Fetch ${remote} before requesting approval: target ${target} is not available locally.`)
+  }
+}
+
+async function objectId(folder: string, name: string): Promise<string> {
+  return (await readGit(folder, ['rev-parse', '--verify', '--end-of-options', name])).trim()
+}
+
+function lines(text: string): readonly string[] {
+  return text.split('\n').filter((line) => line !== '')
+}

@@ -1,0 +1,258 @@
+import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterAll, expect, test } from 'vitest'
+import { withRepositoryLock } from '../../src/main/base/locks.ts'
+import type { ApprovalRequest } from '../../src/main/chat/approvals/actions.ts'
+import {
+  approve,
+  listApprovals,
+  reject,
+  requestApproval,
+  requestScheduleApproval,
+} from '../../src/main/chat/approvals/approvals.ts'
+import { createSchedule } from '../../src/main/chat/schedules/schedules.ts'
+import { type ActiveChatTurn, enterTurn, leaveTurn } from '../../src/main/chat/turns/activeTurns.ts'
+import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
+import { endChatTurn } from '../../src/main/db/chatMessages.ts'
+import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
+import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
+import { getDb } from '../../src/main/db/open.ts'
+import { getProject } from '../../src/main/db/projects.ts'
+import { subscribe } from '../../src/main/events.ts'
+import { listServers } from '../../src/main/mcp/registry.ts'
+import { configureMcpStorage, getSecret } from '../../src/main/mcp/secrets.ts'
+import { chat } from '../../src/main/services/chat.ts'
+import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterAll(core.close)
+
+const FINAL: readonly ApprovalStatus[] = ['succeeded', 'failed', 'stale']
+
+/** The approval, once it is done with. */
+function ended(id: string): Promise<ChatApproval> {
+  return new Promise((resolve) => {
+    const check = (): void => {
+      const approval = getChatApproval(id)!
+      if (!FINAL.includes(approval.status)) return
+      unsubscribe()
+      resolve(approval)
+    }
+    const unsubscribe = subscribe(({ type }) => type === 'chatApprovalChanged' && check())
+    check()
+  })
+}
+
+function newProject(folder: string, settings: Partial<ProjectSettingsData> = {}) {
+  const project = core.project(folder, { chatMode: 'agent', repos: ['.'], ...settings })
+  return { project, ...agentOf(project) }
+}
+
+/** The chat's agent, which can ask for something. */
+function agentOf(project: Project) {
+  const newReply = (): string => {
+    const [, reply] = recordChatTurn(project.id, 'Go', project.settings.agents.orchestrator, { mode: 'agent' })
+    endChatTurn(reply.id, 'completed', null)
+    return reply.id
+  }
+  const messageId = newReply()
+  const ask = (action: ApprovalRequest['action'], from = messageId): Promise<ChatApproval> =>
+    requestApproval(project.id, from, { title: 'May I?', reason: 'You asked for it.', action })
+  return { messageId, ask, newReply }
+}
+
+test('an approved commit takes exactly the listed files, once, and the chat goes on from it', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+  const { project, ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n', 'c.txt': 'new\n' })
+  const commit = (): Promise<ChatApproval> =>
+    ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt', 'c.txt'] })
+  const asked = await commit()
+  expect(asked.preview).toContain('Exact paths:\na.txt\nc.txt\n')
+  expect((await commit()).id).toBe(asked.id)
+
+  expect([approve(asked.id), approve(asked.id)].map(({ status }) => status)).toEqual(['approved', 'approved'])
+  expect(await ended(asked.id)).toMatchObject({ status: 'succeeded' })
+  expect(repo.git('log', '--format=%s')).toBe('Renew\nInitial commit')
+  expect(repo.git('show', '--name-only', '--format=')).toBe('a.txt\nc.txt')
+  expect(listChatSchedules(project.id)).toMatchObject([
+    { approvalId: asked.id, status: 'active', purpose: 'follow_up' },
+  ])
+})
+
+test('nothing is committed when a listed file has changed, or another one is staged', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+  const { ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
+  const commit = (): Promise<ChatApproval> =>
+    ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
+  const changed = await commit()
+  repo.write({ 'a.txt': 'newer\n' })
+  approve(changed.id)
+  expect(await ended(changed.id)).toMatchObject({
+    status: 'stale',
+    result: 'The approved state changed. Request a new approval.',
+  })
+
+  repo.git('add', 'b.txt')
+  const mixed = await commit()
+  approve(mixed.id)
+  expect(await ended(mixed.id)).toMatchObject({
+    status: 'failed',
+    result: 'Other staged paths are not included in this approval.',
+  })
+  expect(repo.git('log', '--format=%s')).toBe('Initial commit')
+})
+
+test('an action waits for a reply that begins in the last moment', async () => {
+  const repo = makeRepo()
+  const { project, ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n' })
+  const { id } = await ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
+  let letGo = (): void => undefined
+  const isHeld = new Promise<void>((resolve) => (letGo = resolve))
+  const held = withRepositoryLock(repo.path, () => isHeld)
+  approve(id)
+  await delay(100)
+  const turn: ActiveChatTurn = {
+    projectId: project.id,
+    messageId: 'reply',
+    conversationId: '',
+    content: 'Go',
+    mode: 'consult',
+    origin: { source: 'user' },
+    finalizing: false,
+    counters: new Map(),
+    ended: Promise.resolve(),
+  }
+  enterTurn(turn)
+  letGo()
+  await held
+  await delay(200)
+  expect(getChatApproval(id)).toMatchObject({ status: 'approved' })
+  leaveTurn(turn)
+  expect(await ended(id)).toMatchObject({ status: 'succeeded' })
+})
+
+test('a rejected action never runs', async () => {
+  const repo = makeRepo()
+  const { project, ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n' })
+  const { id } = await ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
+  expect(reject(id, ' Not today ')).toMatchObject({ status: 'rejected', result: 'Not today' })
+  expect(approve(id)).toMatchObject({ status: 'rejected' })
+  expect(listApprovals(project.id)).toMatchObject([{ id, status: 'rejected' }])
+})
+
+test('a task is applied as the user has seen it, and not once it has changed', async () => {
+  const repo = makeRepo()
+  const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
+  const { ask } = agentOf(getProject(projectId))
+  const early = await ask({ kind: 'task_apply', taskId: id })
+  expect(early.preview).toContain('Changes:\n stand-in.txt | 1 +')
+  openRepo(worktreePath!).write({ 'late.txt': 'late\n' })
+  approve(early.id)
+  expect(await ended(early.id)).toMatchObject({ status: 'stale' })
+
+  const again = await ask({ kind: 'task_apply', taskId: id })
+  approve(again.id)
+  expect(await ended(again.id)).toMatchObject({ status: 'succeeded' })
+  expect(repo.read('late.txt')).toBe('late\n')
+  const gone = await ask({ kind: 'task_remove', taskId: id })
+  approve(gone.id)
+  expect(await ended(gone.id)).toMatchObject({ status: 'succeeded', result: 'Action completed.' })
+})
+
+test('a link to a place outside keeps nothing from being approved, and counts by its own text', async () => {
+  const repo = makeRepo({ 'kept/file.txt': 'one\n' })
+  symlinkSync(makeFolder({ 'secret.txt': 'x' }), join(repo.path, 'away'))
+  symlinkSync('nowhere', join(repo.path, 'lost'))
+  repo.commit('Link')
+  // Git sees the tracked file behind the new link as deleted.
+  renameSync(join(repo.path, 'kept'), join(makeFolder(), 'kept'))
+  symlinkSync(makeFolder({ 'file.txt': 'two\n' }), join(repo.path, 'kept'))
+  const { ask } = newProject(repo.path, { deployCommands: { '.': 'cat kept/file.txt' } })
+  const deploy = (): Promise<ChatApproval> => ask({ kind: 'repo_deploy', repo: '.' })
+  const first = await deploy()
+  rmSync(join(repo.path, 'lost'))
+  symlinkSync('elsewhere', join(repo.path, 'lost'))
+  approve(first.id)
+  expect(await ended(first.id)).toMatchObject({ status: 'stale' })
+  const second = await deploy()
+  approve(second.id)
+  expect(await ended(second.id)).toMatchObject({ status: 'succeeded', result: 'two' })
+})
+
+test('an address gives no login away when its server can not be reached', async () => {
+  const repo = makeRepo()
+  repo.git('remote', 'add', 'origin', 'http://me:token-4711@127.0.0.1:9/repo.git')
+  const { ask } = newProject(repo.path)
+  const failure = await ask({ kind: 'repo_push', repo: '.' }).catch((error: Error) => error.message)
+  expect(failure).toContain('http://127.0.0.1:9/repo.git')
+  expect(failure).not.toContain('token-4711')
+})
+
+test('the token of a new server comes from the user and is stored encrypted only', async () => {
+  configureMcpStorage({
+    isEncryptionAvailable: () => true,
+    encryptString: (text) => Buffer.from(text).reverse(),
+    decryptString: (bytes) => Buffer.from(bytes).reverse().toString(),
+  })
+  const { project, ask } = newProject(makeFolder())
+  const { id } = await ask({
+    kind: 'mcp_add',
+    name: 'docs',
+    transport: 'http',
+    url: 'https://docs.example/mcp',
+    auth: { kind: 'bearer' },
+  })
+  expect(() => approve(id)).toThrow('A token is required to approve this MCP server')
+  expect(() => approve(id, { secret: ' \n' })).toThrow('A token is required')
+  approve(id, { secret: ' token-4711 ' })
+  expect(await ended(id)).toMatchObject({
+    status: 'succeeded',
+    result: 'MCP server "docs" saved and enabled for this project. It becomes available from the next agent turn.',
+  })
+  const [server] = listServers()
+  expect(getSecret(server!.id)).toEqual({ token: 'token-4711' })
+  expect(getProject(project.id).settings.mcpOverrides).toEqual({ [server!.id]: true })
+  expect(getDb().serialize().includes('token-4711')).toBe(false)
+})
+
+test('a schedule of an agent starts when the user agrees to it as it stands', async () => {
+  const { project, messageId } = newProject(makeFolder())
+  const propose = async (title: string): Promise<ChatApproval> => {
+    const content = { title, prompt: 'Look', spec: { kind: 'interval', everyMinutes: 60 } } as const
+    const { id } = createSchedule(project.id, { ...content, parentMessageId: messageId }, 'agent')
+    const action = { kind: 'schedule_activate', scheduleId: id } as const
+    return requestScheduleApproval(project.id, messageId, { title, reason: 'It helps.', action })
+  }
+  const wanted = await propose('Wanted')
+  const edited = await propose('Edited')
+  const [first, second] = listChatSchedules(project.id)
+  expect(first).toMatchObject({ status: 'pending_approval', approvalId: wanted.id })
+  chat.updateSchedule(second!.id, { prompt: 'Look elsewhere' })
+  expect(getChatApproval(edited.id)).toMatchObject({ status: 'stale', result: 'Schedule changed or removed.' })
+  approve(wanted.id)
+  expect(await ended(wanted.id)).toMatchObject({ status: 'succeeded' })
+  expect(getChatSchedule(first!.id)).toMatchObject({ status: 'active' })
+  expect(getChatSchedule(second!.id)).toMatchObject({ status: 'pending_approval', approvalId: null })
+})
+
+test('a turn can ask five times, a project has twenty open questions, and none stays open for ever', async () => {
+  const { project, ask, newReply } = newProject(makeFolder())
+  const command = (text: string, from?: string): Promise<ChatApproval> => ask({ kind: 'command', command: text }, from)
+  for (let turn = 0; turn < 4; turn += 1) {
+    const reply = newReply()
+    for (let count = 0; count < 5; count += 1) await command(`echo ${turn} ${count}`, reply)
+    if (turn === 0) await expect(command('echo', reply)).rejects.toThrow('At most 5 new approvals')
+  }
+  await expect(command('echo', newReply())).rejects.toThrow('At most 20 pending approvals')
+  const [oldest] = listApprovals(project.id)
+  getDb().prepare('UPDATE chat_approvals SET expires_at = ? WHERE id = ?').run(Date.now(), oldest!.id)
+  expect(approve(oldest!.id)).toMatchObject({ status: 'expired' })
+  expect(await command('echo', newReply())).toMatchObject({ status: 'pending' })
+})

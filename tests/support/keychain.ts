@@ -1,0 +1,23 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { afterAll } from 'vitest'
+import { makeFolder } from './repos.ts'
+
+/** Lets anybody talk to anybody, and starts no services of the desktop by itself. */
+const BUS = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
+  <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
+
+let keychain: ChildProcess | undefined
+afterAll(() => keychain?.pid && process.kill(-keychain.pid))
+
+/** Gives the address of a bus with an unlocked keychain. */
+export async function startKeychain(): Promise<string> {
+  const home = makeFolder({ 'bus.conf': BUS })
+  const script = 'printf pass | gnome-keyring-daemon --unlock >&2; echo "$DBUS_SESSION_BUS_ADDRESS"; exec sleep 600'
+  keychain = spawn('dbus-run-session', [`--config-file=${home}/bus.conf`, '--', 'sh', '-c', script], {
+    env: { ...process.env, HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
+    stdio: ['ignore', 'pipe', 'ignore'],
+    detached: true,
+  })
+  return String((await once(keychain.stdout!, 'data'))[0]).trim()
+}
