@@ -12,6 +12,10 @@ import { near95, typeAndMeasure } from './support/typing.ts'
 const MESSAGES = 500
 const NEWS_A_SECOND = 20
 
+/** What the user sees of it changes each time. */
+const tool = (at: number): string =>
+  `${JSON.stringify({ type: 'assistant', message: { content: [{ type: 'tool_use', id: `t${at}`, name: 'Read', input: {} }] } })}\n`
+
 const REPLY = `The import reads \`sailings.csv\` and **skips** what it knows.
 
 1. It matches line, day and departure.
@@ -31,7 +35,10 @@ const known = new Set(sailings.map(({ line, day, departure }) => [line, day, dep
 export async function rows(): Promise<readonly BenchRow[]> {
   const home = makeFolder()
   fillChat(join(home, 'data'))
-  const news = Array.from({ length: 1200 }, (_, at) => [{ say: `Step ${at}` }, { sleep: 1000 / NEWS_A_SECOND }]).flat()
+  const news = Array.from({ length: 1200 }, (_, at) => [
+    at % 2 ? { say: `Step ${at}` } : { raw: tool(at) },
+    { sleep: 1000 / NEWS_A_SECOND },
+  ]).flat()
   const agents = standInAgents(makeFolder(), { rules: [{ do: [...news, { hang: true }] }] })
   const app = await startApp({ home, path: agents.path, env: agents.env })
   try {
@@ -50,12 +57,13 @@ export async function rows(): Promise<readonly BenchRow[]> {
 
     const opening = performance.now()
     await conversation('Long').click()
-    await articles.nth(MESSAGES - 3).waitFor()
+    await articles.last().waitFor()
     const opened = performance.now() - opening
 
+    await articles.nth(MESSAGES - 3).waitFor()
     await field.fill('Go on')
     await field.press('Enter')
-    await articles.last().getByText('Preparing reply…').waitFor()
+    await page.getByRole('button', { name: 'Stop' }).waitFor()
     const keys = await typeAndMeasure(page, field)
     return [
       { name: `opening a conversation of ${MESSAGES - 2} messages`, value: opened, unit: 'ms' },

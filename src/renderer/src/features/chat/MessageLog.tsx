@@ -11,6 +11,7 @@ import type { ChatStore } from '../../store/chat/state.ts'
 import type { ApprovalCallbacks } from './approvals/ChatApprovalCard.tsx'
 import { OrphanApprovalsSection } from './approvals/OrphanApprovalsSection.tsx'
 import { ChatMessageCard } from './message/ChatMessageCard.tsx'
+import { NewestFirst } from './NewestFirst.tsx'
 import type { ApprovalFocusing } from './useApprovalFocus.ts'
 import { useChat } from './useChat.ts'
 
@@ -95,26 +96,29 @@ export function MessageLog(props: MessageLogProps) {
         )}
         {waiting && (chat.switching || messages.length === 0) && <Loading text="Loading conversation…" />}
         {!waiting && messages.length === 0 && <EmptyChat mode={mode} name={project.name} />}
-        {!chat.switching &&
-          messages.map((message) => (
-            <ChatMessageCard
-              key={message.id}
-              message={message}
-              approvals={byMessageId[message.id] ?? NO_APPROVALS}
-              {...(byMessageId[message.id] ? deciding : NO_DECISIONS)}
-              registerApprovalRef={approvalFocus.register}
-              undoBusy={message.undoable && chat.undoBusy}
-              undoing={chat.undoingMessageId === message.id}
-              undoError={chat.undoErrors[message.id] ?? null}
-              onOpenTask={props.onOpenTask}
-              onJumpApproval={approvalFocus.jump}
-              onOpenSchedules={props.onOpenSchedules}
-              onRequestUndo={props.onRequestUndo}
-              onApprove={decisions.onApprove}
-              onReject={decisions.onReject}
-              onReloadApproval={decisions.onReload}
-            />
-          ))}
+        {!chat.switching && messages.length > 0 && (
+          <NewestFirst key={chat.conversationId}>
+            {messages.map((message) => (
+              <ChatMessageCard
+                key={message.id}
+                message={message}
+                approvals={byMessageId[message.id] ?? NO_APPROVALS}
+                {...(byMessageId[message.id] ? deciding : NO_DECISIONS)}
+                registerApprovalRef={approvalFocus.register}
+                undoBusy={message.undoable && chat.undoBusy}
+                undoing={chat.undoingMessageId === message.id}
+                undoError={chat.undoErrors[message.id] ?? null}
+                onOpenTask={props.onOpenTask}
+                onJumpApproval={approvalFocus.jump}
+                onOpenSchedules={props.onOpenSchedules}
+                onRequestUndo={props.onRequestUndo}
+                onApprove={decisions.onApprove}
+                onReject={decisions.onReject}
+                onReloadApproval={decisions.onReload}
+              />
+            ))}
+          </NewestFirst>
+        )}
       </div>
     </div>
   )

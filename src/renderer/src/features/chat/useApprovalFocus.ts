@@ -7,6 +7,8 @@ import type { RegisterApproval } from './approvals/ChatApprovalCard.tsx'
 import { chatNow, useChat } from './useChat.ts'
 
 const HIGHLIGHT_MS = 2500
+/** The first messages of a long conversation take a while. */
+const DRAWN_WITHIN_MS = 5000
 
 export interface ApprovalFocusing {
   readonly highlighted: string | null
@@ -25,9 +27,16 @@ export function useApprovalFocus(
 ): ApprovalFocusing {
   const cards = useRef(new Map<string, HTMLElement>())
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const frame = useRef(0)
   const [highlighted, setHighlighted] = useState<string | null>(null)
   const latestOnShow = useLatest(onShow)
-  useEffect(() => () => clearTimeout(timer.current), [])
+  useEffect(
+    () => () => {
+      clearTimeout(timer.current)
+      cancelAnimationFrame(frame.current)
+    },
+    [],
+  )
 
   const register = useCallback<RegisterApproval>((approvalId, card) => {
     if (card) cards.current.set(approvalId, card)
@@ -46,7 +55,13 @@ export function useApprovalFocus(
         timer.current = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS)
         return true
       }
-      if (!scroll()) requestAnimationFrame(scroll)
+      const last = performance.now() + DRAWN_WITHIN_MS
+      const scrollOnceDrawn = (): void => {
+        if (scroll() || performance.now() > last) return
+        frame.current = requestAnimationFrame(scrollOnceDrawn)
+      }
+      cancelAnimationFrame(frame.current)
+      scrollOnceDrawn()
     },
     [latestOnShow],
   )
