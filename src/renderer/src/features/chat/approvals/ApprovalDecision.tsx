@@ -25,7 +25,8 @@ export function ApprovalDecision({
   const submitting = pendingAction?.submitting ?? false
   const disabled = submitting || reloading || (pendingAction?.uncertain ?? false)
   const wanted = tokenRequest(action)
-  const cannotApprove = disabled || (wanted !== null && token.trim() === '')
+  const inPlace = useInPlace(approval.createdAt)
+  const cannotApprove = disabled || !inPlace || (wanted !== null && token.trim() === '')
 
   // A second press can come before the first has been drawn.
   const decided = useRef(false)
@@ -146,6 +147,19 @@ export function ApprovalDecision({
       </footer>
     </div>
   )
+}
+
+const COMING_MS = 600
+
+/** A card that has just come may lie where another was about to be pressed. Nobody can have read it yet. */
+function useInPlace(createdAt: number): boolean {
+  const [inPlace, setInPlace] = useState(() => Date.now() - createdAt > COMING_MS)
+  useEffect(() => {
+    if (inPlace) return
+    const timer = setTimeout(() => setInPlace(true), COMING_MS)
+    return () => clearTimeout(timer)
+  }, [inPlace])
+  return inPlace
 }
 
 function onEnter(event: KeyboardEvent, act: () => void): void {
