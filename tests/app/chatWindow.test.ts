@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ProjectSettingsData } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
@@ -51,4 +52,55 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
   await reply().getByText('Stopped by you.').waitFor()
   await button('Send').waitFor()
   expect(await log().getByRole('article').count()).toBe(4)
+})
+
+test('files stay with the conversation that they were added to', async () => {
+  agents.play({ rules: [{ reply: { reply: 'Read.', tasks: [] } }] })
+  await button('New').click()
+  const field = { name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Doors first') }
+  await app.page.locator('input[type=file]').last().setInputFiles(field)
+  await composer().fill('Read the plan')
+  // As slow as a large file from a distant disk.
+  await app.page.evaluate(`
+    const read = Blob.prototype.arrayBuffer
+    Blob.prototype.arrayBuffer = async function () {
+      await new Promise((resolve) => (globalThis.finishReading = resolve))
+      return read.call(this)
+    }
+  `)
+  await composer().press('Enter')
+  await button('Sending…').waitFor()
+  await conversations()
+    .getByRole('button', { name: /^Where are the prices/ })
+    .click()
+  await app.page.evaluate('finishReading()')
+  await button('Send').waitFor()
+  await button('Remove attachment').waitFor({ state: 'attached' })
+
+  await conversations()
+    .getByRole('button', { name: /^New conversation/ })
+    .click()
+  expect(await composer().inputValue()).toBe('Read the plan')
+  expect(await log().getByRole('article').count()).toBe(0)
+  await composer().press('Enter')
+  await vi.waitFor(() => app.page.evaluate('finishReading()'))
+  await reply().getByText('Read.', { exact: true }).waitFor()
+  await log().getByText('plan.txt').waitFor()
+  expect(await button('Remove attachment').count()).toBe(0)
+})
+
+test('another mode leaves alone what was changed elsewhere meanwhile', async () => {
+  const change = (input: Partial<ProjectSettingsData>) =>
+    app.kivo(async (kivo, patch) => {
+      const { id, settings } = (await kivo.projects.list())[0]!
+      return (await kivo.projects.update(id, { settings: { ...settings, ...patch } })).settings
+    }, input)
+  await change({ maxReviewRounds: 4 })
+  await button('Agent').click()
+  await button('Enable Agent mode').click()
+  await app.page.getByText('Autonomous inside project checkpoints').waitFor()
+  expect(await change({})).toMatchObject({ chatMode: 'agent', maxReviewRounds: 4 })
+  await button('Consult').click()
+  await app.page.getByText('Switched to Consult mode').waitFor()
+  expect(await change({})).toMatchObject({ chatMode: 'consult', maxReviewRounds: 4 })
 })

@@ -1,4 +1,5 @@
 import { Bot, CalendarClock, Eraser, PanelLeft } from 'lucide-react'
+import { effectiveAgentWatch } from '../../../../shared/settings.ts'
 import type { AgentConfig, ChatMode, Project } from '../../../../shared/types.ts'
 import { ModelPicker } from '../../components/ModelPicker.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -27,7 +28,7 @@ export interface ChatHeaderProps {
 
 export function ChatHeader(props: ChatHeaderProps) {
   const { project, mode, turnBusy, sidebarOpen, scheduleCount, clearing } = props
-  const { chatAgent, agents, agentWatch } = project.settings
+  const { chatAgent, agents } = project.settings
   const models = useStore((state) => state.models)
   const openSettings = useStore((state) => state.set)
   const disabled = turnBusy || props.savingSettings
@@ -52,7 +53,7 @@ export function ChatHeader(props: ChatHeaderProps) {
               onClick={() => openSettings({ settingsOpen: true })}
               className="flex rounded-xs hover:text-fg"
             >
-              <Chip>{agentWatch === false ? 'Watch failures off' : 'Watch failures on'}</Chip>
+              <Chip>{effectiveAgentWatch(project.settings) ? 'Watch failures on' : 'Watch failures off'}</Chip>
             </button>
           )}
         </div>
