@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react'
 import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import type { AgentConfig, AgentProvider, ModelOption } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
@@ -21,6 +22,8 @@ export interface ModelPickerProps {
   readonly label?: string
   /** What the role needs of a hosted model. */
   readonly requires?: OpenRouterRequirements | undefined
+  /** On one line: what is wrong with the choice shows as the title of a mark. */
+  readonly oneLine?: boolean
   readonly className?: string
 }
 
@@ -32,6 +35,7 @@ export function ModelPicker({
   disabled = false,
   label = 'Model',
   requires,
+  oneLine = false,
   className,
 }: ModelPickerProps) {
   const current = models.find((option) => keyOf(option) === keyOf(value))
@@ -39,7 +43,13 @@ export function ModelPicker({
   return (
     <div className={cn('min-w-0', className)}>
       <div className="flex items-center gap-2">
-        <ProviderDot provider={value.provider} />
+        {oneLine && note ? (
+          <span role="img" aria-label={note} title={note} className="flex text-waiting">
+            <TriangleAlert size={12} />
+          </span>
+        ) : (
+          <ProviderDot provider={value.provider} />
+        )}
         <Select
           aria-label={label}
           disabled={disabled}
@@ -68,7 +78,7 @@ export function ModelPicker({
           })}
         </Select>
       </div>
-      {note && (
+      {note && !oneLine && (
         <p role="status" className="mt-1 pl-4 text-cap/[15px] text-waiting">
           {note}
         </p>

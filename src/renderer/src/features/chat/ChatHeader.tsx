@@ -86,6 +86,7 @@ export function ChatHeader(props: ChatHeaderProps) {
         label="Chat model"
         value={chatAgent ?? agents.orchestrator}
         requires={{ structuredOutput: true }}
+        oneLine
         disabled={disabled}
         onChange={props.onModel}
         className="ml-1.5 w-[148px]"

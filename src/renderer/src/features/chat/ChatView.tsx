@@ -33,6 +33,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
   const { saving, applyMode, selectModel } = useChatSettings(chatStore, project)
 
   const { epoch, reconnect } = useConnection(chatStore, id)
+  const field = useRef<HTMLTextAreaElement>(null)
   const following = useRef(true)
   const approvalFocus = useApprovalFocus(chatStore, id, epoch, () => {
     setSchedulesOpen(false)
@@ -80,6 +81,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
           <ConversationsSidebar
             chatStore={chatStore}
             projectId={id}
+            onCreated={() => field.current?.focus()}
             onDelete={(conversation) => setQuestion({ about: 'delete', conversation })}
           />
         )}
@@ -100,6 +102,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
             mode={mode}
             savingSettings={saving !== null}
             onRetry={reconnect}
+            fieldRef={field}
           />
         </div>
         {schedulesOpen && (

@@ -14,10 +14,11 @@ import { useChat } from './useChat.ts'
 export interface ConversationsSidebarProps {
   readonly chatStore: ChatStore
   readonly projectId: string
+  readonly onCreated: () => void
   readonly onDelete: (conversation: ChatConversation) => void
 }
 
-export function ConversationsSidebar({ chatStore, projectId, onDelete }: ConversationsSidebarProps) {
+export function ConversationsSidebar({ chatStore, projectId, onCreated, onDelete }: ConversationsSidebarProps) {
   const conversations = useChat(chatStore, projectId, (chat) => chat.conversations)
   const busy = useChat(chatStore, projectId, (chat) =>
     chat.conversations.filter(({ id }) => isConversationBusy(chat, id)).map(({ id }) => id),
@@ -40,7 +41,9 @@ export function ConversationsSidebar({ chatStore, projectId, onDelete }: Convers
           size="sm"
           icon={<Plus />}
           busy={creating}
-          onClick={() => inBackground(chatStore.createConversation(projectId))}
+          onClick={() =>
+            inBackground(chatStore.createConversation(projectId).then((created) => created && onCreated()))
+          }
         >
           New
         </Button>

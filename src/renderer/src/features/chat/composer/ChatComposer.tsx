@@ -1,5 +1,5 @@
 import { Reply, Square } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent, RefObject } from 'react'
 import type { ChatMode, Project } from '../../../../../shared/types.ts'
 import { AttachButton } from '../../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../../components/attachmentDrop.ts'
@@ -28,10 +28,11 @@ export interface ChatComposerProps {
   readonly savingSettings: boolean
   /** Loads the chat again. */
   readonly onRetry: () => void
+  readonly fieldRef: RefObject<HTMLTextAreaElement | null>
 }
 
 /** Where the user writes to the assistant. */
-export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry }: ChatComposerProps) {
+export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry, fieldRef }: ChatComposerProps) {
   const { id, name } = project
   const draft = useChat(chatStore, id, (chat) => chat.draft)
   const chat = useChat(chatStore, id, composerState)
@@ -45,6 +46,12 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
   const canSend = chat.settled && !turnBusy && !savingSettings && (draft.trim() !== '' || files.items.length > 0)
   const onSend = (): void => {
     if (canSend) inBackground(send())
+    // The button gives way to another, and the user writes on.
+    fieldRef.current?.focus()
+  }
+  const onStop = (messageId: string): void => {
+    inBackground(chatStore.stop(id, messageId))
+    fieldRef.current?.focus()
   }
   const onKeyDown = (event: KeyboardEvent): void => {
     // While a word is being composed, Enter belongs to the input method.
@@ -85,6 +92,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
         >
           <ThumbStrip items={files.items} onRemove={files.remove} className="px-2.5 pt-2.5" />
           <FileMentionTextarea
+            ref={fieldRef}
             bare
             rows={3}
             maxLength={MAX_LENGTH}
@@ -116,7 +124,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
                 size="sm"
                 icon={<Square />}
                 busy={chat.stoppingMessageId === running.id}
-                onClick={() => inBackground(chatStore.stop(id, running.id))}
+                onClick={() => onStop(running.id)}
               >
                 {chat.stoppingMessageId === running.id ? 'Stopping…' : 'Stop'}
               </Button>
