@@ -1,9 +1,8 @@
 import { ArrowUpRight } from 'lucide-react'
-import type { ReactNode } from 'react'
 import { useStore } from '../../store/useStore.ts'
 
 export interface ChatLinkProps {
-  readonly children: ReactNode
+  readonly children: string
   readonly onClick: () => void
   readonly disabled?: boolean
 }
@@ -13,6 +12,7 @@ export function ChatLink({ children, onClick, disabled }: ChatLinkProps) {
   return (
     <button
       type="button"
+      title={children}
       disabled={disabled}
       onClick={onClick}
       className="inline-flex min-w-0 items-center gap-[3px] rounded-xs text-sm text-accent hover:underline disabled:pointer-events-none disabled:text-faint"

@@ -2,7 +2,6 @@ import { Check, RefreshCw, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import { Button } from '../../../kit/Button.tsx'
 import { Input } from '../../../kit/Input.tsx'
-import { Label } from '../../../kit/Label.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { dateAndTime } from '../../../lib/format.ts'
 import { opensToolsToAgents, tokenRequest } from './approvalActions.ts'
@@ -26,7 +25,8 @@ export function ApprovalDecision({
   const submitting = pendingAction?.submitting ?? false
   const disabled = submitting || reloading || (pendingAction?.uncertain ?? false)
   const wanted = tokenRequest(action)
-  const cannotApprove = disabled || (wanted !== null && token.trim() === '')
+  const inPlace = useInPlace(approval.createdAt)
+  const cannotApprove = disabled || !inPlace || (wanted !== null && token.trim() === '')
 
   // A second press can come before the first has been drawn.
   const decided = useRef(false)
@@ -84,10 +84,11 @@ export function ApprovalDecision({
       )}
       {wanted && (
         <div className="mt-2.5">
-          <Label htmlFor={tokenField}>
+          {/* No caption: names keep their letters. */}
+          <label htmlFor={tokenField} className="mb-1.5 block text-sm text-muted">
             Token for {wanted.server}
             {wanted.header !== undefined && ` (${wanted.header})`}
-          </Label>
+          </label>
           <Input
             id={tokenField}
             type="password"
@@ -146,6 +147,19 @@ export function ApprovalDecision({
       </footer>
     </div>
   )
+}
+
+const COMING_MS = 600
+
+/** A card that has just come may lie where another was about to be pressed. Nobody can have read it yet. */
+function useInPlace(createdAt: number): boolean {
+  const [inPlace, setInPlace] = useState(() => Date.now() - createdAt > COMING_MS)
+  useEffect(() => {
+    if (inPlace) return
+    const timer = setTimeout(() => setInPlace(true), COMING_MS)
+    return () => clearTimeout(timer)
+  }, [inPlace])
+  return inPlace
 }
 
 function onEnter(event: KeyboardEvent, act: () => void): void {

@@ -26,7 +26,7 @@ export function PendingApprovalsBar({ pending, active, onJump }: PendingApproval
           ? `${one ? 'approval' : 'approvals'} waiting for your decision`
           : `${one ? 'approved action' : 'approved actions'} in progress`}
       </span>
-      <ul className="flex min-w-0 flex-1 flex-wrap gap-1.5">
+      <ul className="flex max-h-[66px] min-w-0 flex-1 flex-wrap gap-1.5 overflow-y-auto">
         {shown.map(({ id, title }) => (
           <li key={id} className="flex min-w-0">
             <button

@@ -110,7 +110,17 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
       ))}
     </article>
   )
-})
+}, sameCard)
+
+/** The approvals are sorted out anew whenever any message changes. */
+function sameCard(before: ChatMessageCardProps, now: ChatMessageCardProps): boolean {
+  const { approvals } = before
+  return (
+    approvals.length === now.approvals.length &&
+    approvals.every((approval, at) => approval === now.approvals[at]) &&
+    Object.entries({ ...now, approvals }).every(([name, value]) => value === before[name as keyof ChatMessageCardProps])
+  )
+}
 
 function Head({ message, onJumpApproval }: Pick<ChatMessageCardProps, 'message' | 'onJumpApproval'>) {
   const { role, mode, source, scheduleId, approvalId, provider, model, createdAt } = message

@@ -26,7 +26,7 @@ export function ToolActions({ actions, onOpenTask, onJumpApproval, onOpenSchedul
               <X size={12} role="img" aria-label="Failed" className="flex-none text-failed" />
             )}
             <code className="machine flex-none rounded-xs bg-selected px-1 leading-[15px] text-fg">{tool}</code>
-            <span title={summary} className={cn('truncate select-text', !ok && 'text-failed')}>
+            <span title={summary} className={cn('shrink-4 truncate select-text', !ok && 'text-failed')}>
               {summary}
             </span>
             {taskId !== undefined && <TaskLink taskId={taskId} missing="Task" onOpenTask={onOpenTask} />}

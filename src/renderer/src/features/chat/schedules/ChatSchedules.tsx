@@ -1,9 +1,10 @@
 import { CalendarClock, Plus, X } from 'lucide-react'
-import { useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { ChatMode, ChatSchedule } from '../../../../../shared/types.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { errorToast, toast } from '../../../kit/toast.tsx'
+import { rememberFocus } from '../../../lib/rememberFocus.ts'
 import { useLostFocus } from '../../../lib/useLostFocus.ts'
 import type { ById, ChatStore, ScheduleLock } from '../../../store/chat/state.ts'
 import { FollowUpCard } from './FollowUpCard.tsx'
@@ -45,6 +46,12 @@ export function ChatSchedules(props: ChatSchedulesProps) {
   const [timeZone] = useState(() => localTimeZoneLabel())
   const [editor, setEditor] = useState<Editor | null>(null)
   const panel = useRef<HTMLElement>(null)
+  useEffect(() => {
+    const element = panel.current
+    const giveFocusBack = rememberFocus()
+    element?.focus({ preventScroll: true })
+    return () => giveFocusBack(element ?? undefined)
+  }, [])
   useLostFocus(panel, () => panel.current?.focus({ preventScroll: true }))
   const recurring = schedules.filter(({ purpose }) => purpose === 'recurring')
   const followUps = schedules.filter(({ purpose, status }) => purpose === 'follow_up' && status !== 'finished')
