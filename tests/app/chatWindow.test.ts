@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ProjectSettingsData } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
@@ -23,11 +25,12 @@ const conversations = () => app.page.getByRole('region', { name: 'Conversations'
 
 test('a reply comes in while the user writes on, and can be stopped', async () => {
   await log().getByRole('heading', { name: 'Think it through with AI' }).waitFor()
+  const goOn = join(makeFolder(), 'go-on')
   agents.play({
     rules: [
       {
         when: { text: 'prices' },
-        do: [{ say: 'Looking' }, { sleep: 1500 }],
+        do: [{ run: `until [ -e '${goOn}' ]; do sleep 0.1; done` }],
         reply: { reply: 'There **are** none.', tasks: [] },
       },
       { do: [{ hang: true }] },
@@ -35,12 +38,13 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
   })
   await composer().fill('Where are the prices?')
   await composer().press('Enter')
-  await reply().getByText('Preparing reply…').waitFor()
+  await reply().getByText('Using a tool…').waitFor()
 
   expect(await composer().inputValue()).toBe('')
   await composer().pressSequentially('And the taxes?')
   expect(await button('Stop').isEnabled()).toBe(true)
 
+  writeFileSync(goOn, '')
   await reply().getByText('There are none.').waitFor()
   expect(await composer().inputValue()).toBe('And the taxes?')
   await conversations()
@@ -57,6 +61,7 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
 test('files stay with the conversation that they were added to', async () => {
   agents.play({ rules: [{ reply: { reply: 'Read.', tasks: [] } }] })
   await button('New').click()
+  await conversations().locator('[aria-current]', { hasText: 'New conversation' }).waitFor()
   const field = { name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Doors first') }
   await app.page.locator('input[type=file]').last().setInputFiles(field)
   await composer().fill('Read the plan')
@@ -70,15 +75,15 @@ test('files stay with the conversation that they were added to', async () => {
   `)
   await composer().press('Enter')
   await button('Sending…').waitFor()
-  await conversations()
-    .getByRole('button', { name: /^Where are the prices/ })
-    .click()
+  await button('New').click()
+  await vi.waitFor(async () => expect(await composer().inputValue()).toBe(''))
   await app.page.evaluate('finishReading()')
   await button('Send').waitFor()
   await button('Remove attachment').waitFor({ state: 'attached' })
 
   await conversations()
     .getByRole('button', { name: /^New conversation/ })
+    .nth(1)
     .click()
   expect(await composer().inputValue()).toBe('Read the plan')
   expect(await log().getByRole('article').count()).toBe(0)
