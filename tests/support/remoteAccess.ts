@@ -3,7 +3,6 @@ import { RemoteAccess, type RemoteAccessOptions } from '../../src/main/remote/co
 import { identityStore } from '../../src/main/remote/identity.ts'
 import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
 import type { Peer } from '../../src/main/remote/relay/protocol.ts'
-import { PlatformSocket } from '../../src/main/remote/relay/socket.ts'
 import type { PairingEvent, PhoneView, RemoteAccessStatus } from '../../src/shared/remoteAccess.ts'
 import { next } from './relay/ends.ts'
 import { TestPhone } from './relay/phone.ts'
@@ -75,7 +74,6 @@ export async function startRemoteAccess(
       encryptString: (text) => Buffer.from(text),
       decryptString: (bytes) => Buffer.from(bytes).toString(),
     }),
-    WebSocket: PlatformSocket,
     renderQr: async (text) => text,
   })
   access.setSettings({ enabled: true, terminal: true, relay: 'custom', customUrl: relayUrl })

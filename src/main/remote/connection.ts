@@ -48,7 +48,6 @@ const FINAL_CLOSES: Readonly<Record<number, ErrorCode>> = {
 
 export interface RemoteAccessOptions {
   readonly identity: IdentityStore
-  readonly WebSocket: RelaySocketConstructor
   /** Makes a picture of the text that a phone scans; a PNG unless told otherwise. */
   readonly renderQr?: (text: string) => Promise<string>
   /** Whether the user sits at the desktop, and needs no phone to tell. */
@@ -199,10 +198,12 @@ export class RemoteAccess {
       }
       this.#publish('connecting')
       const crypto = this.#crypto ?? (await createCrypto())
+      // The start of the application does not wait for it either.
+      const { PlatformSocket } = await import('./relay/socket.ts')
       if (generation !== this.#generation) return
       this.#crypto = crypto
       purgeRemoteRecords(getDb())
-      this.#connection = this.#open(url, crypto)
+      this.#connection = this.#open(url, crypto, PlatformSocket)
       this.#connection.client.start()
     } catch (error) {
       if (generation !== this.#generation) return
@@ -222,8 +223,8 @@ export class RemoteAccess {
     this.#publishDevices()
   }
 
-  #open(url: string, crypto: CryptoSuite): Connection {
-    const { identity, WebSocket, renderQr, isUserActive } = this.#options
+  #open(url: string, crypto: CryptoSuite, WebSocket: RelaySocketConstructor): Connection {
+    const { identity, renderQr, isUserActive } = this.#options
     const isCurrent = (): boolean => this.#connection?.client === client
     const client = new PairingClient(
       {
@@ -259,7 +260,10 @@ export class RemoteAccess {
       if (!isCurrent()) return
       this.#status = { ...this.#status, lastConnectedAt: Date.now() }
       this.#publish('connected')
-      this.#reconcile().catch((error: unknown) => console.warn('The phones could not be compared', error))
+      this.#reconcile().catch((error: unknown) => {
+        // After a break the next connection compares them again.
+        if (!(error instanceof ClientError)) console.warn('The phones could not be compared', error)
+      })
     })
     client.on('disconnected', (code) => {
       if (!isCurrent()) return

@@ -4,7 +4,6 @@ import { CHANNELS } from '../../shared/channels.ts'
 import { tellWindows } from '../ipc/serve.ts'
 import { RemoteAccess } from './connection.ts'
 import { identityStore } from './identity.ts'
-import { PlatformSocket } from './relay/socket.ts'
 
 const ONLINE_CHECK_MS = 5000
 
@@ -12,7 +11,6 @@ const ONLINE_CHECK_MS = 5000
 export function startRemoteAccess(userData: string): () => void {
   const access = new RemoteAccess({
     identity: identityStore(userData, secureStorage),
-    WebSocket: PlatformSocket,
     isUserActive,
     onStatus: tellWindows('remoteAccess', 'onStatus'),
     onPairing: tellWindows('remoteAccess', 'onPairing'),
