@@ -91,7 +91,7 @@ function useSelected(
 function Head({ busy, refresh }: Repositories) {
   return (
     <header className="-mr-1.5 flex h-11 items-center gap-0.5">
-      <h1 className="mr-auto truncate font-title">Repositories</h1>
+      <h2 className="mr-auto truncate font-title">Repositories</h2>
       <Button
         variant="ghost"
         size="sm"

@@ -53,7 +53,7 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
           variant="ghost"
           size="sm"
           title={open ? 'Close terminal' : 'Open terminal'}
-          aria-label="Toggle terminal"
+          aria-label="Toggle terminal ⌘T"
           aria-expanded={open}
           className="ml-auto px-1 aria-expanded:not-hover:bg-transparent"
           onClick={() => toggleTerminal()}
