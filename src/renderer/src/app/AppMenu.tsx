@@ -4,7 +4,7 @@ import { Button } from '../kit/Button.tsx'
 import { MenuItem } from '../kit/MenuItem.tsx'
 import { MenuLine } from '../kit/MenuLine.tsx'
 import { Popup } from '../kit/Popup.tsx'
-import { Switch } from '../kit/Switch.tsx'
+import { SwitchMark } from '../kit/SwitchMark.tsx'
 import { cn } from '../lib/cn.ts'
 import { mod } from '../lib/format.ts'
 import type { StoreData } from '../store/state.ts'
@@ -84,25 +84,24 @@ interface SwitchRowProps {
 
 function SwitchRow({ icon, label, title, checked, dimmed = false, onToggle }: SwitchRowProps) {
   return (
-    <label
+    <button
+      type="button"
+      role="menuitemcheckbox"
+      aria-checked={checked}
       title={title}
+      onClick={() => {
+        onToggle().catch(console.error)
+      }}
       className={cn(
-        'flex h-7 items-center gap-[9px] rounded-[5px] px-2 whitespace-nowrap hover:bg-selected',
+        'flex h-7 w-full items-center gap-[9px] rounded-[5px] px-2 whitespace-nowrap hover:bg-selected focus-visible:bg-selected focus-visible:-outline-offset-2',
         dimmed && 'opacity-55',
       )}
     >
       <span className={cn('grid w-3.5 flex-none place-items-center', checked ? 'text-accent' : 'text-faint')}>
         {icon}
       </span>
-      {label}
-      <Switch
-        label={label}
-        checked={checked}
-        className="ml-auto"
-        onChange={() => {
-          onToggle().catch(console.error)
-        }}
-      />
-    </label>
+      <span className="mr-auto">{label}</span>
+      <SwitchMark checked={checked} />
+    </button>
   )
 }

@@ -12,9 +12,9 @@ export function TitleBar() {
       {project && (
         <>
           <span className="font-[300] text-faint">/</span>
-          <span title={project.name} className="truncate text-muted">
+          <h1 title={project.name} className="truncate text-muted">
             {project.name}
-          </span>
+          </h1>
         </>
       )}
       <span className="flex-1" />

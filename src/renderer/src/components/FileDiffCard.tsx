@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { PathText } from '../kit/PathText.tsx'
 import type { DiffFile } from '../lib/diff.ts'
 
 /** In pixels. Every line is as high, so that blocks out of sight take their exact room. */
@@ -14,7 +15,7 @@ export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file
         title={file.path}
         className="sticky top-0 z-1 flex h-8 items-center rounded-t-md bg-card px-3 font-mono text-mono font-ui text-fg inset-ring inset-ring-line [font-variant-ligatures:none] last:rounded-b-md"
       >
-        <span className="truncate">{file.path}</span>
+        <PathText>{file.path}</PathText>
       </header>
       {file.lines.length > 0 && (
         <pre className="overflow-x-auto py-1.5 font-mono text-mono/[18px] text-muted select-text [font-variant-ligatures:none]">

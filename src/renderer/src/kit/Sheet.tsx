@@ -28,18 +28,18 @@ export function Sheet({ open, onClose, onEscape, title, description, tabs, child
       className="inset-y-2 right-2 w-[680px] max-w-[calc(100vw-16px)] overflow-hidden transition-[translate] duration-(--t-spring) ease-spring starting:translate-x-10"
       leaving="translate-x-10"
     >
-      <header className="px-5 pt-3.5 pb-2">
+      <div className="px-5 pt-3.5 pb-2">
         <h2 id={titleId} className="pr-8 text-lg font-title">
           {title}
         </h2>
         {description !== undefined && <div className="truncate pr-8">{description}</div>}
-      </header>
+      </div>
       {tabs !== undefined && <div className="px-2 [&>*]:h-[34px] [&>*]:border-0">{tabs}</div>}
       <div className="min-h-0 flex-1 overflow-y-auto border-t border-line px-5 pt-1">{children}</div>
       {foot !== undefined && (
-        <footer data-sheet-foot className="flex items-center gap-2 border-t border-line py-2.5 pr-3.5 pl-5">
+        <div data-sheet-foot className="flex items-center gap-2 border-t border-line py-2.5 pr-3.5 pl-5">
           {foot}
-        </footer>
+        </div>
       )}
     </Modal>
   )

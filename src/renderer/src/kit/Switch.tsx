@@ -1,4 +1,5 @@
 import { cn } from '../lib/cn.ts'
+import { SwitchMark } from './SwitchMark.tsx'
 
 export interface SwitchProps {
   readonly checked: boolean
@@ -19,18 +20,9 @@ export function Switch({ checked, onChange, label, disabled, className }: Switch
       aria-label={label}
       disabled={disabled}
       onClick={() => onChange(!checked)}
-      className={cn(
-        'block h-4 w-7 flex-none rounded-full bg-line-strong p-0.5 transition-colors duration-(--t-base)',
-        'aria-checked:bg-accent disabled:opacity-45',
-        className,
-      )}
+      className={cn('flex-none rounded-full disabled:opacity-45', className)}
     >
-      <i
-        className={cn(
-          'block size-3 rounded-full bg-soft transition duration-(--t-base) ease-snap',
-          checked && 'translate-x-3 bg-ink',
-        )}
-      />
+      <SwitchMark checked={checked} />
     </button>
   )
 }

@@ -24,7 +24,7 @@ export function DocumentList({ project, documents, selected }: DocumentListProps
       className="flex w-[280px] flex-none flex-col border-r border-line @max-[960px]:w-56"
     >
       <header className="flex h-11 flex-none items-center justify-between pr-2 pl-3">
-        <h1 className="caption">Documents</h1>
+        <h2 className="caption">Documents</h2>
         <Button variant="ghost" size="sm" icon={<Plus />} onClick={newPlan}>
           New plan
         </Button>

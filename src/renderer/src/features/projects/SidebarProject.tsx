@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { Project } from '../../../../shared/types.ts'
 import { ProjectBadge } from '../../components/ProjectBadge.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
 import { shortPath } from '../../lib/format.ts'
 import { useStore } from '../../store/useStore.ts'
@@ -40,9 +41,9 @@ export function SidebarProject({ project, active }: SidebarProjectProps) {
           </span>
           <Counts counts={counts} />
         </span>
-        <span title={project.path} className="block truncate font-mono text-[10.5px]/[14px] text-faint">
+        <PathText title={project.path} className="block font-mono text-[10.5px]/[14px] text-faint">
           {shortPath(project.path)}
-        </span>
+        </PathText>
       </span>
     </button>
   )

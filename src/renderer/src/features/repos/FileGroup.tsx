@@ -1,6 +1,7 @@
 import { Minus, Plus } from 'lucide-react'
 import type { RepoFile } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
 import { FileRows, ROW_HEIGHT } from './FileRows.tsx'
 
@@ -47,7 +48,7 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
               )}
             >
               <StatusLetter letter={letterOf(file, staged)} />
-              <span className="machine truncate">{file.path}</span>
+              <PathText className="machine">{file.path}</PathText>
             </button>
             <Button
               variant="ghost"

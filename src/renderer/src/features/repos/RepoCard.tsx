@@ -1,6 +1,7 @@
 import { ArrowRight, EyeOff, Rocket, ScrollText } from 'lucide-react'
 import type { RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
 import { BranchName } from './BranchName.tsx'
 import { RepoBadges } from './RepoBadges.tsx'
@@ -38,12 +39,14 @@ export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoC
         <h3 title={repo.name} className="max-w-3/4 flex-none truncate font-title">
           {repo.name}
         </h3>
-        <span
-          title={repo.path}
-          className="machine ml-auto truncate text-faint group-has-[:focus-visible]:opacity-0 group-hover:opacity-0"
-        >
-          {repo.path !== '.' && repo.path}
-        </span>
+        {repo.path !== '.' && (
+          <PathText
+            title={repo.path}
+            className="machine ml-auto text-faint group-has-[:focus-visible]:opacity-0 group-hover:opacity-0"
+          >
+            {repo.path}
+          </PathText>
+        )}
       </div>
       <p className="mt-0.5 mb-[7px] flex items-center gap-[5px]">
         <BranchName repo={repo} />

@@ -3,6 +3,7 @@ import { memo, useState } from 'react'
 import type { FileSelection, RepoActionResult, RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { errorToast, toast } from '../../kit/toast.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { BranchName } from './BranchName.tsx'
 import { CommitForm } from './CommitForm.tsx'
 import { FileGroup } from './FileGroup.tsx'
@@ -48,7 +49,7 @@ export const RepoDetail = memo(function RepoDetail({ projectId, repo, onChanged 
         <div className="min-w-0 flex-1">
           <h2 className="flex items-baseline gap-2">
             <span className="truncate font-title">{repo.name}</span>
-            <span className="machine truncate text-faint">{path !== '.' && path}</span>
+            {path !== '.' && <PathText className="machine text-faint">{path}</PathText>}
           </h2>
           <div className="mt-0.5 flex min-h-[18px] flex-wrap items-center gap-x-[5px] gap-y-1">
             <BranchName repo={repo} />

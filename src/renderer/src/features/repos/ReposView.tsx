@@ -38,7 +38,7 @@ export function ReposView({ project }: { readonly project: Project }) {
       <section
         aria-label="Repositories"
         className={cn(
-          'min-w-0 overflow-y-auto px-3 pb-1',
+          '@container min-w-0 overflow-y-auto px-3 pb-1',
           selected ? 'w-80 flex-none border-r border-line @max-[960px]:w-65' : 'flex-1',
         )}
       >
@@ -91,7 +91,7 @@ function useSelected(
 function Head({ busy, refresh }: Repositories) {
   return (
     <header className="-mr-1.5 flex h-11 items-center gap-0.5">
-      <h1 className="mr-auto truncate font-title">Repositories</h1>
+      <h2 className="mr-auto truncate font-title">Repositories</h2>
       <Button
         variant="ghost"
         size="sm"
@@ -100,7 +100,7 @@ function Head({ busy, refresh }: Repositories) {
         busy={busy}
         onClick={() => refresh()}
       >
-        Refresh
+        <Word>Refresh</Word>
       </Button>
       <Button
         variant="ghost"
@@ -110,10 +110,15 @@ function Head({ busy, refresh }: Repositories) {
         disabled={busy}
         onClick={() => refresh({ rescan: true })}
       >
-        Rescan
+        <Word>Rescan</Word>
       </Button>
     </header>
   )
+}
+
+/** Beside a chosen repository a small window has room for the icon only. */
+function Word({ children }: { readonly children: string }) {
+  return <span className="@max-[270px]:sr-only">{children}</span>
 }
 
 function NoRepositories({ project, onRescan }: { readonly project: Project; readonly onRescan: () => void }) {

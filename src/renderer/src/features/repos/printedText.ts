@@ -1,3 +1,5 @@
+import { plainOutput, splitBegun, steersTerminal } from './plainOutput.ts'
+
 export const MAX_OUTPUT = 1_048_576
 const PIECE = 16_384
 
@@ -5,6 +7,8 @@ const PIECE = 16_384
 export interface PrintedText {
   readonly pieces: readonly Piece[]
   readonly length: number
+  /** The beginning of what can only be read with the next text. */
+  readonly begun: string
 }
 
 export interface Piece {
@@ -12,16 +16,18 @@ export interface Piece {
   readonly text: string
 }
 
-export const NOTHING_PRINTED: PrintedText = { pieces: [], length: 0 }
+export const NOTHING_PRINTED: PrintedText = { pieces: [], length: 0, begun: '' }
 
-export function printedText(text: string): PrintedText {
-  return text === '' ? NOTHING_PRINTED : { pieces: [{ id: 0, text }], length: text.length }
+export function printedText(output: string): PrintedText {
+  const text = plainOutput(output)
+  return text === '' ? NOTHING_PRINTED : { pieces: [{ id: 0, text }], length: text.length, begun: '' }
 }
 
 /** Adds to the end; of a text that grows beyond the limit the beginning goes. */
-export function print({ pieces, length }: PrintedText, added: string): PrintedText {
+export function print({ pieces, length, begun }: PrintedText, added: string): PrintedText {
   const last = pieces.at(-1) ?? { id: 0, text: '' }
-  const text = last.text + added
+  const [whole, rest] = splitBegun(begun + added)
+  const text = steersTerminal(whole) ? withLineDrawnAnew(last.text, whole) : last.text + whole
   const lineEnd = text.length < PIECE ? 0 : text.lastIndexOf('\n') + 1
   const end = lineEnd || (text.length < 4 * PIECE ? 0 : text.length)
   const grown =
@@ -31,10 +37,16 @@ export function print({ pieces, length }: PrintedText, added: string): PrintedTe
           { id: last.id, text: text.slice(0, end) },
           { id: last.id + 1, text: text.slice(end) },
         ]
-  return withoutBeginning([...pieces.slice(0, -1), ...grown], length + added.length - MAX_OUTPUT)
+  const excess = length - last.text.length + text.length - MAX_OUTPUT
+  return { ...withoutBeginning([...pieces.slice(0, -1), ...grown], excess), begun: rest }
 }
 
-function withoutBeginning(pieces: readonly Piece[], excess: number): PrintedText {
+function withLineDrawnAnew(text: string, added: string): string {
+  const lineStart = text.lastIndexOf('\n') + 1
+  return text.slice(0, lineStart) + plainOutput(text.slice(lineStart) + added)
+}
+
+function withoutBeginning(pieces: readonly Piece[], excess: number): Omit<PrintedText, 'begun'> {
   let first = 0
   let rest = Math.max(0, excess)
   while (rest >= (pieces[first]?.text.length ?? Infinity)) rest -= pieces[first++]?.text.length ?? 0

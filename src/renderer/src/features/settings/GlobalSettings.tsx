@@ -32,12 +32,12 @@ export function GlobalSettings() {
       className="@container inset-0 m-auto h-[min(90%,760px)] w-[960px] max-w-[calc(100vw-32px)] overflow-hidden transition-[translate,scale] duration-(--t-base) ease-snap starting:-translate-y-1.5 starting:scale-97"
       leaving="scale-98"
     >
-      <header className="flex h-12 flex-none items-center gap-[9px] pl-5 text-muted">
+      <div className="flex h-12 flex-none items-center gap-[9px] pl-5 text-muted">
         <Settings size={16} aria-hidden />
         <h2 id="settings-title" className="text-lg font-title text-fg">
           Settings
         </h2>
-      </header>
+      </div>
       <Sections />
     </Modal>
   )

@@ -64,7 +64,7 @@ export function RemoteAccessSettings() {
         </div>
       </div>
       <ActionError className="mt-3">{error || failure}</ActionError>
-      <header className="mt-[18px] flex items-center justify-between border-t border-line pt-3.5">
+      <div className="mt-[18px] flex items-center justify-between border-t border-line pt-3.5">
         <h3 className="font-title">Paired phones</h3>
         <Button
           size="sm"
@@ -75,7 +75,7 @@ export function RemoteAccessSettings() {
         >
           Pair phone
         </Button>
-      </header>
+      </div>
       <div className="grid grid-cols-[minmax(0,1fr)_320px] gap-x-6">
         <div>
           <p className="text-sm text-faint">

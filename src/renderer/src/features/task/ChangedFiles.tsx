@@ -1,5 +1,6 @@
 import type { DiffFile } from '../../../../shared/types.ts'
 import { DiffCounts } from '../../components/DiffCounts.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
 
 export function ChangedFiles({
@@ -13,9 +14,9 @@ export function ChangedFiles({
     <ul className={cn('text-sm', className)}>
       {files.map(({ path, insertions, deletions }) => (
         <li key={path} className="flex h-6 items-center gap-3">
-          <span title={path} className="machine mr-auto truncate text-soft">
+          <PathText title={path} className="machine mr-auto text-soft">
             {path}
-          </span>
+          </PathText>
           <DiffCounts aligned insertions={insertions} deletions={deletions} />
         </li>
       ))}

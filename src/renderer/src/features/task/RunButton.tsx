@@ -10,6 +10,7 @@ import { SplitButton } from '../../kit/SplitButton.tsx'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { useStore } from '../../store/useStore.ts'
 
+const WITHOUT_ORCHESTRATOR = 'Skip orchestrator, run with'
 const NO_WORKERS: readonly AgentConfig[] = []
 
 export interface RunButtonProps {
@@ -49,13 +50,7 @@ export function RunButton({ task, secondary }: RunButtonProps) {
           onClick={() => setChoosing(!choosing)}
         />
       </SplitButton>
-      <Popup
-        open={choosing}
-        onClose={() => setChoosing(false)}
-        anchor={both}
-        label="Skip orchestrator, run with"
-        className="min-w-56"
-      >
+      <Popup open={choosing} onClose={() => setChoosing(false)} anchor={both} label="Workers" className="min-w-56">
         <WorkerMenu
           projectId={task.projectId}
           onPick={(workerIndex) => {
@@ -80,12 +75,14 @@ function WorkerMenu({ projectId, onPick }: WorkerMenuProps) {
   const own = useStore((state) => state.projects.find(({ id }) => id === projectId)?.settings.agents.workers)
   const workers = roster.length > 0 ? roster : (own ?? NO_WORKERS)
   return (
-    <>
-      <h4 className="caption px-2 pt-1.5 pb-1">Skip orchestrator, run with</h4>
+    <div role="group" aria-label={WITHOUT_ORCHESTRATOR}>
+      <div aria-hidden className="caption px-2 pt-1.5 pb-1">
+        {WITHOUT_ORCHESTRATOR}
+      </div>
       {workers.map(({ provider, model, label, tier }, index) => (
         <MenuItem
-          // The same model may stand in several tiers.
-          key={`${provider} ${model} ${tier}`}
+          // The same model may stand there several times.
+          key={index}
           icon={<ProviderDot provider={provider} />}
           detail={TIERS.find(({ id }) => id === tier)?.title}
           onClick={() => onPick(index)}
@@ -93,6 +90,6 @@ function WorkerMenu({ projectId, onPick }: WorkerMenuProps) {
           {label ?? model}
         </MenuItem>
       ))}
-    </>
+    </div>
   )
 }

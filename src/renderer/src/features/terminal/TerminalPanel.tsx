@@ -4,6 +4,7 @@ import { projectTerminalId } from '../../../../shared/terminalIds.ts'
 import type { Project } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Kbd } from '../../kit/Kbd.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { shortPath } from '../../lib/format.ts'
 import { rememberFocus } from '../../lib/rememberFocus.ts'
 import type { TerminalTab } from '../../store/state.ts'
@@ -45,14 +46,14 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
         {[own, ...worktrees].map((tab) => (
           <TerminalTabButton key={tab.id} projectId={project.id} tab={tab} active={open && tab.id === active.id} />
         ))}
-        <span title={active.cwd} className="machine min-w-0 shrink-999 truncate pl-1 text-faint">
+        <PathText title={active.cwd} className="machine min-w-0 shrink-999 pl-1 text-faint">
           {shortPath(active.cwd)}
-        </span>
+        </PathText>
         <Button
           variant="ghost"
           size="sm"
           title={open ? 'Close terminal' : 'Open terminal'}
-          aria-label="Toggle terminal"
+          aria-label="Toggle terminal ⌘T"
           aria-expanded={open}
           className="ml-auto px-1 aria-expanded:not-hover:bg-transparent"
           onClick={() => toggleTerminal()}
