@@ -11,9 +11,12 @@ const START_LIMIT_MS = 50_000
 
 /** Applications that a failed test has left running. */
 const running = new Set<ChildProcess>()
+/** A test that has run out of time goes on all the same, and nobody would end what it starts then. */
+let over = false
 if (process.env['VITEST']) {
   const { afterAll } = await import('vitest')
   afterAll(async () => {
+    over = true
     await Promise.all([...running].map((child) => end(child)))
   })
 }
@@ -80,6 +83,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
 
 /** Starts the application as `npm start` does, on the data in `home`, without waiting for anything. */
 export function launch(home: string, { path = [], env = {} }: AppOptions = {}): ChildProcess {
+  if (over) throw new Error('The tests are over')
   for (const folder of ['home', 'tmp', 'desktop']) mkdirSync(join(home, folder), { recursive: true })
   writeFileSync(join(home, 'home/.gitconfig'), '[user]\n\tname = Tester\n\temail = tester@example.com\n')
   const bin = join(import.meta.dirname, 'bin')
