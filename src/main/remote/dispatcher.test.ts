@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { type PairedPhone, pairPhone } from '../../../tests/support/remote.ts'
 import { getProject, updateProject } from '../db/projects.ts'
+import { createRun } from '../db/runs.ts'
 import { createTask, getTask } from '../db/tasks.ts'
 import { withTaskLock } from '../base/locks.ts'
 import { dispatch } from './dispatcher.ts'
@@ -60,6 +61,19 @@ test.each<[string, (phone: PairedPhone, world: World) => unknown, string]>([
     'a task of another project',
     ({ ask }, { projectId, foreign }) => ask('tasks.cancel', { projectId, taskId: foreign }),
     'forbidden: Task does not belong to this project.',
+  ],
+  [
+    'a run of another task',
+    ({ ask }, { projectId, task, foreign }) => {
+      const { id: runId } = createRun({ taskId: foreign, role: 'worker', provider: 'claude', model: 'm' })
+      return ask('tasks.events', { projectId, taskId: task, runId })
+    },
+    'not_found: Run not found in this task.',
+  ],
+  [
+    'a file of another task',
+    ({ ask }, { projectId, task }) => ask('tasks.attachmentData', { projectId, taskId: task, attachmentId: 'x' }),
+    'not_found: Attachment not found in this task.',
   ],
   [
     'whatever else has gone wrong, without its words',
