@@ -15,6 +15,7 @@ const STAND_ALONE = {
   'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
   'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
   'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
+  'toolServers/tests': 'src/main/toolServers/tests/serverMain.ts',
 }
 const FORBIDDEN = /^src\/main\/(db|events)\b|better-sqlite3/
 

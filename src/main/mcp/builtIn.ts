@@ -1,5 +1,6 @@
 import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/agentTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { TEST_TOOLS_CONTEXT_ENV } from '../../shared/testTools.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 export const AGENT_TOOLS_SERVER = 'kivo_agent'
@@ -42,7 +43,7 @@ export function builtinAgentTools(server: ToolServer): ResolvedMcpServer {
 }
 
 export function builtinTestTools(server: ToolServer): ResolvedMcpServer {
-  return scriptServer(TEST_TOOLS_SERVER, server, [], { KIVO_TEST_TOOLS_CONTEXT: server.file })
+  return scriptServer(TEST_TOOLS_SERVER, server, [], { [TEST_TOOLS_CONTEXT_ENV]: server.file })
 }
 
 export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServer {
