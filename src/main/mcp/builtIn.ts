@@ -1,4 +1,5 @@
 import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/agentTools.ts'
+import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../shared/browserTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../shared/testTools.ts'
 import type { ResolvedMcpServer } from './inject.ts'
@@ -47,11 +48,14 @@ export function builtinTestTools(server: ToolServer): ResolvedMcpServer {
 }
 
 export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServer {
-  const browser = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
+  const browser = process.env[BROWSER_TOOLS_EXECUTABLE_ENV]
+  // Where the automation package keeps its browsers.
+  const browsersFolder = process.env['PLAYWRIGHT_BROWSERS_PATH']
   const args = server.imageResponses === 'omit' ? [IMAGE_RESPONSES, 'omit'] : []
   return scriptServer(BROWSER_TOOLS_SERVER, server, args, {
-    KIVO_BROWSER_OUTPUT_DIR: server.outputDir,
-    ...(browser ? { KIVO_BROWSER_EXECUTABLE_PATH: browser } : {}),
+    [BROWSER_TOOLS_OUTPUT_DIR_ENV]: server.outputDir,
+    ...(browser ? { [BROWSER_TOOLS_EXECUTABLE_ENV]: browser } : {}),
+    ...(browsersFolder === undefined ? {} : { PLAYWRIGHT_BROWSERS_PATH: browsersFolder }),
   })
 }
 

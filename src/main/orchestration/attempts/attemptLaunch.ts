@@ -106,7 +106,7 @@ export async function prepareLaunch(preparation: LaunchPreparation): Promise<Age
   const guard = task.agentGuard ? await prepareTaskGuard(task, cwd, provider, launchProfile, readOnly) : undefined
   if (guard) files.add(guard.cleanup)
 
-  const workerTools = prepareWorkerTools(project, task, provider, options, files)
+  const workerTools = prepareWorkerTools(project, task, agent, options, files)
   const context = await prepareEffectiveContext({
     provider,
     wantProjectTools: options.wantProjectTools,

@@ -2,10 +2,17 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
-import type { AgentProvider, Project, Task } from '../../../shared/types.ts'
+import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
+import { cachedModels } from '../../openrouter/catalog.ts'
 import { adapterCapabilities } from '../../launch/launchPolicy.ts'
 import type { McpRunRequest } from '../../mcp/inject.ts'
+import {
+  browserCliInstructions,
+  browserMcpInstructions,
+  browserToolsScript,
+  createBrowserRunDir,
+} from '../../toolServers/browser/runFolder.ts'
 import type { TestCommand } from '../../toolServers/tests/context.ts'
 import {
   createTestToolsRunDir,
@@ -18,7 +25,7 @@ import { detectDefaultVerifyCommands } from '../verification/verificationCommand
 
 /** The tools with which a worker tries out what it makes. */
 export interface WorkerTools {
-  readonly servers: Pick<McpRunRequest, 'testTools'>
+  readonly servers: Pick<McpRunRequest, 'browserTools' | 'testTools'>
   /** Logs and pictures that the tools leave for the agent. */
   readonly readablePaths: readonly string[]
   readonly instructions: readonly string[]
@@ -30,18 +37,46 @@ const NONE: WorkerTools = { servers: {}, readablePaths: [], instructions: [] }
 export function prepareWorkerTools(
   project: Project,
   task: Task,
-  provider: AgentProvider,
+  agent: AgentConfig,
   options: AgentAttemptOptions,
   files: PrivateFiles,
 ): WorkerTools {
   if (task.agentGuard || options.launchProfile !== 'worker') return NONE
-  return options.readOnly ? NONE : testTools(project, task, provider, options, files)
+  const browser = browserTools(agent, files)
+  const tests = options.readOnly ? NONE : testTools(project, task, agent, options, files)
+  return {
+    servers: { ...browser.servers, ...tests.servers },
+    readablePaths: [...browser.readablePaths, ...tests.readablePaths],
+    instructions: [...browser.instructions, ...tests.instructions],
+  }
+}
+
+function browserTools({ provider, model }: AgentConfig, files: PrivateFiles): WorkerTools {
+  const script = browserToolsScript()
+  if (script === null) return NONE
+  const { outputDir, readableAnchor, cleanup } = createBrowserRunDir()
+  files.add(cleanup)
+  const asServer = adapterCapabilities(provider).perRunMcp
+  const seesImages = provider !== 'openrouter' || hostedModelSeesImages(model)
+  const imageResponses = seesImages ? 'allow' : 'omit'
+  return {
+    servers: asServer ? { browserTools: { outputDir, script, imageResponses } } : {},
+    readablePaths: [readableAnchor],
+    instructions: [
+      asServer ? browserMcpInstructions(outputDir, !seesImages) : browserCliInstructions(outputDir, script),
+    ],
+  }
+}
+
+function hostedModelSeesImages(model: string): boolean {
+  const known = cachedModels().find((entry) => entry.model === model)
+  return known?.openrouter?.inputModalities.includes('image') ?? false
 }
 
 function testTools(
   project: Project,
   task: Task,
-  provider: AgentProvider,
+  { provider }: AgentConfig,
   options: AgentAttemptOptions,
   files: PrivateFiles,
 ): WorkerTools {
