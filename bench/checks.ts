@@ -1,9 +1,6 @@
 import { join } from 'node:path'
-import {
-  prepareVerifyDependencies,
-  removeVerifyDependencies,
-} from '../src/main/orchestration/verification/dependencies.ts'
 import { runVerifyCommands } from '../src/main/orchestration/verification/verification.ts'
+import { prepareVerifyDependencies, removeVerifyDependencies } from '../src/main/toolServers/tests/dependencies.ts'
 import { extractFailureDetails } from '../src/main/toolServers/tests/extractors.ts'
 import { makeRepo, makeWorktree } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'

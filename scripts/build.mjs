@@ -14,7 +14,9 @@ const STAND_ALONE = {
   'agentGuard/hook': 'src/main/agentGuard/hook.ts',
   'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
   'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
+  'toolServers/browser': 'src/main/toolServers/browser/serverMain.ts',
   'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
+  'toolServers/tests': 'src/main/toolServers/tests/serverMain.ts',
 }
 const FORBIDDEN = /^src\/main\/(db|events)\b|better-sqlite3/
 

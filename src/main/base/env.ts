@@ -88,8 +88,13 @@ const PROVIDER_VARIABLES = [
 export function loadShellPath(timeoutMs = 5000): void {
   const [path = process.env['PATH'] ?? '', cdPath] = readShellPaths(process.env['SHELL'] || '/bin/zsh', timeoutMs)
   if (cdPath) process.env[SHELL_HAS_CDPATH] = '1'
-  const extra = ['/opt/homebrew/bin', '/usr/local/bin', join(homedir(), '.local/bin')]
-  process.env['PATH'] = [...new Set([...path.split(':').filter((folder) => folder !== ''), ...extra])].join(':')
+  process.env['PATH'] = withUsualFolders(path)
+}
+
+/** The folders of PATH, each once, and last those where package managers put their programs. */
+export function withUsualFolders(path: string): string {
+  const usual = ['/opt/homebrew/bin', '/usr/local/bin', join(homedir(), '.local/bin')]
+  return [...new Set([...path.split(':').filter((folder) => folder !== ''), ...usual])].join(':')
 }
 
 function readShellPaths(shell: string, timeoutMs: number): readonly string[] {

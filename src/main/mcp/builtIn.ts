@@ -1,5 +1,7 @@
 import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/agentTools.ts'
+import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../shared/browserTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { TEST_TOOLS_CONTEXT_ENV } from '../../shared/testTools.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 export const AGENT_TOOLS_SERVER = 'kivo_agent'
@@ -42,15 +44,18 @@ export function builtinAgentTools(server: ToolServer): ResolvedMcpServer {
 }
 
 export function builtinTestTools(server: ToolServer): ResolvedMcpServer {
-  return scriptServer(TEST_TOOLS_SERVER, server, [], { KIVO_TEST_TOOLS_CONTEXT: server.file })
+  return scriptServer(TEST_TOOLS_SERVER, server, [], { [TEST_TOOLS_CONTEXT_ENV]: server.file })
 }
 
 export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServer {
-  const browser = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
+  const browser = process.env[BROWSER_TOOLS_EXECUTABLE_ENV]
+  // Where the automation package keeps its browsers.
+  const browsersFolder = process.env['PLAYWRIGHT_BROWSERS_PATH']
   const args = server.imageResponses === 'omit' ? [IMAGE_RESPONSES, 'omit'] : []
   return scriptServer(BROWSER_TOOLS_SERVER, server, args, {
-    KIVO_BROWSER_OUTPUT_DIR: server.outputDir,
-    ...(browser ? { KIVO_BROWSER_EXECUTABLE_PATH: browser } : {}),
+    [BROWSER_TOOLS_OUTPUT_DIR_ENV]: server.outputDir,
+    ...(browser ? { [BROWSER_TOOLS_EXECUTABLE_ENV]: browser } : {}),
+    ...(browsersFolder === undefined ? {} : { PLAYWRIGHT_BROWSERS_PATH: browsersFolder }),
   })
 }
 

@@ -212,6 +212,10 @@ export interface AgentAttemptOptions extends AdapterOptions {
   readonly repoDesc?: RepoDescription | undefined
   readonly planInstructions?: string | undefined
   readonly acceptanceCriteria?: readonly string[]
+  /** The plan's own checks. */
+  readonly verificationCommands?: readonly string[] | undefined
+  /** The main checkout. Absent for loose files. */
+  readonly repoPath?: string | undefined
 }
 
 export interface AgentAttemptResult {

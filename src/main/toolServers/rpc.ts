@@ -19,8 +19,10 @@ export type Outcome =
   { readonly result: object } | { readonly error: { readonly code: number; readonly message: string } }
 export type Response = Outcome & { readonly jsonrpc: '2.0'; readonly id: unknown }
 
+export type MessageHandler = (message: unknown) => Promise<Response | undefined>
+
 /** The answer to one line of input, or nothing. */
-export async function handleLine(line: string, server: ToolServer): Promise<string | undefined> {
+export async function handleLine(line: string, handle: MessageHandler): Promise<string | undefined> {
   if (line.trim() === '') return undefined
   let message: unknown
   try {
@@ -28,13 +30,13 @@ export async function handleLine(line: string, server: ToolServer): Promise<stri
   } catch {
     return JSON.stringify(respond(null, failure(-32700, 'Parse error')))
   }
-  if (!Array.isArray(message)) return JSON.stringify(await handleMessage(message, server))
-  const answers = await Promise.all(message.map((single) => handleMessage(single, server)))
+  if (!Array.isArray(message)) return JSON.stringify(await handle(message))
+  const answers = await Promise.all(message.map(handle))
   const responses = answers.filter((answer) => answer !== undefined)
   return responses.length > 0 ? JSON.stringify(responses) : undefined
 }
 
-async function handleMessage(message: unknown, server: ToolServer): Promise<Response | undefined> {
+export async function handleMessage(message: unknown, server: ToolServer): Promise<Response | undefined> {
   if (!isRecord(message)) return respond(null, failure(-32600, 'Invalid Request'))
   // Without an id it is a notification, and none of them asks for anything.
   if (!('id' in message)) return undefined

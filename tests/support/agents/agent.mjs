@@ -166,7 +166,7 @@ async function play(step, run, voice) {
     }
     case 'mcp':
       return useTool(run, voice, { name: value.tool, server: value.server, input: value.arguments ?? {} }, () =>
-        callMcpTool(run.mcpServers[value.server], value.tool, value.arguments ?? {}),
+        callMcpTool(run.mcpServers[value.server], value.tool, value.arguments ?? {}, value.before),
       )
     case 'sleep':
       return wait(value)

@@ -15,7 +15,8 @@ function parseInlineTable(table) {
   return JSON.parse(asJson)
 }
 
-export async function callMcpTool(server, name, input) {
+/** `before`: calls that the same server is sent first. */
+export async function callMcpTool(server, name, input, before = []) {
   if (!server?.command) return { output: 'The run has no such MCP server', failed: true }
   const child = spawn(server.command, server.args, {
     env: { ...process.env, ...server.env },
@@ -24,7 +25,7 @@ export async function callMcpTool(server, name, input) {
   const send = (message) => child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
   try {
     const failed = new Promise((_, reject) => child.on('error', reject))
-    return await Promise.race([failed, converse(child.stdout, send, name, input)])
+    return await Promise.race([failed, converse(child.stdout, send, [...before, { tool: name, arguments: input }])])
   } catch (error) {
     return { output: String(error), failed: true }
   } finally {
@@ -32,7 +33,7 @@ export async function callMcpTool(server, name, input) {
   }
 }
 
-async function converse(output, send, name, input) {
+async function converse(output, send, calls) {
   send({
     id: 1,
     method: 'initialize',
@@ -41,11 +42,10 @@ async function converse(output, send, name, input) {
   for await (const line of createInterface({ input: output })) {
     const { id, result, error } = JSON.parse(line)
     if (error) return { output: error.message, failed: true }
-    if (id === 1) {
-      send({ method: 'notifications/initialized' })
-      send({ id: 2, method: 'tools/call', params: { name, arguments: input } })
-    }
-    if (id === 2) {
+    if (id === 1) send({ method: 'notifications/initialized' })
+    const next = calls[id - 1]
+    if (next) send({ id: id + 1, method: 'tools/call', params: { name: next.tool, arguments: next.arguments } })
+    else if (id > 1) {
       const text = result.content.map((part) => part.text ?? `[${part.type}]`).join('\n')
       return { output: text, failed: result.isError === true }
     }

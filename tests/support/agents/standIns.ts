@@ -14,7 +14,7 @@ export type Step =
   | { readonly run: string }
   | { readonly write: { readonly path: string; readonly text: string } }
   /** Calls a tool of one of the run's MCP servers. */
-  | { readonly mcp: { readonly server: string; readonly tool: string; readonly arguments?: object } }
+  | { readonly mcp: McpCall & { readonly server: string; readonly before?: readonly McpCall[] } }
   | { readonly sleep: number }
   /** Printed as it stands, without a line feed. */
   | { readonly raw: string }
@@ -24,6 +24,11 @@ export type Step =
   | { readonly ignoreTerm: true }
   /** Starts a program that outlives the run and holds its output. */
   | { readonly leave: string }
+
+interface McpCall {
+  readonly tool: string
+  readonly arguments?: object
+}
 
 export interface Rule {
   readonly when?: {

@@ -33,6 +33,7 @@ import { loadProjectContext } from '../../launch/projectContext.ts'
 import { deliverReview } from '../../review/reviewDelivery.ts'
 import { prepareTaskGuard } from './taskGuard.ts'
 import type { AgentAttemptOptions, PipelineControl, PromptKind, PromptMode } from '../types.ts'
+import { prepareWorkerTools } from './workerTools.ts'
 
 /** Changes whenever a session that was told the old way must be told everything again. */
 const PROMPT_VERSION = 'context-2'
@@ -105,6 +106,7 @@ export async function prepareLaunch(preparation: LaunchPreparation): Promise<Age
   const guard = task.agentGuard ? await prepareTaskGuard(task, cwd, provider, launchProfile, readOnly) : undefined
   if (guard) files.add(guard.cleanup)
 
+  const workerTools = prepareWorkerTools(project, task, agent, options, files)
   const context = await prepareEffectiveContext({
     provider,
     wantProjectTools: options.wantProjectTools,
@@ -116,6 +118,7 @@ export async function prepareLaunch(preparation: LaunchPreparation): Promise<Age
         readOnly,
         provider,
         agent: task.agentGuard,
+        ...workerTools.servers,
         ...(projectTools ? { projectTools } : {}),
       }),
   })
@@ -161,8 +164,11 @@ export async function prepareLaunch(preparation: LaunchPreparation): Promise<Age
     ...(delivery.note === undefined ? {} : { review: delivery.note }),
     ...(previous ? { documents: documentsSince(previous, task, documents) } : {}),
   })
-  const systemAppend = options.systemAppendFor(agent, briefing.mode)
-  const readablePaths = [...new Set([...(options.readablePaths ?? []), ...briefing.readable, ...documents])]
+  const instructions = [options.systemAppendFor(agent, briefing.mode), ...workerTools.instructions]
+  const systemAppend = instructions.filter((text) => text !== '').join('\n\n')
+  const readablePaths = [
+    ...new Set([...(options.readablePaths ?? []), ...briefing.readable, ...documents, ...workerTools.readablePaths]),
+  ]
 
   metrics.resumed = Boolean(briefing.resumeSessionId)
   metrics.stateDigest = digest({ prompt: briefing.prompt, fingerprints: metrics.images })

@@ -11,7 +11,7 @@ import {
   detectDefaultVerifyCommands,
   type VerifyCommandSpec,
 } from '../verification/verificationCommands.ts'
-import { prepareVerifyDependencies, removeVerifyDependencies } from '../verification/dependencies.ts'
+import { prepareVerifyDependencies, removeVerifyDependencies } from '../../toolServers/tests/dependencies.ts'
 import { type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
 
 const MAX_COMMANDS = 6

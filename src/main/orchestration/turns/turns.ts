@@ -143,6 +143,8 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
     webSearch: true,
     ...files.all,
     planInstructions: assignment.plan?.instructions,
+    verificationCommands: assignment.plan?.verificationCommands,
+    repoPath: run.isWorkspace ? undefined : run.repoPath,
     resumeSessionId: sessionId,
     repoCtx,
     repoDesc,

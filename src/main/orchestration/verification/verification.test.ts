@@ -16,7 +16,7 @@ import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '.
 import { resolveGitDir } from '../../git/run.ts'
 import { privateTempRoot } from '../../base/privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
-import { prepareVerifyDependencies, removeVerifyDependencies } from './dependencies.ts'
+import { prepareVerifyDependencies, removeVerifyDependencies } from '../../toolServers/tests/dependencies.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 process.env['SHELL'] = '/bin/sh'

@@ -6,7 +6,7 @@ import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
 import { withProjectRuby, type RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
 import { runCheck } from './check.ts'
-import { hasLentDependencies, localizeDependencies } from './dependencies.ts'
+import { hasLentDependencies, localizeDependencies } from '../../toolServers/tests/dependencies.ts'
 import { snapshotWorktree } from './worktreeSnapshot.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 

@@ -6,7 +6,8 @@ import { readFileSync } from 'node:fs'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../../shared/projectTools.ts'
 import { stayInGroup } from '../../base/processes.ts'
 import type { ProjectToolsContext } from './context.ts'
-import { handleLine, type ToolServer } from '../rpc.ts'
+import { inputLines } from '../inputLines.ts'
+import { handleLine, handleMessage, type ToolServer } from '../rpc.ts'
 import { callTool, listTools } from './tools.ts'
 
 const INSTRUCTIONS =
@@ -31,20 +32,6 @@ function loadContext(): ProjectToolsContext | undefined {
   }
 }
 
-/** Only "\n" ends a line here: JSON texts may hold other line separators as they are. */
-async function* inputLines(): AsyncGenerator<string> {
-  let line = ''
-  for await (const piece of process.stdin.setEncoding('utf8') as AsyncIterable<string>) {
-    const [rest = '', ...next] = piece.split('\n')
-    line += rest
-    for (const start of next) {
-      yield line
-      line = start
-    }
-  }
-  yield line
-}
-
 async function serve(): Promise<void> {
   const context = loadContext()
   const server: ToolServer = {
@@ -54,7 +41,7 @@ async function serve(): Promise<void> {
     callTool: (name, args) => callTool(name, args, context),
   }
   for await (const line of inputLines()) {
-    const answer = await handleLine(line, server).catch(reportFailure)
+    const answer = await handleLine(line, (message) => handleMessage(message, server)).catch(reportFailure)
     if (answer !== undefined) process.stdout.write(`${answer}\n`)
   }
 }

@@ -9,7 +9,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { runGit } from '../../git/run.ts'
 import { shellQuote } from '../../base/shellQuote.ts'
@@ -34,21 +34,28 @@ export function hasInstalledDependencies(folder: string): boolean {
   }
 }
 
-/** Lends the main checkout's packages to a worktree that has none. Gives whether there is something to remove later. */
-export async function prepareVerifyDependencies(worktree: string, repoPath: string): Promise<boolean> {
+/**
+ * Lends the main checkout's packages to a worktree that has none. Gives whether there is something to remove later. Also
+ * for a package in a folder of its own: git is then asked in the worktree that holds it.
+ */
+export async function prepareVerifyDependencies(
+  worktree: string,
+  repoPath: string,
+  checkout = worktree,
+): Promise<boolean> {
   // An earlier run that was killed has left its links.
   removeVerifyDependencies(worktree)
   const source = join(repoPath, 'node_modules')
   const target = join(worktree, 'node_modules')
   const found = lstatSync(target, { throwIfNoEntry: false })
   if (!existsSync(source) || (found && (!found.isDirectory() || hasInstalledDependencies(target)))) return false
-  return linkDependencies(worktree, source)
+  return linkDependencies(worktree, source, checkout)
 }
 
 /** Fills the worktree's "node_modules" with links. Does nothing where git would see the folder. Gives whether it did. */
-async function linkDependencies(worktree: string, source: string): Promise<boolean> {
-  if (!(await runGit(worktree, ['check-ignore', '-q', 'node_modules/'])).ok) return false
+async function linkDependencies(worktree: string, source: string, checkout = worktree): Promise<boolean> {
   const target = join(worktree, 'node_modules')
+  if (!(await runGit(checkout, ['check-ignore', '-q', `${relative(checkout, target)}/`])).ok) return false
   try {
     mkdirSync(target, { recursive: true })
     writeFileSync(join(target, LINKED_DEPENDENCIES_MARKER), '')

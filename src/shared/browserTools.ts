@@ -1,0 +1,5 @@
+/** Names the private folder that takes the browser tools' screenshots. */
+export const BROWSER_TOOLS_OUTPUT_DIR_ENV = 'KIVO_BROWSER_OUTPUT_DIR'
+
+/** Names the browser to use in place of one that is found. */
+export const BROWSER_TOOLS_EXECUTABLE_ENV = 'KIVO_BROWSER_EXECUTABLE_PATH'
