@@ -12,6 +12,8 @@ import { root } from './paths.mjs'
  */
 const STAND_ALONE = {
   'agentGuard/hook': 'src/main/agentGuard/hook.ts',
+  'commands/broker/intercept': 'src/main/commands/broker/interceptMain.ts',
+  'commands/broker/shim': 'src/main/commands/broker/shimMain.ts',
   'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
   'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
   'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
