@@ -7,7 +7,7 @@ import { buildFolder } from './fingerprint.mjs'
 import { root } from './paths.mjs'
 
 /**
- * Programs that agents start alone, many times an hour. They must be quick and free of side effects:
+ * Programs that agents and checks start alone, many times an hour. They must be quick and free of side effects:
  * what they import never reaches the store, the event bus or the settings.
  */
 const STAND_ALONE = {

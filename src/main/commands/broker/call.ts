@@ -20,8 +20,9 @@ import { isStrictlyLoopbackOutbound, MAX_PROFILE_BYTES, parseRequestedProfile } 
 
 export interface CallRules extends BrokerKey {
   readonly launcher: string
-  /** What follows every requested profile; the second where that opens ports of this computer only. */
+  /** The rules that follow a requested profile. */
   readonly enforcement: string
+  /** For a profile that opens ports of this computer only. */
   readonly loopbackEnforcement: string
   readonly isClosed: () => boolean
   readonly running: Set<RunningProcess>
