@@ -7,11 +7,13 @@ import { buildFolder } from './fingerprint.mjs'
 import { root } from './paths.mjs'
 
 /**
- * Programs that agents start alone, many times an hour. They must be quick and free of side effects:
+ * Programs that agents and checks start alone, many times an hour. They must be quick and free of side effects:
  * what they import never reaches the store, the event bus or the settings.
  */
 const STAND_ALONE = {
   'agentGuard/hook': 'src/main/agentGuard/hook.ts',
+  'commands/broker/intercept': 'src/main/commands/broker/interceptMain.ts',
+  'commands/broker/shim': 'src/main/commands/broker/shimMain.ts',
   'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
   'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
   'toolServers/browser': 'src/main/toolServers/browser/serverMain.ts',

@@ -4,7 +4,7 @@ import { denyOutbound, DEVICE_FILTERS, loopbackFilters, realSubpath, type Sandbo
 // An earlier permission for one operation outlasts a later denial of its group ("file-write*"),
 // so the members are denied by their own names too.
 
-const GATE_FILE_WRITE_OPERATIONS = [
+export const GATE_FILE_WRITE_OPERATIONS: readonly string[] = [
   'file-write*',
   'file-write-acl',
   'file-write-create',

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { makeHome } from '../../../tests/support/repos.ts'
@@ -23,6 +23,7 @@ const ATTEMPTS: readonly (readonly [attempt: Attempt, check: boolean, command: b
   [write(join(project, 'a')), true, true],
   [write(`${project}-other/a`), false, false],
   [write('/etc/hosts'), false, false],
+  [write(join(homedir(), 'a')), false, false],
   [write('/dev/null'), true, true],
   [write(join(temp, 'a/b')), true, true],
   [write(join(temp, 'kivo-private-1/a')), false, false],

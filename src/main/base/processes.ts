@@ -52,6 +52,8 @@ export interface RunningProcess {
   readonly signal: (signal: NodeJS.Signals) => void
   /** Leaves the output unread for now, so that the process has to wait. What it printed before its end is always read. */
   readonly holdOutput: (held: boolean) => void
+  /** Nobody reads this output any more: a process that goes on printing is told so by the system, and usually ends. */
+  readonly closeOutput: (name: 'stdout' | 'stderr') => void
 }
 
 const UNREAD_LIMIT_MS = 1000
@@ -154,7 +156,8 @@ export function startProcess(command: string, args: readonly string[], options: 
   })
 
   const input = openInput && child.stdin ? { input: child.stdin } : {}
-  const running: RunningProcess = { pid, ...input, end, stop, signal, holdOutput }
+  const closeOutput = (name: 'stdout' | 'stderr'): void => void child[name]?.destroy()
+  const running: RunningProcess = { pid, ...input, end, stop, signal, holdOutput, closeOutput }
   if (pid !== undefined) live.add(running)
   if (options.onStdout) child.stdout?.on('data', guarded(options.onStdout))
   else child.stdout?.resume()
@@ -239,7 +242,7 @@ function afterUnread({ stdout, stderr }: ChildProcess, done: () => void): void {
 function neverStarted(failure: Error): RunningProcess {
   const end = Promise.resolve({ code: null, signal: null, failure, stopped: false })
   const nothing = (): void => undefined
-  return { pid: undefined, end, stop: nothing, signal: nothing, holdOutput: nothing }
+  return { pid: undefined, end, stop: nothing, signal: nothing, holdOutput: nothing, closeOutput: nothing }
 }
 
 export function signalGroup(pid: number, signal: NodeJS.Signals): void {

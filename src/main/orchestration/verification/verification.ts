@@ -1,3 +1,4 @@
+import { startSandboxBroker, type SandboxBroker } from '../../commands/broker/broker.ts'
 import { projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
 import { terminalEnv, type Env } from '../../base/env.ts'
 import { canonicalPath } from '../../base/paths.ts'
@@ -40,11 +41,14 @@ export async function runVerifyCommands(options: VerifyRunOptions): Promise<read
   const restoreWorktree = await snapshotWorktree(cwd)
   let restoreDependencies: (() => void) | undefined
   let scratch: string | undefined
+  let broker: SandboxBroker | undefined
   try {
     restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd))
     scratch = sandboxRoot === undefined ? undefined : makePrivateTemp('verify')
-    return await runInOrder(options, scratch)
+    if (sandboxRoot !== undefined && scratch !== undefined) broker = await openBroker(sandboxRoot, scratch)
+    return await runInOrder(options, scratch, broker)
   } finally {
+    await broker?.close().catch((error: unknown) => console.warn('Could not close the sandbox broker', error))
     orWarn('Could not restore verification dependencies', () => restoreDependencies?.())
     orWarn('Could not remove the scratch folder of the checks', () => {
       if (scratch !== undefined) removePrivateTemp(scratch)
@@ -53,9 +57,26 @@ export async function runVerifyCommands(options: VerifyRunOptions): Promise<read
   }
 }
 
-async function runInOrder(options: VerifyRunOptions, scratch: string | undefined): Promise<readonly VerifyResult[]> {
+/** Without it only those checks fail that start a sandbox of their own. Other systems than macOS have no such sandbox. */
+async function openBroker(root: string, scratchDir: string): Promise<SandboxBroker | undefined> {
+  if (process.platform !== 'darwin') return undefined
+  try {
+    return await startSandboxBroker({ root, scratchDir })
+  } catch (error) {
+    console.warn(`Nested sandbox-exec is unavailable in this verification run: ${(error as Error).message}`)
+    return undefined
+  }
+}
+
+async function runInOrder(
+  options: VerifyRunOptions,
+  scratch: string | undefined,
+  broker: SandboxBroker | undefined,
+): Promise<readonly VerifyResult[]> {
   const { cwd, commands, signal, timeoutMs = TIMEOUT_MS } = options
-  const env = checkEnvironment(options, scratch)
+  const ownEnv = checkEnvironment(options, scratch)
+  const env = broker?.env(ownEnv) ?? ownEnv
+  const sandbox = { loopback: true, ...(broker ? { brokerSocket: broker.socketPath } : {}) }
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
   const results: VerifyResult[] = []
   for (const { command, source, reason } of commands) {
@@ -69,8 +90,9 @@ async function runInOrder(options: VerifyRunOptions, scratch: string | undefined
     const launch: ShellCommand =
       options.sandboxRoot === undefined || scratch === undefined
         ? { cwd, executable: userShell(), args: ['-c', command] }
-        : projectShellCommand(options.sandboxRoot, cwd, command, { scratchDir: scratch, loopback: true })
+        : projectShellCommand(options.sandboxRoot, cwd, command, { ...sandbox, scratchDir: scratch })
     const outcome = await runCheck(launch, env, { timeoutMs, signal })
+    broker?.terminate()
     signal?.throwIfAborted()
     results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
   }
