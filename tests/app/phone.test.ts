@@ -6,6 +6,7 @@ import type { Json } from '../../src/main/remote/relay/protocol.ts'
 import type { DiffSummary, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
+import { openSettings } from '../support/openSettings.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { next } from '../support/relay/ends.ts'
 import { TestPhone } from '../support/relay/phone.ts'
@@ -50,17 +51,26 @@ test.runIf(process.platform === 'linux')(
     app.answerDialog(repo.path)
     await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
 
-    const settings = { enabled: true, terminal: false, relay: 'default', customUrl: null } as const
-    await app.kivo((kivo, wanted) => kivo.remoteAccess.setSettings(wanted), settings)
-    const state = (): Promise<string> => app.kivo(async (kivo) => (await kivo.remoteAccess.getStatus()).state)
-    await vi.waitFor(async () => expect(await state()).toBe('connected'), PATIENCE)
-    const { qrDataUrl } = await app.kivo((kivo) => kivo.remoteAccess.startPairing())
+    const { page } = app
+    let settings = await openSettings(app, 'Remote access')
+    await settings.getByRole('switch', { name: 'Enable remote access' }).click()
+    await settings.getByRole('status').getByText('connected').waitFor()
+    const newCode = async (): Promise<string> => {
+      await settings.getByRole('button', { name: 'Pair phone' }).click()
+      return scan(page, (await settings.getByAltText('Scan to pair this desktop').getAttribute('src'))!)
+    }
+    const photographed = await newCode()
+    await settings.getByRole('button', { name: 'Close settings' }).click()
+    settings = await openSettings(app, 'Remote access')
     const phone = new TestPhone(await createCrypto(), relay.url)
     const online = next(phone, 'connected')
     phone.start()
     await online
-    const { deviceId: desktop } = await phone.pair(await scan(app.page, qrDataUrl))
-    expect(await app.kivo((kivo) => kivo.remoteAccess.listDevices())).toMatchObject([{ id: phone.deviceId }])
+    await expect(phone.pair(photographed)).rejects.toThrow()
+    const { deviceId: desktop } = await phone.pair(await newCode())
+    await settings.getByText(`Paired Phone ${phone.deviceId.slice(0, 6)} successfully.`).waitFor()
+    await settings.getByRole('img', { name: 'Online' }).waitFor()
+    await settings.getByRole('button', { name: 'Close settings' }).click()
 
     const ask = async <T>(method: string, params: object = {}): Promise<T> =>
       (await phone.ask(desktop, method, params as never)) as T
