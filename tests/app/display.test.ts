@@ -11,7 +11,8 @@ test.runIf(display)('a second start brings the window forward, and closing it en
   const env = { DISPLAY: name, KIVO_RT_HEADLESS: '' }
   const app = await startApp({ home, env })
   const window = await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO'), 10_000)
-  expect(xdotool('getwindowname', window)).toBe('kivo')
+  // Until the page has told its title, the window bears its address.
+  await vi.waitFor(() => expect(xdotool('getwindowname', window)).toBe('kivo'), 10_000)
 
   xdotool('windowminimize', '--sync', window)
   launch(home, { env })

@@ -143,7 +143,8 @@ test('changes that can not be read are not called none', async () => {
   await tab(/^Summary/).click()
   await drawer().getByText('README.md').waitFor()
   rmSync(join(worktreePath!, '.git'))
-  await drawer().getByRole('button', { name: 'Close' }).click()
+  // The window asks anew.
+  await app.page.reload()
   await open({ title: 'Lost' })
   await tab(/^Summary/).click()
   await drawer().getByText('The changes can’t be read.').waitFor()

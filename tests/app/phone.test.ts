@@ -1,5 +1,3 @@
-import jsQR from 'jsqr'
-import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
 import type { Json } from '../../src/main/remote/relay/protocol.ts'
@@ -11,26 +9,10 @@ import { startKeychain } from '../support/keychain.ts'
 import { next } from '../support/relay/ends.ts'
 import { TestPhone } from '../support/relay/phone.ts'
 import { TestRelay } from '../support/relay/relay.ts'
+import { scan } from '../support/relay/scan.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const PATIENCE = { timeout: 30_000, interval: 50 }
-
-/** What a phone's camera makes of the picture. */
-async function scan(page: Page, picture: string): Promise<string> {
-  const { width, height, dark } = await page.evaluate(async (url) => {
-    const image = new Image()
-    image.src = url
-    await image.decode()
-    const { width, height } = image
-    const canvas = new OffscreenCanvas(width, height).getContext('2d')!
-    canvas.drawImage(image, 0, 0)
-    const { data } = canvas.getImageData(0, 0, width, height)
-    const dark = Array.from({ length: width * height }, (_, pixel) => (data[4 * pixel]! < 128 ? '1' : '0')).join('')
-    return { width, height, dark }
-  }, picture)
-  const pixels = Uint8ClampedArray.from({ length: 4 * dark.length }, (_, at) => (dark[at >> 2] === '1' ? 0 : 255))
-  return jsQR(pixels, width, height)!.data
-}
 
 test.runIf(process.platform === 'linux')(
   'a phone alone takes a card from the idea to main',

@@ -11,7 +11,7 @@ const API_KEYS = { ANTHROPIC_API_KEY: 'a', OPENAI_API_KEY: 'o', GEMINI_API_KEY: 
 const home = makeFolder()
 const agents = standInAgents(home)
 /** Stands in for the system's program that keeps the computer awake, and notes its process. */
-const waker = makeFolder({ 'systemd-inhibit': `#!/bin/sh\necho $$ > ${home}/awake\nexec sleep 600\n` })
+const waker = makeFolder({ 'systemd-inhibit': `#!/bin/sh\necho $$ > ${home}/awake\necho held\nexec sleep 600\n` })
 chmodSync(join(waker, 'systemd-inhibit'), 0o755)
 
 let app: App
