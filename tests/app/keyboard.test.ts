@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
-import { makeFolder } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
+const agents = standInAgents(makeFolder())
 let app: App
 beforeAll(async () => {
-  app = await startApp()
+  app = await startApp({ path: agents.path, env: agents.env })
   app.answerDialog(makeFolder({ 'notes.txt': 'x' }))
   await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
 })
@@ -58,4 +60,64 @@ test('what is written while a message is on its way is the next message', async 
   await page.keyboard.type(' Second')
   await page.evaluate('release()')
   await eventually(() => field.inputValue()).toBe('Second')
+})
+
+test('a task is written, started, answered, read and landed without a mouse, on a board of 40 cards', async () => {
+  const { page } = app
+  await page.reload()
+  const repo = makeRepo({ 'door.txt': 'grey\n' })
+  app.answerDialog(repo.path)
+  await page.getByRole('button', { name: 'Add project folder' }).first().click()
+  await page.getByRole('navigation', { name: 'Projects' }).getByText(repo.path, { exact: true }).waitFor()
+  await app.kivo(async (kivo) => {
+    const { id: projectId } = (await kivo.projects.list()).at(-1)!
+    for (let card = 0; card < 40; card += 1)
+      await kivo.tasks.create({ projectId, title: `Card ${card}`, description: '' })
+  })
+  agents.play({
+    rules: [
+      { when: { role: 'worker', text: 'Blue' }, do: [{ run: 'echo blue > door.txt' }] },
+      { when: { role: 'worker' }, reply: '<needs_input>Which colour?</needs_input>' },
+    ],
+  })
+  /** Presses a key until what has the focus bears this name. */
+  const reach = async (name: RegExp, key = 'Tab'): Promise<void> => {
+    const focused = (): Promise<string> =>
+      page.evaluate<string>(`(({ ariaLabel, labels, title, placeholder, textContent }) =>
+        [ariaLabel, labels?.[0]?.textContent, title, placeholder, textContent].filter(Boolean).join(' '))(document.activeElement)`)
+    for (let press = 0; press < 25 && !name.test(await focused()); press += 1) await page.keyboard.press(key)
+    expect(await focused()).toMatch(name)
+  }
+  await page.keyboard.press('Control+Shift+N')
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.type('Paint the door')
+  await reach(/^Start right away/)
+  await page.keyboard.press('Space')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  const card = page.getByRole('article').filter({ hasText: 'Which colour?' })
+  await card.waitFor({ timeout: 30_000 })
+  await page.keyboard.press('Control+k')
+  // The orchestrator has given it a title.
+  await page.keyboard.type('make the change')
+  await page.keyboard.press('Enter')
+  const drawer = page.getByRole('complementary', { name: 'Task details' })
+  await drawer.getByText('Which colour?').first().waitFor()
+  await reach(/answer/i)
+  await page.keyboard.type('Blue')
+  await page.keyboard.press('Control+Enter')
+
+  await drawer.getByRole('button', { name: /^Apply to main/ }).waitFor({ timeout: 30_000 })
+  await reach(/^Changes/)
+  await page.keyboard.press('Enter')
+  await drawer.getByText('+blue').waitFor()
+  await reach(/Apply to main/, 'Shift+Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByText('door.txt').waitFor()
+  await reach(/^Apply to main/)
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByText('Applied to main as').waitFor()
+  await page.keyboard.press('Escape')
+  expect(repo.read('door.txt')).toBe('blue\n')
 })

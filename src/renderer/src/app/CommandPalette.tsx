@@ -14,10 +14,11 @@ import {
   Wallet,
 } from 'lucide-react'
 import { useMemo, useRef, type ReactNode } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { Kbd } from '../kit/Kbd.tsx'
 import { useModalFocus } from '../kit/modalFocus.ts'
 import { useOverlay } from '../kit/overlays.ts'
+import { DETAILS_ID, focusDetails } from '../lib/details.ts'
 import { mod } from '../lib/format.ts'
 import { addProject } from '../store/addProject.ts'
 import type { SettingsTab } from '../store/state.ts'
@@ -144,6 +145,14 @@ function Projects() {
   )
 }
 
+/** Who finds a task by keyboard goes on in its drawer, and not where the closing palette puts the focus. */
+function showTask(id: string): void {
+  setTimeout(() => {
+    flushSync(() => useStore.getState().selectTask(id))
+    if (!document.getElementById(DETAILS_ID)?.contains(document.activeElement)) focusDetails()
+  })
+}
+
 /** More rows than anybody reads would only make the keys slow. */
 const MAX_TASKS = 60
 
@@ -164,7 +173,7 @@ function Tasks() {
   return (
     <Group heading="Tasks">
       {tasks.map(({ id, title, value }) => (
-        <Item key={id} value={value} icon={<SquareKanban />} onSelect={() => useStore.getState().selectTask(id)}>
+        <Item key={id} value={value} icon={<SquareKanban />} onSelect={() => showTask(id)}>
           {title}
         </Item>
       ))}
