@@ -115,7 +115,8 @@ test('a talkative deployment leaves the window usable and ends with the core’s
   const [api] = (await openRepositories('api')) as [TestRepo]
   api.commit('Deploy', {
     'deploy.sh': `i=0; while [ $i -lt 11000 ]; do echo "line $i of a hundred characters, more or less, that tells nobody anything they would need to know"; i=$((i+1)); done
-until [ -e go ]; do sleep 0.05; done; echo last words; exit 3`,
+printf '\\033[32mUploading\\033[0m  1%%\\r'; sleep 0.2; printf '\\033[KUploading 100%%\\n'
+until [ -e go ]; do sleep 0.05; done; printf '\\033[1;31mlast words\\033[0m\\n'; exit 3`,
   })
   await app.kivo(async (kivo) => {
     const { id, settings } = (await kivo.projects.list()).at(-1)!
@@ -124,7 +125,8 @@ until [ -e go ]; do sleep 0.05; done; echo last words; exit 3`,
   await app.page.reload()
   await card('api').getByRole('button', { name: 'Deploy' }).click()
   const output = dialog().getByLabel('Output')
-  await output.getByText('line 10999 ').waitFor()
+  await output.getByText('Uploading 100%').waitFor()
+  expect(await output.textContent()).toMatch(/line 10999 [^\n]*\nUploading 100%\n$/)
   const fromEnd = (): Promise<number> =>
     output.evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight)
   await vi.waitFor(async () => expect(await fromEnd()).toBeLessThan(2))

@@ -110,3 +110,17 @@ test('brings back what was only half set aside, and what git was just replacing'
   expect([repo.read('a'), repo.read('c'), repo.read('new')]).toEqual(['mine\n', null, 'x\n'])
   expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a\n?? new', ''])
 })
+
+test('merges into a file that git takes for changed because its line ends are converted', async () => {
+  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    main.write({ a: 'mine\n' })
+    main.git('stash', 'push', '--message', 'kivo: x')
+    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x' })
+    main.git('config', 'core.autocrlf', 'input')
+    main.write({ a: '2\r\n' })
+    main.git('add', 'a')
+    main.write({ a: '2\n' })
+  })
+  expect(settled).toEqual({ stashKept: false })
+  expect(repo.read('a')).toBe('mine\n')
+})

@@ -265,6 +265,16 @@ describe('applying', () => {
     expect(repo.read('local')).toBe('mine')
   })
 
+  test('is refused while a folder stands in place of a file that git was told to overlook', async () => {
+    const [repo, tree] = diverged({ local: '1' }, { b: '2' }, { d: '1' })
+    repo.git('update-index', '--assume-unchanged', 'local')
+    repo.write({ local: null, 'local/own': 'mine', c: 'mine' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      message: expect.stringMatching(/changes in local /),
+    })
+    expect(repo.read('local/own')).toBe('mine')
+  })
+
   test('is refused while a submodule of the worktree holds work that is nowhere else', async () => {
     const library = makeRepo({ f: '1' })
     const repo = makeRepo()

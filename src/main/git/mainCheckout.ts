@@ -107,7 +107,8 @@ export async function overlookedEdits(repo: string): Promise<readonly string[]> 
   return withIndexCopy(repo, async (env) => {
     const input = [...overlooked].join('\0')
     await gitWithoutHooks(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
-    const edited = splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--diff-filter=d', '-z'], { env }))
-    return edited.filter((path) => overlooked.has(path))
+    const edited = splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--no-renames', '-z'], { env }))
+    // Of one that is merely gone nothing can get lost.
+    return edited.filter((path) => overlooked.has(path) && occupied(repo, path))
   })
 }

@@ -79,6 +79,24 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),
   )
   await gitWithoutHooks(repo, ['checkout-index', '--force', '-z', '--stdin'], { input: missing.join('\0') })
+  await forgetSizes(repo)
+}
+
+/**
+ * Git takes a file for changed that has another size than the index remembers, and then merges nothing into it, even
+ * when only line ends differ that it converts. A git that was killed between the two writes leaves such files.
+ */
+async function forgetSizes(repo: string): Promise<void> {
+  const suspected = splitNul(await readGit(repo, ['diff-files', '--no-renames', '-z']))
+  const changed = new Set(splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z'])))
+  const entries = suspected.flatMap((piece, index) => {
+    const path = suspected[index + 1] ?? ''
+    const [mode = '', , id = ''] = piece.slice(1).split(' ')
+    return index % 2 === 1 || changed.has(path) ? [] : [`${mode} ${id}\t${path}\0`]
+  })
+  if (entries.length > 0) {
+    await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { input: entries.join('') })
+  }
 }
 
 interface ChangedEntry {

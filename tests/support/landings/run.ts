@@ -7,7 +7,7 @@ import { land, type Order, runTrial } from './trial.ts'
 //   npx esbuild tests/support/landings/run.ts --bundle --platform=node --format=esm --packages=external --outfile=landings.mjs
 //   SECONDS=600 node landings.mjs <first> <last> [kill]
 // Best below `unshare --pid --fork --mount-proc bash -c '…; :'`: locks are left alone while any git of the machine runs.
-// `kill` ends the core at a random moment while it writes. The process that is killed gets `land <order>`.
+// `KEEP=<folder>` keeps the repositories of cases that failed. `kill` ends the core at a random moment while it writes. The process that is killed gets `land <order>`.
 
 const [first = '', last = '', kill] = process.argv.slice(2)
 

@@ -1,6 +1,16 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { forgetLanding, interruptedLanding, settleLanding } from '../../../src/main/git/interruptedLanding.ts'
@@ -254,9 +264,14 @@ export async function runTrial(seed: number, script: string | undefined): Promis
     const before = look(repo)
     const result = script ? await landAndKill(order, script) : await land(order)
     forgetLanding(repo.path)
-    return judge(repo, before, look(repo), order, result)
+    const outcome = judge(repo, before, look(repo), order, result)
+    const keep = process.env['KEEP']
+    if (keep && outcome.faults.length > 0) {
+      cpSync(repo.path, join(keep, String(seed)), { recursive: true, verbatimSymlinks: true })
+    }
+    return outcome
   } finally {
-    if (!process.env['KEEP']) rmSync(repo.path, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(repo.path, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 
@@ -325,12 +340,10 @@ function judge(repo: TestRepo, before: State, after: State, order: Order, told: 
   expect(before.merging === after.merging, 'a merge was left or ended')
   expect(!existsSync(join(repo.path, '.git/index.lock')), 'a lock was left')
 
+  const stashed = kept ? repo.git('rev-parse', 'stash@{0}', 'stash@{0}^@').split('\n') : []
   const all =
     [...after.files.values()].join() +
-    (kept
-      ? tryGit(repo, 'log', '-1', '-p', '--text', '-m', '--include-untracked', 'stash@{0}') +
-        tryGit(repo, 'stash', 'show', '-p', '--text', '--include-untracked')
-      : '')
+    stashed.map((commit) => tryGit(repo, 'grep', '--text', '-h', '--fixed-strings', 'mine-', commit)).join()
   const lost = [...new Set([...before.files.values()].join().match(/mine-\d+\./g))].filter(
     (own) => !all.includes(own) && !all.includes(own.replace('.', '!')),
   )
