@@ -7,6 +7,8 @@ import { chromium } from 'playwright-core'
 import { startBrowser } from '../src/platform/browser.ts'
 import { standInAgents } from '../tests/support/agents/standIns.ts'
 import { launch, startApp, type App } from '../tests/support/app.ts'
+import { startKeychain } from '../tests/support/keychain.ts'
+import { TestRelay } from '../tests/support/relay/relay.ts'
 import { makeFolder, makeRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
@@ -96,11 +98,16 @@ async function workingDay(): Promise<readonly BenchRow[]> {
       },
     ],
   })
-  const app = await startApp({ path: agents.path, env: agents.env })
+  const relay = await TestRelay.start()
+  // Elsewhere it would be the user's own.
+  const keychain = process.platform === 'linux' ? { DBUS_SESSION_BUS_ADDRESS: await startKeychain() } : undefined
+  const env = { ...agents.env, ...keychain, KIVO_RELAY_URL: relay.url }
+  const app = await startApp({ path: agents.path, env })
   try {
     app.answerDialog(makeRepo().path)
     await app.page.getByRole('button', { name: 'Add project folder' }).last().click()
     await app.page.getByRole('tab', { name: 'Tasks' }).waitFor()
+    await switchAllOn(app, keychain !== undefined)
     await delay(3000)
     const idle = memory(app)
     const quiet = await answerTimes(app, 0)
@@ -109,6 +116,7 @@ async function workingDay(): Promise<readonly BenchRow[]> {
       const times = await answerTimes(app, TASKS_AT_ONCE)
       if (busy.length < BUSY_ROUNDS) busy.push(near99(times))
     }
+    const remote = keychain ? ' and remote access' : ''
     return [
       {
         name: `requests of the window while ${TASKS_AT_ONCE} tasks start and run, 99 % of them`,
@@ -117,12 +125,33 @@ async function workingDay(): Promise<readonly BenchRow[]> {
         limit: 50,
         beside: `${near99(quiet).toFixed(1)} ms beside none`,
       },
-      { name: 'memory of the idle core', value: idle, unit: 'MB', limit: 150 },
+      { name: `memory of the idle core with chat, schedules${remote}`, value: idle, unit: 'MB', limit: 150 },
       { name: `the same after ${TASKS_A_DAY} tasks`, value: memory(app), unit: 'MB' },
     ]
   } finally {
     await app.quit()
+    relay.close()
   }
+}
+
+/** A chat in Agent mode that has answered once, a schedule, and a line to the relay. */
+async function switchAllOn(app: App, withRemoteAccess: boolean): Promise<void> {
+  await app.kivo(async ({ chat, projects, remoteAccess }, remote) => {
+    const { id, settings } = (await projects.list())[0]!
+    await projects.update(id, { settings: { ...settings, chatMode: 'agent' } })
+    await chat.send(id, 'What does this project do?', [])
+    await chat.createSchedule({
+      projectId: id,
+      title: 'Every day',
+      prompt: 'Look around',
+      mode: 'agent',
+      spec: { kind: 'daily', time: '03:00' },
+    })
+    if (!remote) return
+    await remoteAccess.setSettings({ ...(await remoteAccess.getSettings()), enabled: true })
+    while ((await remoteAccess.getStatus()).state !== 'connected')
+      await new Promise((resolve) => setTimeout(resolve, 50))
+  }, withRemoteAccess)
 }
 
 /** Starts tasks and asks for the board again and again, from the first start until they have ended. */

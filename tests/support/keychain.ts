@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { afterAll } from 'vitest'
 import { makeFolder } from './repos.ts'
 
 /** Lets anybody talk to anybody, and starts no services of the desktop by itself. */
@@ -8,7 +7,9 @@ const BUS = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><po
   <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
 
 let keychain: ChildProcess | undefined
-afterAll(() => keychain?.pid && process.kill(-keychain.pid))
+const endKeychain = (): unknown => keychain?.pid && process.kill(-keychain.pid)
+if (process.env['VITEST']) (await import('vitest')).afterAll(endKeychain)
+else process.on('exit', endKeychain)
 
 /** Gives the address of a bus with an unlocked keychain. Once for each file of tests. */
 export async function startKeychain(): Promise<string> {
