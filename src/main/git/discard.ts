@@ -4,6 +4,7 @@ import type { RepoActionResult, RepoFile } from '../../shared/types.ts'
 import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
 import { isNested, repoStatus } from './repos.ts'
 import { git, readGit, splitNul } from './run.ts'
+import { sparseArgs } from './sparse.ts'
 
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
@@ -41,7 +42,7 @@ export async function discardChanges(
   if (blocked !== undefined) return refuse(`Cannot restore ${blocked}: other files are in the way.`)
 
   const isTracked = (path: string): boolean => entries.get(path)?.some((file) => !file.untracked) ?? false
-  await onPaths(folder, ['rm', '--cached', '-q', '-f'], deleted.filter(isTracked))
+  await onPaths(folder, ['rm', ...sparseArgs(folder), '--cached', '-q', '-f'], deleted.filter(isTracked))
   for (const path of deleted) deleteFile(folder, path)
   await onPaths(folder, ['restore', '--source=HEAD', '--staged', '--worktree'], restored)
   return { ok: true, message: `Discarded changes in ${requested.size} file(s).` }

@@ -27,6 +27,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
+import { writeConflicts } from './sparse.ts'
 import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { forkPoint } from './taskDiff.ts'
@@ -86,6 +87,7 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
       return []
     } catch (error) {
       const conflicts = await unmergedFiles(worktree)
+      await writeConflicts(worktree, conflicts)
       if (conflicts.length > 0) return conflicts
       const marked = isMerging(worktree) ? (await readTask(repo, worktree)).marked : []
       if (marked.length > 0) return marked
@@ -140,6 +142,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     } catch (error) {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
+      await writeConflicts(repo, conflicts)
     }
     const warning = await tryRestore(repo, ready.stash)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }

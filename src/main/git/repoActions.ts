@@ -14,6 +14,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
+import { sparseArgs } from './sparse.ts'
 
 // What the user does in a repository by hand. Nothing here reaches into repositories registered inside it.
 
@@ -28,9 +29,11 @@ export async function stage(folder: string, files: FileSelection, nested: readon
     // Git fails on being told to leave out what it ignores anyway.
     const ignored = await ignoredPaths(folder, nested)
     const others = nested.filter((path) => !ignored.includes(path)).map((path) => `:(exclude,literal)${path}`)
-    await git(folder, ['add', '-A', '--', '.', ...others])
+    await git(folder, ['add', ...sparseArgs(folder), '-A', '--', '.', ...others])
   } else if (files.length > 0) {
-    await git(folder, ['--literal-pathspecs', 'add', '-A', ...PATHS_FROM_INPUT], { input: files.join('\0') })
+    await git(folder, ['--literal-pathspecs', 'add', ...sparseArgs(folder), '-A', ...PATHS_FROM_INPUT], {
+      input: files.join('\0'),
+    })
   }
 }
 
@@ -41,7 +44,7 @@ export async function unstage(folder: string, files: FileSelection): Promise<voi
   const paths = files === 'all' ? ['.'] : [...files, ...(await renamedFrom(folder, files))]
   const command = (await hasCommits(folder))
     ? ['restore', '--staged']
-    : ['rm', '--cached', '-r', '-f', '-q', '--ignore-unmatch']
+    : ['rm', ...sparseArgs(folder), '--cached', '-r', '-f', '-q', '--ignore-unmatch']
   await git(folder, ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT], { input: paths.join('\0') })
 }
 

@@ -26,6 +26,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
+import { stageAll } from './sparse.ts'
 
 /** A merge that can't be committed because files still hold conflict markers. */
 export class ConflictMarkersError extends GitError {
@@ -315,7 +316,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
       if (marked.length > 0) throw new ConflictMarkersError(marked)
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
-    const [, committer] = await Promise.all([git(worktree, [...NO_HOOKS, 'add', '-A']), commitArgs(worktree)])
+    const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
     try {
       await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
       return true
@@ -349,7 +350,7 @@ export async function withTempIndex<T>(
   return withIndexCopy(
     worktree,
     async (env) => {
-      await git(worktree, [...NO_HOOKS, 'add', '-A'], { env }).catch(async (error: unknown) => {
+      await stageAll(worktree, { env }).catch(async (error: unknown) => {
         await refuseEmbeddedRepositories(worktree)
         throw error
       })

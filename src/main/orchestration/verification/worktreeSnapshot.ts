@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
 import { copyIndex } from '../../git/indexCopy.ts'
 import { git, isRepositoryRoot, NO_HOOKS, resolveGitDir, splitNul } from '../../git/run.ts'
+import { stageAll } from '../../git/sparse.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.
@@ -62,7 +63,7 @@ async function saveEdits(worktree: string): Promise<Edits> {
   const edits = { folder, index: join(folder, 'index'), files: join(folder, 'files') }
   try {
     for (const copy of [edits.index, edits.files]) copyIndex(join(gitDir, 'index'), copy)
-    await git(worktree, [...NO_HOOKS, 'add', '-A'], { env: { GIT_INDEX_FILE: edits.files } })
+    await stageAll(worktree, { env: { GIT_INDEX_FILE: edits.files } })
     return edits
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })

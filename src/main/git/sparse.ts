@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { look } from './checkoutFiles.ts'
+import { type GitOptions, gitWithoutHooks, resolveGitDir, runGit } from './run.ts'
+
+// Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
+
+/**
+ * What "git add" and "git rm" need to reach every file of a sparse checkout. They leave out what lies outside its chosen
+ * folders: new files with a failure, changed ones without a word.
+ */
+export function sparseArgs(checkout: string): readonly string[] {
+  return existsSync(join(resolveGitDir(checkout), 'info/sparse-checkout')) ? ['--sparse'] : []
+}
+
+/** Stages all changes of a checkout, new files too. */
+export async function stageAll(checkout: string, options?: GitOptions): Promise<void> {
+  await gitWithoutHooks(checkout, ['add', ...sparseArgs(checkout), '-A'], options)
+}
+
+/**
+ * Writes the conflicting files that a merge has taken off the disk, as git does with those outside the chosen folders:
+ * nobody could resolve them, and the next commit would take them for deleted.
+ */
+export async function writeConflicts(checkout: string, paths: readonly string[]): Promise<void> {
+  if (sparseArgs(checkout).length === 0) return
+  for (const path of paths.filter((path) => !look(checkout, path))) {
+    // Where one side has deleted the file there is nothing to merge, only the other side's version.
+    for (const version of ['--merge', '--ours', '--theirs']) {
+      if ((await runGit(checkout, ['--literal-pathspecs', 'checkout', version, '--', path])).ok) break
+    }
+  }
+}
