@@ -13,9 +13,12 @@ export function sparseArgs(checkout: string): readonly string[] {
   return existsSync(join(resolveGitDir(checkout), 'info/sparse-checkout')) ? ['--sparse'] : []
 }
 
-/** Stages all changes of a checkout, new files too. */
+/**
+ * Stages all changes of a checkout, new files too. Nobody is there to settle line ends: where the user has git refuse to
+ * convert some, it does what it does for everybody else.
+ */
 export async function stageAll(checkout: string, options?: GitOptions): Promise<void> {
-  await gitWithoutHooks(checkout, ['add', ...sparseArgs(checkout), '-A'], options)
+  await gitWithoutHooks(checkout, ['-c', 'core.safecrlf=warn', 'add', ...sparseArgs(checkout), '-A'], options)
 }
 
 /**

@@ -105,6 +105,14 @@ describe('creation', () => {
     await taskIn(repo)
     expect(repo.git('status', '--porcelain')).toBe('')
   })
+
+  test('says what to do about a branch that leaves no room for those of tasks', async () => {
+    const repo = makeRepo()
+    repo.git('branch', 'kivo')
+    await expect(taskIn(repo)).rejects.toThrow('`git branch -m kivo my-kivo`')
+    repo.git('branch', '-m', 'kivo', 'my-kivo')
+    await taskIn(repo)
+  })
 })
 
 test('validation tells what is wrong with a folder', async () => {
@@ -136,6 +144,9 @@ describe('committing', () => {
     const { tree } = await taskIn(repo)
     repo.git('config', 'commit.gpgSign', 'true')
     repo.git('config', 'core.hooksPath', 'hooks')
+    repo.git('config', 'core.autocrlf', 'input')
+    repo.git('config', 'core.safecrlf', 'true')
+    tree.write({ 'windows.txt': '1\r\n' })
     const ran = join(makeFolder(), 'ran')
     for (const hook of ['hooks/prepare-commit-msg', 'hooks/post-index-change']) {
       tree.write({ [hook]: `#!/bin/sh\ntouch ${ran}\nexit 1\n`, 'é.txt': '1' })

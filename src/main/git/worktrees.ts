@@ -239,6 +239,11 @@ export async function createWorktree(
       `Restore worktree ${path} failed in ${repo}: saved branch ${branch} is missing. Restore the branch or select the correct repository; history was kept.`,
     )
   }
+  if (!branchExists && branch.startsWith('kivo/') && (await hasBranch(repo, 'kivo'))) {
+    throw new GitError(
+      `Prepare worktree failed in ${repo}: beside a branch "kivo" git can hold no branch "${branch}". Rename yours with \`git branch -m kivo my-kivo\` and start the task again.`,
+    )
+  }
   mkdirSync(dirname(path), { recursive: true })
   const target = branchExists ? [path, branch] : ['-b', branch, path, 'HEAD']
   try {
