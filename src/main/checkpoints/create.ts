@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
@@ -39,7 +39,7 @@ export async function createCheckpoints(
 ): Promise<CheckpointBundle> {
   const project = typeof projectOrId === 'string' ? getProject(projectOrId) : projectOrId
   const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS } = options
-  if (!lstatSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!statSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
     throw new CheckpointError(`Project path does not exist or is not a directory: ${project.path}`)
   }
   const projectRoot = canonicalPath(project.path)

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
@@ -130,7 +130,7 @@ function findProjectRoot({ projectId }: ChatMessage): string {
   } catch {
     throw new Refusal('not_found', 'Project for this chat turn was not found.')
   }
-  if (!lstatSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!statSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Refusal('invalid_state', `Project folder is missing: ${project.path}`)
   }
   return canonicalPath(project.path)

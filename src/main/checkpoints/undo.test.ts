@@ -69,7 +69,9 @@ function makeProject(): { readonly project: Project; readonly a: TestRepo; reado
   a.git('add', 'edited.txt')
   const b = makeEmptyRepo(join(root, 'b'))
   b.write({ 'line\nbreak "x"': 'unborn' })
-  return { project: newProject(root), a, b }
+  const link = join(makeFolder(), 'project')
+  symlinkSync(root, link)
+  return { project: newProject(link), a, b }
 }
 
 test('Undo brings back every byte, mode and link, and leaves ignored files and git alone', async () => {
