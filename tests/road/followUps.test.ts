@@ -129,6 +129,22 @@ test('a follow-up that failed is done when the task runs again, and is not forgo
   expect(next?.prompt).toContain('Make it blue')
 })
 
+test('a follow-up that failed is still to be done after main was merged into the worktree', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Paint')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'fail' }] })
+  await tasks.requestChanges(id, 'Make it blue')
+  await core.settled(id)
+  repo.commit('Meanwhile', { 'other.txt': 'other\n' })
+  await tasks.resolveConflicts(id, 'agent')
+  expect((await core.settled(id)).statusText).toBe('Main merged cleanly. Ready to apply.')
+  await tasks.move(id, 'in_progress', [id])
+  await core.settled(id)
+  const worker = core.played(repo.path).findLast(({ role }) => role === 'worker')
+  expect(worker?.prompt).toContain('\n\nMake it blue\n')
+})
+
 test('what was said to a task before it was stopped still counts when all of it is done again', async () => {
   const repo = makeRepo()
   core.agents.play({ rules: [{ when: { role: 'orchestrator' }, times: 1, do: [{ hang: true }] }] })

@@ -75,7 +75,7 @@ async function runToEnd(
   try {
     await pipeline(entry.control, taskId, options)
     entry.settled = true
-    settleRequest(taskId, entry.control.steering.length)
+    settleRequest(taskId, entry.control.steering.length, options)
   } catch (error) {
     settleFailure(taskId, entry.control, error)
   }

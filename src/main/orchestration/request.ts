@@ -1,7 +1,7 @@
 import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Run, Task } from '../../shared/types.ts'
-import { listRuns } from '../db/runs.ts'
+import { latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { SteeringMessage, TaskStartOptions } from './types.ts'
 
@@ -71,13 +71,15 @@ export function addToRequest(taskId: string, message: SteeringMessage): void {
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */
-export function settleRequest(taskId: string, unheard: number): void {
+export function settleRequest(taskId: string, unheard: number, { resolveConflicts }: TaskStartOptions): void {
   const saved = load(taskId)
   const { done, open } = saved
   if (!open) return
   const said = open.said.slice(0, open.said.length - unheard)
-  const asks = findTask(taskId)?.runState === 'needs_input'
-  save(taskId, asks ? { ...saved, open: { ...open, said } } : { ...saved, done: [...done, ...said], open: null })
+  // Who resolves conflicts does nothing else, but a reviewer after that has looked for all that was asked.
+  const untouched = resolveConflicts && latestRun(taskId)?.role !== 'reviewer'
+  const unfinished = untouched || findTask(taskId)?.runState === 'needs_input'
+  save(taskId, unfinished ? { ...saved, open: { ...open, said } } : { ...saved, done: [...done, ...said], open: null })
 }
 
 /** The user has taken the task's result as it is, or other tasks have taken over. */
