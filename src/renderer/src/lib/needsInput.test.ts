@@ -12,6 +12,12 @@ test.each([
     'Follow-up request',
     'You asked:\nWhich port?\n\nFollow-up request: use TLS\n\nThe user answered: 80',
   ],
+  [
+    'How wide?\n\nFollow-up request: use TLS\n\nYou asked:\nWhich port?\n\nFollow-up request: use TLS\n\nThe user answered: 80',
+    'How wide?',
+    'Follow-up request',
+    'use TLS\n\nYou asked:\nWhich port?\n\nFollow-up request: use TLS\n\nThe user answered: 80',
+  ],
   [null, '', null, null],
 ])('%j is the question %j', (text, question, contextLabel, contextText) => {
   expect(splitNeedsInputText(text)).toEqual({ question, contextLabel, contextText })

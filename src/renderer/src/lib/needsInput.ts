@@ -22,11 +22,14 @@ export function normalizeNewlines(text: string): string {
 export function splitNeedsInputText(raw: string | null | undefined): NeedsInputSplit {
   const text = normalizeNewlines(raw ?? '').trim()
   const found = (search: (marker: string) => number) =>
-    CONTEXT_MARKERS.map((entry) => ({ ...entry, at: search(entry.marker) })).filter(({ at }) => at >= 0)
+    CONTEXT_MARKERS.map((entry) => ({ ...entry, at: search(entry.marker) }))
+      .filter(({ at }) => at >= 0)
+      .toSorted((a, b) => a.at - b.at)
 
-  // An answer quotes the question before it, which may hold older markers: the first one parts the newest question.
-  const answered = found((marker) => text.indexOf(`${marker} You asked:\n`)).toSorted((a, b) => a.at - b.at)
-  const cut = answered[0] ?? found((marker) => text.lastIndexOf(marker)).toSorted((a, b) => b.at - a.at)[0]
+  // A request with an answer in it quotes the question before, which may hold older markers: the first one parts them.
+  const [first] = found((marker) => text.indexOf(marker))
+  const answered = first && text.includes('You asked:\n', first.at)
+  const cut = answered ? first : found((marker) => text.lastIndexOf(marker)).at(-1)
   if (!cut) return { question: text, contextLabel: null, contextText: null }
 
   const context = text.slice(cut.at + cut.marker.length).trim()
