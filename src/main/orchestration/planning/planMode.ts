@@ -29,12 +29,16 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
   const revising = existingPlan !== undefined
   const attachments = [...(options.feedbackAttachments ?? [])]
   let feedback = options.feedback ?? ''
+  let latest = options.latest ?? feedback
   let planner = settings.agents.orchestrator
 
   // What the user says while the planner writes makes another pass, so that the saved plan answers it.
   for (;;) {
     const steering = control.steering.splice(0)
-    feedback = [feedback, wordsOf(steering)].filter((text) => text !== '').join('\n\n')
+    const withSteering = (text: string): string =>
+      [text, wordsOf(steering)].filter((words) => words !== '').join('\n\n')
+    feedback = withSteering(feedback)
+    latest = withSteering(latest)
     addFiles(steering, [files.all, files.followUp])
     attachments.push(...steering.flatMap((message) => message.attachments))
     const currentPlan = existingPlan
@@ -62,7 +66,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
       documents: files.all.documents,
       readOnly: true,
       webSearch: true,
-      ...(feedback === '' ? {} : { note: `You: ${feedback}` }),
+      ...(latest === '' ? {} : { note: `You: ${latest}` }),
     })
     planner = agent
 
