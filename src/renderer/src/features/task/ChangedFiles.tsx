@@ -24,6 +24,6 @@ export function ChangedFiles({
   )
 }
 
-export function fileCount(files: readonly DiffFile[]): string {
+export function fileCount(files: readonly unknown[]): string {
   return `${files.length} ${files.length === 1 ? 'file' : 'files'}`
 }

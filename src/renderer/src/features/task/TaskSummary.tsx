@@ -1,11 +1,13 @@
 import { CircleCheck, CircleX, Clock } from 'lucide-react'
 import { NO_AGENT_TOOL } from '../../../../shared/noAgentTool.ts'
+import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { DiffSummary, Run, Task } from '../../../../shared/types.ts'
 import { AgentChip } from '../../components/AgentChip.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { DiffCounts } from '../../components/DiffCounts.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { scrollingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { RunDuration } from '../../components/timeline/RunDuration.tsx'
@@ -75,7 +77,11 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
         ) : (
           task.statusText !== NO_AGENT_TOOL && <Told {...report} />
         )}
-        <ChangesCard diff={diff} unreadable={unreadable} onShowChanges={onShowChanges} />
+        {task.repo === WORKSPACE_TARGET && report.looseFiles.length > 0 ? (
+          <LooseFilesCard paths={report.looseFiles} />
+        ) : (
+          <ChangesCard diff={diff} unreadable={unreadable} onShowChanges={onShowChanges} />
+        )}
         {runs.length > 0 && <AgentsCard runs={runs} costUsd={report.costUsd} />}
       </div>
     </div>
@@ -158,6 +164,24 @@ function ChangesCard({ diff, unreadable, onShowChanges }: Omit<TaskSummaryProps,
       <Button size="sm" className="mt-2" onClick={onShowChanges}>
         View changes
       </Button>
+    </SummaryCard>
+  )
+}
+
+/** Without git nobody knows what has changed in them. */
+function LooseFilesCard({ paths }: { readonly paths: readonly string[] }) {
+  return (
+    <SummaryCard title="Changes" right={fileCount(paths)}>
+      <ul className="text-sm">
+        {paths.slice(0, MAX_FILES).map((path) => (
+          <li key={path} className="flex h-6 items-center">
+            <PathText title={path} className="machine text-soft">
+              {path}
+            </PathText>
+          </li>
+        ))}
+      </ul>
+      {paths.length > MAX_FILES && <p className="text-sm/6 text-faint">and {paths.length - MAX_FILES} more</p>}
     </SummaryCard>
   )
 }

@@ -5,6 +5,7 @@ import { costText, readable, runReport } from './runReport.ts'
 test.each([
   ['Plain text', 'Plain text'],
   ['Half done.\n<needs_input>Ours?</needs_input>', 'Half done.\nOurs?'],
+  ['Tidied.\n<create_tasks>[{"title":"Rest"}]</create_tasks>\n<changed_files>["a.md"]</changed_files>', 'Tidied.'],
   ['{broken', '{broken'],
   ['{"summary":" Split in two. ","tasks":[]}', 'Split in two.'],
   ['{"tasks":[]}', '{"tasks":[]}'],
@@ -26,13 +27,19 @@ test('a report tells what the last worker said, why the last run failed, and wha
   }
   const runs = [
     run('worker', 'succeeded', { type: 'text', text: 'First try' }, { type: 'usage', costUsd: 0.03 }),
-    run('worker', 'succeeded', { type: 'result', text: 'Done', isError: false }, { type: 'text', text: 'Bye' }),
+    run(
+      'worker',
+      'succeeded',
+      { type: 'result', text: 'Done<changed_files>["a.md"]</changed_files>', isError: false },
+      { type: 'text', text: 'Bye' },
+    ),
     run('reviewer', 'failed', { type: 'usage', costUsd: 0.02 }, { type: 'stderr', text: 'e'.repeat(601) }),
   ]
   const task = { runState: 'waiting' } as Task
   expect(runReport(task, { runs, events })).toMatchObject({
     failed: true,
     workerText: 'Done',
+    looseFiles: ['a.md'],
     errorText: `${'e'.repeat(600)}…`,
     review: { text: '' },
     costUsd: 0.05,

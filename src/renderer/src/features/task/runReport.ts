@@ -1,14 +1,19 @@
-import { asRecord, listOf, textOf, type JsonRecord } from '../../../../shared/json.ts'
+import { asRecord, listOf, parseJson, textOf, type JsonRecord } from '../../../../shared/json.ts'
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
 import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
 import type { RunFeed } from '../../components/timeline/runFeed.ts'
 
 const MAX_ERROR = 600
 
+/** What a worker writes for the pipeline: the tasks that it wants, and which loose files it has changed. */
+const FOR_THE_PIPELINE = /<(create_tasks|changed_files)>([\s\S]*?)<\/\1>/g
+
 /** How a finished task ended, in the words of its agents. */
 export interface RunReport {
   readonly failed: boolean
   readonly workerText: string
+  /** What the worker says it has changed where there is no git to ask. */
+  readonly looseFiles: readonly string[]
   readonly errorText: string
   readonly review: { readonly run: Run; readonly text: string } | null
   /** Null when no run has told its cost. */
@@ -25,10 +30,12 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
   const costs = runs
     .flatMap(eventsOf)
     .flatMap(({ event }) => (event.type === 'usage' && typeof event.costUsd === 'number' ? [event.costUsd] : []))
+  const said = lastText(eventsOf(worker))
   const ends = runs.flatMap(({ endedAt }) => endedAt ?? [])
   return {
     failed: task.runState === 'failed' || lastRun?.status === 'failed',
-    workerText: readable(lastText(eventsOf(worker))),
+    workerText: readable(said),
+    looseFiles: looseFiles(said),
     errorText: lastRun?.status === 'failed' ? shortened(lastError(eventsOf(lastRun))) : '',
     review: reviewer ? { run: reviewer, text: readable(lastText(eventsOf(reviewer))) } : null,
     costUsd: costs.length > 0 ? costs.reduce((sum, cost) => sum + cost, 0) : null,
@@ -65,13 +72,18 @@ function lastTold(events: readonly RunEvent[], told: (event: StoredEvent) => str
   return ''
 }
 
+function looseFiles(text: string): readonly string[] {
+  const list = [...text.matchAll(FOR_THE_PIPELINE)].findLast(([, tag]) => tag === 'changed_files')?.[2]
+  return listOf(parseJson(list ?? '')).filter((path) => typeof path === 'string')
+}
+
 function shortened(text: string): string {
   return text.length > MAX_ERROR ? `${text.slice(0, MAX_ERROR)}…` : text
 }
 
 /** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
 export function readable(text: string): string {
-  if (!text.startsWith('{')) return stripNeedsInputTags(text)
+  if (!text.startsWith('{')) return stripNeedsInputTags(text.replace(FOR_THE_PIPELINE, '')).trim()
   let reply: JsonRecord
   try {
     reply = asRecord(JSON.parse(text))
