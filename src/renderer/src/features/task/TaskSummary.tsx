@@ -19,7 +19,7 @@ import { duration } from '../../lib/format.ts'
 import { useStore } from '../../store/useStore.ts'
 import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
 import { Collapsible } from './Collapsible.tsx'
-import { costText, runReport, type RunReport } from './runReport.ts'
+import { costText, outcomeOf, runReport, type RunReport } from './runReport.ts'
 import { SummaryCard } from './SummaryCard.tsx'
 import { CHANGES_UNREADABLE } from './TaskChanges.tsx'
 import { taskFacts } from './taskFacts.ts'
@@ -96,8 +96,7 @@ interface OutcomeProps {
 
 function Outcome({ task, report: { failed, span }, runCount }: OutcomeProps) {
   const Icon = failed ? CircleX : CircleCheck
-  const applied = !failed && task.column === 'done'
-  const detail = applied ? task.appliedCommit?.slice(0, 8) : task.statusText
+  const { label, detail } = outcomeOf(task, failed)
   return (
     <section
       className={cn(
@@ -107,9 +106,7 @@ function Outcome({ task, report: { failed, span }, runCount }: OutcomeProps) {
     >
       <Icon size={16} aria-hidden className={cn('mt-0.5 flex-none', failed ? 'text-failed' : 'text-success')} />
       <div className="min-w-0">
-        <h3 className={cn('font-title', failed && 'text-failed')}>
-          {failed ? 'Failed' : applied ? 'Applied' : 'Ready for review'}
-        </h3>
+        <h3 className={cn('font-title', failed && 'text-failed')}>{label}</h3>
         {detail && <p className="machine wrap-anywhere whitespace-pre-line text-muted select-text">{detail}</p>}
         <p className="mt-0.5 text-sm text-faint tabular-nums">
           {runCount} {runCount === 1 ? 'run' : 'runs'}

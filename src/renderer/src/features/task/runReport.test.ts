@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentRole, Run, RunStatus, StoredEvent, Task } from '../../../../shared/types.ts'
-import { costText, readable, runReport } from './runReport.ts'
+import { costText, outcomeOf, readable, runReport } from './runReport.ts'
 
 test.each([
   ['Plain text', 'Plain text'],
@@ -47,4 +47,15 @@ test('a report tells what the last worker said, why the last run failed, and wha
   })
   expect([costText(0.05), costText(0.1)]).toEqual(['$0.0500', '$0.10'])
   expect(runReport(task, { runs: [], events: {} })).toMatchObject({ failed: false, costUsd: null, span: null })
+})
+
+test('only what has landed is called applied', () => {
+  const label = (appliedCommit: string | null, worktreePath: string | null): string =>
+    outcomeOf({ column: 'done', appliedCommit, worktreePath } as Task, false).label
+  expect([label('a1b2c3d', null), label('a1b2c3d', '/kept'), label(null, '/kept'), label(null, null)]).toEqual([
+    'Applied',
+    'Done',
+    'Done',
+    'Done',
+  ])
 })

@@ -45,6 +45,17 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
   }
 }
 
+/** How the task stands now. One can also be closed without a trace in main. */
+export function outcomeOf(
+  { column, statusText, appliedCommit, worktreePath }: Task,
+  failed: boolean,
+): { readonly label: string; readonly detail: string | null } {
+  if (failed) return { label: 'Failed', detail: statusText }
+  if (column !== 'done') return { label: 'Ready for review', detail: statusText }
+  if (appliedCommit === null || worktreePath !== null) return { label: 'Done', detail: statusText }
+  return { label: 'Applied', detail: appliedCommit.slice(0, 8) }
+}
+
 export function costText(usd: number): string {
   return `$${usd.toFixed(usd < 0.1 ? 4 : 2)}`
 }
