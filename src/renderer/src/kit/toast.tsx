@@ -13,7 +13,7 @@ export interface ToastOptions {
 type Show = (title: string, options?: ToastOptions) => void
 
 const kind =
-  (icon?: ReactNode, staysWhenLong = false): Show =>
+  (icon?: ReactNode, stays?: 'always' | 'when long'): Show =>
   (title, options = {}) => {
     const draw = (id: string | number) => (
       <Toast
@@ -21,18 +21,20 @@ const kind =
         title={title}
         {...options}
         close={() => host.dismiss(id)}
-        {...(staysWhenLong && { stay: () => host.custom(draw, { id, duration: Infinity }) })}
+        pinned={stays === 'always'}
+        {...(stays === 'when long' && { stay: () => host.custom(draw, { id, duration: Infinity }) })}
       />
     )
-    host.custom(draw)
+    host.custom(draw, stays === 'always' ? { duration: Infinity } : {})
   }
 
 /** Tells of something that happened elsewhere. */
 export const toast: Show & Readonly<Record<'info' | 'success' | 'warning' | 'error', Show>> = Object.assign(kind(), {
   info: kind(<Info className="text-accent" />),
   success: kind(<CircleCheck className="text-success" />),
-  warning: kind(<TriangleAlert className="text-waiting" />),
-  error: kind(<CircleX className="text-failed" />, true),
+  /** For what the user still has to do, and would learn nowhere else. */
+  warning: kind(<TriangleAlert className="text-waiting" />, 'always'),
+  error: kind(<CircleX className="text-failed" />, 'when long'),
 })
 
 /** Gives what tells of an error: `.catch(errorToast('Could not copy'))`. */
@@ -44,13 +46,15 @@ interface ToastProps extends ToastOptions {
   readonly icon: ReactNode
   readonly title: string
   readonly close: () => void
+  /** Stays until it is dismissed. */
+  readonly pinned: boolean
   /** Keeps it until it is dismissed; called when there is more to read than fits. */
   readonly stay?: () => void
 }
 
-function Toast({ icon, title, description, action, close, stay }: ToastProps) {
+function Toast({ icon, title, description, action, close, pinned, stay }: ToastProps) {
   const text = useRef<HTMLParagraphElement>(null)
-  const [stays, setStays] = useState(false)
+  const [stays, setStays] = useState(pinned)
   useEffect(() => {
     if (stays || !stay || !text.current || text.current.scrollHeight <= text.current.clientHeight) return
     setStays(true)

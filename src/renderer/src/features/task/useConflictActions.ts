@@ -76,6 +76,6 @@ async function copyChanges({ id }: Task): Promise<boolean> {
         ? `${conflicts.length} file(s) have conflict markers — resolve and commit in your main repo`
         : 'Review and commit in your main repo',
   })
-  if (warning !== undefined) toast.warning(warning)
+  if (warning !== undefined) toast.warning('Your own changes need you', { description: warning })
   return true
 }
