@@ -45,6 +45,7 @@ test('a report tells what the last worker said, why the last run failed, and wha
     costUsd: 0.05,
     span: { start: 1000, end: 5000 },
   })
+  expect(runReport({ ...task, column: 'done', runState: 'idle' }, { runs, events }).failed).toBe(false)
   expect([costText(0.05), costText(0.1)]).toEqual(['$0.0500', '$0.10'])
   expect(runReport(task, { runs: [], events: {} })).toMatchObject({ failed: false, costUsd: null, span: null })
 })

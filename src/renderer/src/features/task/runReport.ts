@@ -33,7 +33,8 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
   const said = lastText(eventsOf(worker))
   const ends = runs.flatMap(({ endedAt }) => endedAt ?? [])
   return {
-    failed: task.runState === 'failed' || lastRun?.status === 'failed',
+    // The user can land or close a task all the same.
+    failed: task.runState === 'failed' || (task.column !== 'done' && lastRun?.status === 'failed'),
     workerText: readable(said),
     looseFiles: looseFiles(said),
     errorText: lastRun?.status === 'failed' ? shortened(lastError(eventsOf(lastRun))) : '',
