@@ -5,8 +5,9 @@ import { Markdown } from './Markdown.tsx'
 test.each([
   ['[docs](https://example.org/a)', 'href="https://example.org/a"'],
   ['<HTTP://EXAMPLE.ORG/>', 'href="HTTP://EXAMPLE.ORG/"'],
+  ['| a |\n|---|\n| b<br>c |', '<td>b<br/>c</td>'],
   ['![a dot](data:image/png;base64,AAAA)', 'src="data:image/png;base64,AAAA"'],
-])('%s keeps its address', (text, attribute) => {
+])('%s shows %s', (text, attribute) => {
   expect(renderToStaticMarkup(<Markdown>{text}</Markdown>)).toContain(attribute)
 })
 
@@ -19,5 +20,13 @@ test.each([
 ])('%s reaches nothing outside', (text, visible) => {
   const html = renderToStaticMarkup(<Markdown>{text}</Markdown>)
   expect(html).toContain(visible)
-  expect(html).not.toMatch(/href=|src=/)
+  expect(html).not.toMatch(/<[^>]*(?:href|src)=/)
 })
+
+test.each(['Wrap the <table> in a <div>', '<table> needs a caption', 'May I delete List<Item>?'])(
+  '%s keeps its words',
+  (text) => {
+    const html = renderToStaticMarkup(<Markdown>{text}</Markdown>)
+    expect(html.replaceAll('&lt;', '<').replaceAll('&gt;', '>')).toContain(text)
+  },
+)

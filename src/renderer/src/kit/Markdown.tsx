@@ -5,12 +5,28 @@ import { cn } from '../lib/cn.ts'
 
 export interface MarkdownProps {
   readonly children: string
-  /** In the size of a page to read. */
+  /** In the size of a page to read, without its HTML. Elsewhere a tag is something that people and agents talk about. */
   readonly document?: boolean
   readonly className?: string | undefined
 }
 
+interface HtmlNode {
+  readonly type: string
+  readonly value?: string
+  children?: HtmlNode[] | undefined
+}
+
+/** There is no other way to begin a new line in a table. */
+function breakLines(node: HtmlNode): void {
+  node.children = node.children?.map((child) => {
+    breakLines(child)
+    const isBreak = child.type === 'raw' && /^<br *\/?>$/i.test(child.value ?? '')
+    return isBreak ? { type: 'element', tagName: 'br', properties: {}, children: [] } : child
+  })
+}
+
 const PLUGINS = [remarkGfm]
+const HTML_PLUGINS = [() => breakLines]
 
 const COMPONENTS: Components = {
   // The bridge hands web addresses to the system's browser.
@@ -26,11 +42,17 @@ const COMPONENTS: Components = {
   img: ({ src, alt }) => (src ? <img src={src} alt={alt} /> : <span>{alt}</span>),
 }
 
-/** Texts of agents and users. They may come from anywhere: no HTML, web links only, no pictures from outside. */
+/** Texts of agents and users. They may come from anywhere: HTML stays text, web links only, no pictures from outside. */
 export const Markdown = memo(function Markdown({ children, document = false, className }: MarkdownProps) {
   return (
     <div className={cn('markdown', document && 'is-document', className)}>
-      <ReactMarkdown remarkPlugins={PLUGINS} skipHtml components={COMPONENTS} urlTransform={safeUrl}>
+      <ReactMarkdown
+        remarkPlugins={PLUGINS}
+        rehypePlugins={HTML_PLUGINS}
+        skipHtml={document}
+        components={COMPONENTS}
+        urlTransform={safeUrl}
+      >
         {children}
       </ReactMarkdown>
     </div>
