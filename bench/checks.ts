@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { runVerifyCommands } from '../src/main/orchestration/verification/verification.ts'
-import { prepareVerifyDependencies, removeVerifyDependencies } from '../src/main/toolServers/tests/dependencies.ts'
+import { borrowDependencies } from '../src/main/toolServers/tests/dependencies.ts'
 import { extractFailureDetails } from '../src/main/toolServers/tests/extractors.ts'
 import { makeRepo, makeWorktree } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
@@ -24,8 +24,8 @@ export async function rows(): Promise<readonly BenchRow[]> {
       run('for f in src/*; do echo x > $f; done'),
     ),
     await measured(`Lending ${PACKAGES} packages to a worktree and taking them back`, async () => {
-      await prepareVerifyDependencies(cwd, repo.path)
-      removeVerifyDependencies(cwd)
+      const giveBack = await borrowDependencies(cwd, repo.path, 60_000)
+      await giveBack?.()
     }),
     await measured('Finding the failure in 2 MB of output', () => extractFailureDetails(output)),
   ]

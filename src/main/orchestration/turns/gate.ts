@@ -11,8 +11,8 @@ import {
   detectDefaultVerifyCommands,
   type VerifyCommandSpec,
 } from '../verification/verificationCommands.ts'
-import { prepareVerifyDependencies, removeVerifyDependencies } from '../../toolServers/tests/dependencies.ts'
-import { type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
+import { borrowDependencies } from '../../toolServers/tests/dependencies.ts'
+import { type ProjectRuby, runVerifyCommands, VERIFY_TIMEOUT_MS } from '../verification/verification.ts'
 
 const MAX_COMMANDS = 6
 
@@ -25,7 +25,9 @@ export async function runGate(
 ): Promise<readonly VerifyResult[]> {
   const { control, task, project, cwd, repoPath } = run
   assertActive(control)
-  const linked = existsSync(join(cwd, 'package.json')) && (await prepareVerifyDependencies(cwd, repoPath))
+  const giveBack = existsSync(join(cwd, 'package.json'))
+    ? await borrowDependencies(cwd, repoPath, MAX_COMMANDS * VERIFY_TIMEOUT_MS)
+    : undefined
   try {
     const changed = review?.files.map(({ path }) => path) ?? []
     const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
@@ -55,7 +57,7 @@ export async function runGate(
     progress.lastGate = { head, commands: key, results }
     return results
   } finally {
-    if (linked) removeVerifyDependencies(cwd)
+    await giveBack?.()
   }
 }
 

@@ -16,7 +16,7 @@ import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '.
 import { resolveGitDir } from '../../git/run.ts'
 import { privateTempRoot } from '../../base/privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
-import { prepareVerifyDependencies, removeVerifyDependencies } from '../../toolServers/tests/dependencies.ts'
+import { borrowDependencies } from '../../toolServers/tests/dependencies.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 process.env['SHELL'] = '/bin/sh'
@@ -238,7 +238,7 @@ describe('lent packages', { timeout: 30_000 }, () => {
     const worktree = makeWorktree(main)
     worktree.commit('Change the package', { 'own/index.js': 'module.exports = "task"\n' })
     const before = contentsOf(main)
-    expect(await prepareVerifyDependencies(worktree.path, main.path)).toBe(true)
+    const giveBack = await borrowDependencies(worktree.path, main.path, 60_000)
     expect(statusOf(worktree)).toBe('')
 
     const install = '--no-audit --no-fund --offline --silent'
@@ -254,7 +254,7 @@ describe('lent packages', { timeout: 30_000 }, () => {
         'node_modules/.bin/tool',
       ),
     })
-    removeVerifyDependencies(worktree.path)
+    await giveBack!()
 
     expect(results.map(({ status, output }) => `${status} ${output}`)).toEqual(results.map(() => 'passed '))
     expect(contentsOf(main)).toBe(before)
@@ -283,22 +283,7 @@ describe('lent packages', { timeout: 30_000 }, () => {
     main.write({ 'node_modules/lib/index.js': '' })
     const worktree = makeWorktree(main)
     worktree.write(files)
-    expect(await prepareVerifyDependencies(worktree.path, main.path)).toBe(false)
+    expect(await borrowDependencies(worktree.path, main.path, 60_000)).toBeUndefined()
     expect(existsSync(join(worktree.path, 'node_modules/lib'))).toBe(false)
-  })
-
-  it('replace those that a killed run has left, and keep no caches', async () => {
-    const main = makeRepo({ 'package.json': '{}', '.gitignore': 'node_modules/\n' })
-    main.write({ 'node_modules/old/index.js': '', 'node_modules/.vite/x': '', 'node_modules/.package-lock.json': '{}' })
-    const worktree = makeWorktree(main)
-    await prepareVerifyDependencies(worktree.path, main.path)
-    main.write({ 'node_modules/new/index.js': '' })
-    expect(await prepareVerifyDependencies(worktree.path, main.path)).toBe(true)
-    expect(readdirSync(join(worktree.path, 'node_modules')).filter((name) => !name.startsWith('.kivo'))).toEqual([
-      'new',
-      'old',
-    ])
-    removeVerifyDependencies(worktree.path)
-    expect(existsSync(join(worktree.path, 'node_modules'))).toBe(false)
   })
 })

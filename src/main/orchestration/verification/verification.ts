@@ -7,7 +7,11 @@ import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
 import { withProjectRuby, type RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
 import { runCheck } from './check.ts'
-import { hasLentDependencies, localizeDependencies } from '../../toolServers/tests/dependencies.ts'
+import {
+  hasLentDependencies,
+  localizeDependencies,
+  type ReturnDependencies,
+} from '../../toolServers/tests/dependencies.ts'
 import { snapshotWorktree } from './worktreeSnapshot.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
@@ -28,7 +32,8 @@ export interface VerifyRunOptions {
   readonly onToolchain?: (ruby: ProjectRuby) => void
 }
 
-const TIMEOUT_MS = 600_000
+/** For each command, unless the caller says otherwise. */
+export const VERIFY_TIMEOUT_MS = 600_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
@@ -39,17 +44,18 @@ const MAX_EXCERPTS = 8000
 export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
   const { cwd, sandboxRoot } = options
   const restoreWorktree = await snapshotWorktree(cwd)
-  let restoreDependencies: (() => void) | undefined
+  let restoreDependencies: ReturnDependencies | undefined
   let scratch: string | undefined
   let broker: SandboxBroker | undefined
   try {
-    restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd))
+    const longestMs = options.commands.length * (options.timeoutMs ?? VERIFY_TIMEOUT_MS)
+    restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd), longestMs)
     scratch = sandboxRoot === undefined ? undefined : makePrivateTemp('verify')
     if (sandboxRoot !== undefined && scratch !== undefined) broker = await openBroker(sandboxRoot, scratch)
     return await runInOrder(options, scratch, broker)
   } finally {
     await broker?.close().catch((error: unknown) => console.warn('Could not close the sandbox broker', error))
-    orWarn('Could not restore verification dependencies', () => restoreDependencies?.())
+    await restoreDependencies?.()
     orWarn('Could not remove the scratch folder of the checks', () => {
       if (scratch !== undefined) removePrivateTemp(scratch)
     })
@@ -73,7 +79,7 @@ async function runInOrder(
   scratch: string | undefined,
   broker: SandboxBroker | undefined,
 ): Promise<readonly VerifyResult[]> {
-  const { cwd, commands, signal, timeoutMs = TIMEOUT_MS } = options
+  const { cwd, commands, signal, timeoutMs = VERIFY_TIMEOUT_MS } = options
   const ownEnv = checkEnvironment(options, scratch)
   const env = broker?.env(ownEnv) ?? ownEnv
   const sandbox = { loopback: true, ...(broker ? { brokerSocket: broker.socketPath } : {}) }

@@ -1,32 +1,61 @@
+import { randomUUID } from 'node:crypto'
 import {
   existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { asRecord, listOf, parseJson } from '../../../shared/json.ts'
+import { type FileLockOptions, withFileLock } from '../../base/fileLock.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
-import { runGit } from '../../git/run.ts'
+import { hasEnded, type ProcessIdentity, thisProcess } from '../../base/processIdentity.ts'
 import { shellQuote } from '../../base/shellQuote.ts'
+import { runGit } from '../../git/run.ts'
 
 // A fresh worktree has no installed packages. For the length of the checks it gets a folder "node_modules" of its own
 // whose packages are links to the main checkout's. The folder itself is real: whatever a check installs, updates or
 // removes there replaces links, and the user's own packages stay whole.
+// The project's checks and the agent's own test runs can need them at the same time, each in a process of its own.
 
-/** Lies in a "node_modules" folder that was made of links. Such a folder goes whole and doesn't count as installed. */
+/** Lies in a "node_modules" folder that was made of links, and says who uses it. Such a folder doesn't count as installed. */
 export const LINKED_DEPENDENCIES_MARKER = '.kivo-verify-dependencies'
+
+/** Held while links are made or removed. */
+const LOCK = `${LINKED_DEPENDENCIES_MARKER}.lock`
+const LOCK_OPTIONS: FileLockOptions = { subject: 'installed packages', pollMs: 20, waitMs: 60_000, staleMs: 50_000 }
 
 /** Kept by tools inside "node_modules", also when nothing is installed. */
 export const DEPENDENCY_CACHE_DIRS: readonly string[] = ['.vite', '.vite-temp', '.vitest-cache', '.cache']
 
+/** What the marker says. */
+interface Loan {
+  readonly borrowers: readonly Borrower[]
+  /** What lay there before: caches. */
+  readonly kept: readonly unknown[]
+  /** Where "node_modules" led before, when it was a link. */
+  readonly link?: string | undefined
+}
+
+interface Borrower extends ProcessIdentity {
+  readonly id: string
+  /** By then it has ended, also when its process can't be seen. */
+  readonly until: number
+}
+
+/** For the one who borrows. The last one's call removes the links. Never rejects. */
+export type ReturnDependencies = () => Promise<void>
+
 /** Whether a "node_modules" folder holds packages or programs. */
 export function hasInstalledDependencies(folder: string): boolean {
-  const ignored = [...DEPENDENCY_CACHE_DIRS, LINKED_DEPENDENCIES_MARKER]
+  const ignored = [...DEPENDENCY_CACHE_DIRS, LINKED_DEPENDENCIES_MARKER, LOCK]
   try {
     return readdirSync(folder).some((name) => !ignored.includes(name) && existsSync(join(folder, name)))
   } catch {
@@ -35,36 +64,111 @@ export function hasInstalledDependencies(folder: string): boolean {
 }
 
 /**
- * Lends the main checkout's packages to a worktree that has none. Gives whether there is something to remove later. Also
- * for a package in a folder of its own: git is then asked in the worktree that holds it.
+ * Lends the main checkout's packages to a worktree that has none, for at most so long. Gives nothing when there is nothing
+ * to return. Also for a package in a folder of its own: git is then asked in the worktree that holds it.
  */
-export async function prepareVerifyDependencies(
+export async function borrowDependencies(
   worktree: string,
   repoPath: string,
+  forMs: number,
   checkout = worktree,
-): Promise<boolean> {
-  // An earlier run that was killed has left its links.
-  removeVerifyDependencies(worktree)
+): Promise<ReturnDependencies | undefined> {
   const source = join(repoPath, 'node_modules')
   const target = join(worktree, 'node_modules')
   const found = lstatSync(target, { throwIfNoEntry: false })
-  if (!existsSync(source) || (found && (!found.isDirectory() || hasInstalledDependencies(target)))) return false
-  return linkDependencies(worktree, source, checkout)
+  if (!existsSync(source) || (found && !found.isDirectory()) || hasOwnPackages(target)) return undefined
+  return lend({ source, target, checkout, forMs })
 }
 
-/** Fills the worktree's "node_modules" with links. Does nothing where git would see the folder. Gives whether it did. */
-async function linkDependencies(worktree: string, source: string, checkout = worktree): Promise<boolean> {
-  const target = join(worktree, 'node_modules')
-  if (!(await runGit(checkout, ['check-ignore', '-q', `${relative(checkout, target)}/`])).ok) return false
+interface Lending {
+  readonly source: string
+  readonly target: string
+  readonly checkout: string
+  readonly forMs: number
+  readonly link?: string
+}
+
+/** Makes the links, unless somebody uses them already. Does nothing where git would see the folder. */
+async function lend({ source, target, checkout, forMs, link }: Lending): Promise<ReturnDependencies | undefined> {
+  if (!(await runGit(checkout, ['check-ignore', '-q', `${relative(checkout, target)}/`])).ok) return undefined
+  const borrower: Borrower = { ...thisProcess(), id: randomUUID(), until: Date.now() + forMs }
+  const giveBack = (): Promise<void> => endLoan(target, borrower.id, link)
   try {
-    mkdirSync(target, { recursive: true })
-    writeFileSync(join(target, LINKED_DEPENDENCIES_MARKER), '')
-    linkPackages(source, target)
-    return true
+    await withFileLock(join(target, LOCK), LOCK_OPTIONS, () => {
+      if (hasOwnPackages(target)) return
+      const loan = readLoan(target)
+      const others = loan?.borrowers.filter(isBorrowing) ?? []
+      // Whoever was killed has left links to the packages of that time.
+      if (loan && others.length === 0) removeLinks(target, loan)
+      const kept = loan?.kept ?? readdirSync(target).filter((name) => name !== LOCK)
+      writeLoan(target, { borrowers: [...others, borrower], kept, link: loan?.link ?? link })
+      if (others.length === 0) linkPackages(source, target)
+    })
+    return giveBack
   } catch (error) {
     console.warn('Could not link the installed packages', error)
-    removeVerifyDependencies(worktree)
-    return false
+    await giveBack()
+    return undefined
+  }
+}
+
+/** Packages that a check has really installed have replaced the marker, too, and stay. */
+async function endLoan(target: string, id: string, ownLink: string | undefined): Promise<void> {
+  let link = ownLink
+  try {
+    if (existsSync(join(target, LINKED_DEPENDENCIES_MARKER))) {
+      await withFileLock(join(target, LOCK), LOCK_OPTIONS, () => {
+        const loan = readLoan(target)
+        const others = loan?.borrowers.filter((borrower) => borrower.id !== id && isBorrowing(borrower)) ?? []
+        if (loan && others.length > 0) writeLoan(target, { ...loan, borrowers: others })
+        else if (loan) removeLinks(target, loan)
+        link = loan?.link ?? link
+      })
+    }
+    removeEmpty(target)
+    if (link !== undefined && !lstatSync(target, { throwIfNoEntry: false })) symlinkSync(link, target)
+  } catch (error) {
+    console.warn('Could not remove the links to installed packages', error)
+  }
+}
+
+function isBorrowing(borrower: Borrower): boolean {
+  return Date.now() < borrower.until && !hasEnded(borrower)
+}
+
+function hasOwnPackages(target: string): boolean {
+  return !existsSync(join(target, LINKED_DEPENDENCIES_MARKER)) && hasInstalledDependencies(target)
+}
+
+function readLoan(target: string): Loan | undefined {
+  const marker = join(target, LINKED_DEPENDENCIES_MARKER)
+  if (!existsSync(marker)) return undefined
+  const { borrowers, kept, link } = asRecord(parseJson(readFileSync(marker, 'utf8')))
+  return {
+    borrowers: listOf(borrowers) as readonly Borrower[],
+    kept: listOf(kept),
+    link: typeof link === 'string' ? link : undefined,
+  }
+}
+
+function writeLoan(target: string, loan: Loan): void {
+  writeFileSync(join(target, LINKED_DEPENDENCIES_MARKER), JSON.stringify(loan))
+}
+
+/** Removes whatever has come into the folder since. The marker goes last: without it the rest would count as installed. */
+function removeLinks(target: string, { kept }: Loan): void {
+  const staying = [...kept, LOCK, LINKED_DEPENDENCIES_MARKER]
+  for (const name of readdirSync(target)) {
+    if (!staying.includes(name)) rmSync(join(target, name), { recursive: true, force: true })
+  }
+  rmSync(join(target, LINKED_DEPENDENCIES_MARKER))
+}
+
+function removeEmpty(folder: string): void {
+  try {
+    rmdirSync(folder)
+  } catch {
+    // Somebody uses it, or it is gone.
   }
 }
 
@@ -106,37 +210,24 @@ export function hasLentDependencies(worktree: string): boolean {
   return isFolder && existsSync(join(target, LINKED_DEPENDENCIES_MARKER))
 }
 
-/** Removes the folder of links, whatever it holds by now. Packages that a check has really installed stay. */
-export function removeVerifyDependencies(worktree: string): void {
-  if (hasLentDependencies(worktree)) rmSync(join(worktree, 'node_modules'), { recursive: true, force: true })
-}
-
 /**
  * Puts a folder of links in the place of a "node_modules" that is itself a link, or that lies further up: through either
  * a check would write into another checkout. Gives what undoes it, or nothing when nothing was done.
  */
-export async function localizeDependencies(worktree: string): Promise<(() => void) | undefined> {
+export async function localizeDependencies(worktree: string, forMs: number): Promise<ReturnDependencies | undefined> {
   const target = join(worktree, 'node_modules')
   const found = lstatSync(target, { throwIfNoEntry: false })
   if (!existsSync(join(worktree, 'package.json')) || (found && !found.isSymbolicLink())) return undefined
-  const source = found ? target : packagesAbove(worktree)
-  if (source === undefined || !existsSync(source)) return undefined
+  const packages = found ? target : packagesAbove(worktree)
+  if (packages === undefined || !existsSync(packages)) return undefined
 
-  const packages = canonicalPath(source)
-  const link = found ? readlinkSync(target) : undefined
-  const restoreLink = (): void => {
-    const free = !lstatSync(target, { throwIfNoEntry: false })
-    if (link !== undefined && free) symlinkSync(link, target)
-  }
-  if (link !== undefined) unlinkSync(target)
-  if (await linkDependencies(worktree, packages)) {
-    return () => {
-      removeVerifyDependencies(worktree)
-      restoreLink()
-    }
-  }
-  restoreLink()
-  return undefined
+  const lending = { source: canonicalPath(packages), target, checkout: worktree, forMs }
+  if (!found) return lend(lending)
+  const link = readlinkSync(target)
+  unlinkSync(target)
+  const giveBack = await lend({ ...lending, link })
+  if (!giveBack && !lstatSync(target, { throwIfNoEntry: false })) symlinkSync(link, target)
+  return giveBack
 }
 
 /** The packages that a program in the folder would find without any of its own. */

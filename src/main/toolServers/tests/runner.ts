@@ -4,7 +4,7 @@ import { TEST_TOOLS_CONTEXT_ENV, TEST_TOOLS_MAX_TIMEOUT_SEC } from '../../../sha
 import { type Env, stripPackageManagerEnv, terminalEnv, withUsualFolders } from '../../base/env.ts'
 import { withProjectRuby } from '../../toolchain/ruby.ts'
 import type { TestCommand } from './context.ts'
-import { hasLentDependencies, prepareVerifyDependencies, removeVerifyDependencies } from './dependencies.ts'
+import { borrowDependencies, hasLentDependencies, type ReturnDependencies } from './dependencies.ts'
 import { formatTestRunResponse, type TestCommandResult } from './response.ts'
 import { runCommand } from './runCommand.ts'
 
@@ -32,6 +32,9 @@ export interface TestRunOutcome {
 
 const PACKAGE_INSTALL_RE = /^\s*(?:pnpm|npm|yarn|bun)\s+(?:install|i|ci|add|remove|uninstall|update|up)\b/
 
+/** More than it takes to end a command whose time is over. */
+const KILL_MS = 10_000
+
 /** Tells the logs of this process apart. */
 let logSequence = 0
 
@@ -43,12 +46,12 @@ export async function runTests(options: TestRunOptions): Promise<TestRunOutcome>
   signal?.throwIfAborted()
   // Who installs packages wants them in the folder itself.
   const lends = !commands.some(({ command }) => PACKAGE_INSTALL_RE.test(command))
-  const borrowers = lends ? await lendPackages(options) : []
+  const loans = lends ? await borrowPackages(options, deadline) : []
   try {
     const results = await runInOrder(options, deadline)
     return { ...formatTestRunResponse(results, budgetMs), results }
   } finally {
-    for (const folder of borrowers) removeVerifyDependencies(folder)
+    for (const giveBack of loans) await giveBack()
   }
 }
 
@@ -73,19 +76,22 @@ async function runInOrder(options: TestRunOptions, deadline: number): Promise<re
   return results
 }
 
-/** Gives the folders that have borrowed packages of the main checkout: the run's own, and a package of its own below it. */
-async function lendPackages({ cwd, rootCwd, repoPath }: TestRunOptions): Promise<readonly string[]> {
+/** For the run's own folder, and for a package of its own below it. */
+async function borrowPackages(
+  { cwd, rootCwd, repoPath }: TestRunOptions,
+  deadline: number,
+): Promise<readonly ReturnDependencies[]> {
   if (!repoPath) return []
   const root = realpathSync.native(rootCwd)
-  const borrowers: string[] = []
+  const loans: ReturnDependencies[] = []
   for (const folder of new Set([root, cwd])) {
     const source = join(repoPath, relative(root, folder))
     const isPackage = existsSync(join(folder, 'package.json')) && existsSync(source)
-    // Where links are already, another call of the same agent may be using them.
-    if (!isPackage || realpathSync.native(source) === folder || hasLentDependencies(folder)) continue
-    if (await prepareVerifyDependencies(folder, source, root)) borrowers.push(folder)
+    if (!isPackage || realpathSync.native(source) === folder) continue
+    const loan = await borrowDependencies(folder, source, deadline + KILL_MS - Date.now(), root)
+    if (loan) loans.push(loan)
   }
-  return borrowers
+  return loans
 }
 
 /** As the project's checks get it, without colours: nobody sees them. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
@@ -9,6 +9,7 @@ import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../../shared/testTools.ts'
 import type { TestToolsContext } from './context.ts'
+import { borrowDependencies, LINKED_DEPENDENCIES_MARKER as MARKER } from './dependencies.ts'
 import { createTestToolsRunDir, testCliInstructions } from './runFolder.ts'
 import type { ToolResult } from './tools.ts'
 
@@ -141,6 +142,48 @@ it('lends a worktree the packages of the main checkout for one call', () => {
   const env = prepare({ cwd, repoPath: main.path })
   expect(run(env, '--cwd', 'app', 'test -e node_modules/own && test -e ../node_modules/lib').text).toMatch(/^PASSED/)
   expect([cwd, join(cwd, 'app')].map((folder) => existsSync(join(folder, 'node_modules')))).toEqual([false, false])
+})
+
+it('lends packages until the last who needs them has ended, and not for whoever was killed', async () => {
+  const slow = 'touch started; until test -e end; do sleep 0.05; done; test -e node_modules/lib\n'
+  const main = makeRepo({ 'package.json': '{}', '.gitignore': 'node_modules/\n', 'slow.sh': slow })
+  main.write({
+    'node_modules/lib/index.js': '',
+    'node_modules/.vite/theirs': '',
+    'node_modules/.package-lock.json': '',
+  })
+  const { path: cwd } = makeWorktree(main)
+  const env = prepare({ cwd, repoPath: main.path, defaultCommands: [{ command: 'sh slow.sh' }] })
+  const lent = (): readonly string[] =>
+    existsSync(join(cwd, 'node_modules'))
+      ? readdirSync(join(cwd, 'node_modules')).filter((name) => name !== MARKER)
+      : []
+  const startSlow = async () => {
+    const running = spawn(process.execPath, [script, 'run'], { env })
+    servers.push(running)
+    await vi.waitUntil(() => existsSync(join(cwd, 'started')), { timeout: 30_000 })
+    return running
+  }
+
+  const first = await startSlow()
+  const checks = await borrowDependencies(cwd, main.path, 60_000)
+  expect(run(env, 'test -e node_modules/lib').text).toMatch(/^PASSED/)
+  await checks!()
+  expect(lent()).toEqual(['lib'])
+  writeFileSync(join(cwd, 'end'), '')
+  expect(await once(first, 'exit')).toEqual([0, null])
+  expect(lent()).toEqual([])
+
+  for (const name of ['started', 'end']) rmSync(join(cwd, name))
+  mkdirSync(join(cwd, 'node_modules/.vite'), { recursive: true })
+  const killed = await startSlow()
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  writeFileSync(join(cwd, 'end'), '')
+  expect(lent()).toEqual(['.vite', 'lib'])
+  main.write({ 'node_modules/new/index.js': '' })
+  expect(run(env, 'test -e node_modules/new').text).toMatch(/^PASSED/)
+  expect(lent()).toEqual(['.vite'])
 })
 
 it('tells a time-out, a missing program and a skipped check', () => {
