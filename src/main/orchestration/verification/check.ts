@@ -11,6 +11,9 @@ const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
 const NOT_FOUND = 127
 
+/** All that Python says when it hasn't got a tool. It ends as if that tool had found something. */
+const MISSING_PYTHON_TOOL = /^.*python[\d.]*: No module named (?:pytest|mypy|ruff|flake8|pylint|black)$/i
+
 export type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
 
 export interface CheckLimits {
@@ -62,7 +65,8 @@ function judge(end: ProcessEnd, output: string, timedOut: boolean): Omit<CheckOu
   const exitCode = failure?.errno ?? end.code
   const excerpt = summarizeFailure(output || (failure?.message ?? ''))
   if (timedOut) return { status: 'timeout', exitCode, summary: 'Timed out', output: excerpt }
-  if (exitCode === NOT_FOUND || failure?.code === 'ENOENT') {
+  const lacksTool = exitCode === 1 && MISSING_PYTHON_TOOL.test(output.trim())
+  if (exitCode === NOT_FOUND || failure?.code === 'ENOENT' || lacksTool) {
     return { status: 'skipped', exitCode, summary: 'not found', output: excerpt }
   }
   if (exitCode === 0) return { status: 'passed', exitCode, summary: 'Passed', output: '' }
