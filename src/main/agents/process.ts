@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
-import { agentEnv, type Env } from '../base/env.ts'
+import type { Env } from '../base/env.ts'
 import { startProcess } from '../base/processes.ts'
-import { withProjectRuby } from '../toolchain/ruby.ts'
+import { agentProjectEnv } from '../toolchain/agentProjectEnv.ts'
 
 export interface LineOptions {
   readonly cwd: string
@@ -35,7 +35,7 @@ export function spawnLines(
   let killed = false
   const running = startProcess(command, args, {
     cwd,
-    env: { ...withProjectRuby(cwd, agentEnv()).env, ...env },
+    env: { ...agentProjectEnv(cwd), ...env },
     stdin,
     endDescendants: true,
     onStdout: (chunk) => output.add(split(chunk), onLine),

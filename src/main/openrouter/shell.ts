@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import type { GuardContext } from '../agentGuard/context.ts'
 import { DEVICE_FILTERS, isMacSandboxAvailable, realSubpath } from '../agentGuard/sandboxProfiles.ts'
 import { tempSandboxRules } from '../agentGuard/tempRoots.ts'
-import { agentEnv, type Env } from '../base/env.ts'
+import type { Env } from '../base/env.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { startBoundedCommand, type ShellResult } from '../commands/boundedCommand.ts'
-import { withProjectRuby } from '../toolchain/ruby.ts'
+import { agentProjectEnv } from '../toolchain/agentProjectEnv.ts'
 
 interface ShellOptions {
   readonly cwd: string
@@ -94,7 +94,7 @@ export async function runSandboxedBash(
       args: ['-p', profile, '/bin/sh', '-c', command],
       cwd,
       env: {
-        ...withoutProxies(withProjectRuby(cwd, agentEnv()).env),
+        ...withoutProxies(agentProjectEnv(cwd)),
         ...proxyVariables(`http://127.0.0.1:${proxyPort}`),
         TMPDIR: scratchDir,
         npm_config_cache: npmCache,

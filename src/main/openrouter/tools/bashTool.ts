@@ -1,5 +1,4 @@
-import { agentEnv } from '../../base/env.ts'
-import { withProjectRuby } from '../../toolchain/ruby.ts'
+import { agentProjectEnv } from '../../toolchain/agentProjectEnv.ts'
 import { runSandboxedBash, spawnShellBounded } from '../shell.ts'
 import { MAX_TOOL_OUTPUT_BYTES } from '../toolOutcome.ts'
 import { failure } from './outcomes.ts'
@@ -38,7 +37,7 @@ export const BASH_TOOL: BuiltinTool = {
             ...shell,
             executable: '/bin/sh',
             args: ['-c', command],
-            env: withProjectRuby(cwd, agentEnv()).env,
+            env: agentProjectEnv(cwd),
           })
     // It keeps the end of a long output, so nothing is to be cut here.
     return { output: output || (ok ? '(no output)' : 'Command failed.'), isError: !ok }
