@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, realpathSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { TEST_TOOLS_CONTEXT_ENV, TEST_TOOLS_MAX_TIMEOUT_SEC } from '../../../shared/testTools.ts'
 import { type Env, stripPackageManagerEnv, terminalEnv, withUsualFolders } from '../../base/env.ts'
 import { withProjectRuby } from '../../toolchain/ruby.ts'
 import type { TestCommand } from './context.ts'
-import { borrowDependencies, hasLentDependencies, type ReturnDependencies } from './dependencies.ts'
+import { hasLentDependencies } from './dependencies.ts'
+import { borrowAllDependencies } from './repositoryPackages.ts'
 import { formatTestRunResponse, type TestCommandResult } from './response.ts'
 import { runCommand } from './runCommand.ts'
 
@@ -40,18 +41,19 @@ let logSequence = 0
 
 /** Runs the commands one after another. One that fails is a result; the run itself fails when it is cancelled. */
 export async function runTests(options: TestRunOptions): Promise<TestRunOutcome> {
-  const { commands, signal } = options
+  const { rootCwd, repoPath, commands, signal } = options
   const budgetMs = Math.min(Math.max(1, options.timeoutMs), TEST_TOOLS_MAX_TIMEOUT_SEC * 1000)
   const deadline = Date.now() + budgetMs
   signal?.throwIfAborted()
   // Who installs packages wants them in the folder itself.
-  const lends = !commands.some(({ command }) => PACKAGE_INSTALL_RE.test(command))
-  const loans = lends ? await borrowPackages(options, deadline) : []
+  const installs = commands.some(({ command }) => PACKAGE_INSTALL_RE.test(command))
+  const giveBack =
+    repoPath === undefined || installs ? undefined : await borrowAllDependencies(rootCwd, repoPath, budgetMs + KILL_MS)
   try {
     const results = await runInOrder(options, deadline)
     return { ...formatTestRunResponse(results, budgetMs), results }
   } finally {
-    for (const giveBack of loans) await giveBack()
+    await giveBack?.()
   }
 }
 
@@ -74,24 +76,6 @@ async function runInOrder(options: TestRunOptions, deadline: number): Promise<re
     if (result.status === 'timeout') break
   }
   return results
-}
-
-/** For the run's own folder, and for a package of its own below it. */
-async function borrowPackages(
-  { cwd, rootCwd, repoPath }: TestRunOptions,
-  deadline: number,
-): Promise<readonly ReturnDependencies[]> {
-  if (!repoPath) return []
-  const root = realpathSync.native(rootCwd)
-  const loans: ReturnDependencies[] = []
-  for (const folder of new Set([root, cwd])) {
-    const source = join(repoPath, relative(root, folder))
-    const isPackage = existsSync(join(folder, 'package.json')) && existsSync(source)
-    if (!isPackage || realpathSync.native(source) === folder) continue
-    const loan = await borrowDependencies(folder, source, deadline + KILL_MS - Date.now(), root)
-    if (loan) loans.push(loan)
-  }
-  return loans
 }
 
 /** As the project's checks get it, without colours: nobody sees them. */

@@ -141,6 +141,8 @@ it('lends a worktree the packages of the main checkout for one call', () => {
   const { path: cwd } = makeWorktree(main)
   const env = prepare({ cwd, repoPath: main.path })
   expect(run(env, '--cwd', 'app', 'test -e node_modules/own && test -e ../node_modules/lib').text).toMatch(/^PASSED/)
+  // Scripts of the whole workspace run those of its packages.
+  expect(run(env, 'cd app && test -e node_modules/own').text).toMatch(/^PASSED/)
   expect([cwd, join(cwd, 'app')].map((folder) => existsSync(join(folder, 'node_modules')))).toEqual([false, false])
 })
 
