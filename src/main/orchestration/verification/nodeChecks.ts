@@ -36,3 +36,13 @@ export function nodeChecks(worktree: string): readonly string[] {
   if (script('test') !== '' && !NO_TEST_RE.test(script('test'))) checks.push(`${manager.run} test`)
   return checks
 }
+
+/** Whether the package can't run yet: it needs others, and nothing is installed. */
+export function lacksDependencies(worktree: string): boolean {
+  // Yarn can do without a folder of packages.
+  if (['node_modules', '.pnp.cjs'].some((installed) => has(worktree, installed))) return false
+  const description = readPackage(worktree) ?? {}
+  const lists = ['dependencies', 'devDependencies', 'optionalDependencies']
+  const needsOthers = lists.some((list) => Object.keys(asRecord(description[list])).length > 0)
+  return needsOthers || 'workspaces' in description || has(worktree, 'pnpm-workspace.yaml')
+}

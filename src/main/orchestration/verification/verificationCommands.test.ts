@@ -35,6 +35,18 @@ const PROJECTS: Readonly<Record<string, Project>> = {
     },
     checks: ['yarn exec tsc --noEmit'],
   },
+  'a package that needs no others': {
+    files: packageFile({ scripts: { test: 'node --test' } }),
+    checks: ['npm run -s test'],
+  },
+  'a package that finds the others without a folder': {
+    files: {
+      ...packageFile({ scripts: { test: 'jest' }, devDependencies: { jest: '30' } }),
+      'yarn.lock': '',
+      '.pnp.cjs': '',
+    },
+    checks: ['yarn run test'],
+  },
   'a broken package beside Cargo and Go': {
     files: { 'package.json': '{', 'Cargo.toml': '', 'go.mod': '' },
     checks: [
@@ -114,7 +126,10 @@ describe('detectDefaultVerifyCommands', () => {
   })
 
   it('gives a reason not to run the checks of a package without its dependencies', () => {
-    const folder = makeFolder({ ...packageFile({ scripts: { test: 'jest' } }), 'go.mod': '' })
+    const folder = makeFolder({
+      ...packageFile({ scripts: { test: 'jest' }, devDependencies: { jest: '30' } }),
+      'go.mod': '',
+    })
     expect(detectDefaultVerifyCommands(folder, [])).toEqual([
       { command: 'npm run -s test', reason: 'dependencies not installed' },
       { command: 'go build ./... && go vet ./...' },

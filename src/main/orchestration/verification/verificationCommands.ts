@@ -1,7 +1,7 @@
 import { asRecord } from '../../../shared/json.ts'
-import { has, readPackage } from './markers.ts'
+import { readPackage } from './markers.ts'
 import { cargoChecks, dartChecks, dotnetChecks, goChecks, jvmChecks, mixChecks, swiftChecks } from './compiledChecks.ts'
-import { nodeChecks } from './nodeChecks.ts'
+import { lacksDependencies, nodeChecks } from './nodeChecks.ts'
 import { pythonChecks } from './pythonChecks.ts'
 import { rubyChecks } from './rubyChecks.ts'
 
@@ -32,7 +32,7 @@ export function detectDefaultVerifyCommands(
   worktree: string,
   changedFiles: readonly string[],
 ): readonly VerifyCommandSpec[] {
-  const reason = has(worktree, 'node_modules') ? {} : { reason: 'dependencies not installed' }
+  const reason = lacksDependencies(worktree) ? { reason: 'dependencies not installed' } : {}
   return [
     ...nodeChecks(worktree).map((command) => ({ command, ...reason })),
     ...ECOSYSTEMS.flatMap((checks) => checks(worktree, changedFiles)).map((command) => ({ command })),
