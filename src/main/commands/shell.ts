@@ -17,7 +17,7 @@ type OutputListener = (text: string) => void
 
 const OUTPUT_LIMIT = 1_048_576
 const SANDBOX_LAUNCHER = '/usr/bin/sandbox-exec'
-const NO_SANDBOX = 'Project write sandbox is unavailable; command was not executed.'
+export const NO_SANDBOX = 'Project write sandbox is unavailable; command was not executed.'
 
 const activeShells = new Set<RunningCommand>()
 

@@ -188,12 +188,13 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
 
   it.skipIf(process.platform === 'darwin')('starts nothing for a guarded task without a sandbox', async () => {
     const worktree = worktreeOf({ 'a.txt': 'a\n' })
-    const run = runVerifyCommands({
+    const [result] = await runVerifyCommands({
       cwd: worktree.path,
       sandboxRoot: worktree.path,
       commands: specs('touch started'),
     })
-    await expect(run).rejects.toThrow('Project write sandbox is unavailable; command was not executed.')
+    const summary = 'Project write sandbox is unavailable; command was not executed.'
+    expect(result).toMatchObject({ status: 'skipped', summary })
     expect(statusOf(worktree)).toBe('')
     expect(readdirSync(privateTempRoot()).filter((name) => name.startsWith('kivo-verify'))).toEqual([])
   })

@@ -1,5 +1,5 @@
 import { startSandboxBroker, type SandboxBroker } from '../../commands/broker/broker.ts'
-import { projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
+import { NO_SANDBOX, projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
 import { terminalEnv, type Env } from '../../base/env.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
@@ -40,7 +40,7 @@ const MAX_EXCERPTS = 8000
 
 /**
  * Runs the checks one after another and leaves the worktree as it was. A check that fails is a result; the run itself
- * fails when it is aborted, when there is no sandbox for it, and when the worktree can't be brought back.
+ * fails when it is aborted, and when the worktree can't be brought back.
  */
 export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
   const { cwd, sandboxRoot } = options
@@ -85,8 +85,10 @@ async function runInOrder(
   const env = broker?.env(ownEnv) ?? ownEnv
   const sandbox = { loopback: true, ...(broker ? { brokerSocket: broker.socketPath } : {}) }
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
+  // Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer.
+  const refusal = options.sandboxRoot !== undefined && process.platform !== 'darwin' ? NO_SANDBOX : undefined
   const results: VerifyResult[] = []
-  for (const { command, source, reason } of commands) {
+  for (const { command, source, reason = refusal } of commands) {
     signal?.throwIfAborted()
     options.onProgress?.(command)
     const about = { command, ...(source ? { source } : {}) }
