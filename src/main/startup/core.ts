@@ -26,7 +26,6 @@ import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { configureMcpLogin } from '../mcp/login/login.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
-import { onOpenRouterChanged } from '../openrouter/connection.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
@@ -58,7 +57,6 @@ export async function openCore(userData: string): Promise<void> {
   // Tasks still settle, and go, while the application quits.
   endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
-  onOpenRouterChanged(resetAgentAvailabilityCache)
   await settleLandings()
   await settleDiscards()
   const { errors } = await pruneCheckpoints()

@@ -18,8 +18,8 @@ export type AgentModeAvailability =
 const KEPT_MS = 300_000
 
 interface KnownAnswer {
-  /** Stands for the settings that the answer depends on. */
-  readonly basis: string
+  /** Those whom it is about. */
+  readonly chain: string
   readonly at: number
   readonly answer: Promise<AgentModeAvailability>
 }
@@ -68,14 +68,22 @@ export async function admitAgents(chain: readonly AgentConfig[]): Promise<Admiss
   }
 }
 
-/** Whether anybody could act in the project's chat; never fails. */
+/**
+ * Whether anybody could act in the project's chat; never fails. The window asks again with every request to a hosted
+ * model, and no tool may be started for that.
+ */
 export function agentModeAvailability(project: Project, now = Date.now()): Promise<AgentModeAvailability> {
-  const { chatAgent: chosen = null, agents } = project.settings
-  const basis = JSON.stringify([chosen, agents])
+  let agents: readonly AgentConfig[]
+  try {
+    agents = chatAgentChain(project, { structuredOutput: true, imageInput: false })
+  } catch (error) {
+    return Promise.resolve(unknown(error))
+  }
+  const chain = JSON.stringify(agents)
   const known = answers.get(project.id)
-  if (known?.basis === basis && now - known.at < KEPT_MS) return known.answer
-  const answer = findOut(project)
-  answers.set(project.id, { basis, at: now, answer })
+  if (known?.chain === chain && now - known.at < KEPT_MS) return known.answer
+  const answer = findOut(agents).catch(unknown)
+  answers.set(project.id, { chain, at: now, answer })
   return answer
 }
 
@@ -83,13 +91,11 @@ export function resetAgentAvailabilityCache(): void {
   answers.clear()
 }
 
-async function findOut(project: Project): Promise<AgentModeAvailability> {
-  try {
-    const { admitted, refusal } = await admitAgents(
-      chatAgentChain(project, { structuredOutput: true, imageInput: false }),
-    )
-    return admitted.length > 0 ? { available: true } : { available: false, reason: refusal }
-  } catch (error) {
-    return { available: false, reason: `Agent mode availability could not be determined: ${errorText(error)}` }
-  }
+async function findOut(chain: readonly AgentConfig[]): Promise<AgentModeAvailability> {
+  const { admitted, refusal } = await admitAgents(chain)
+  return admitted.length > 0 ? { available: true } : { available: false, reason: refusal }
+}
+
+function unknown(error: unknown): AgentModeAvailability {
+  return { available: false, reason: `Agent mode availability could not be determined: ${errorText(error)}` }
 }
