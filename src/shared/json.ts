@@ -44,6 +44,6 @@ export function parseJson(text: string): unknown {
 
 /** The JSON object that a text contains, from its first brace to its last. */
 export function extractJson(text: string): unknown {
-  const span = /\{[\s\S]*\}/.exec(text)?.[0]
-  return span === undefined ? null : (parseJson(span) ?? null)
+  const start = text.indexOf('{')
+  return start === -1 ? null : (parseJson(text.slice(start, text.lastIndexOf('}') + 1)) ?? null)
 }

@@ -33,3 +33,10 @@ test('a text without a question has none, and loose tags are not shown', () => {
   expect(extractNeedsInput('<needs_input></needs_input> <needs_input>open')).toBeNull()
   expect(stripNeedsInputTags('a <needs_input kind="x"> b </needs_input> c </needs_input><needs_input >')).toBe('a b c ')
 })
+
+test('thousands of tags without an end hold nobody up', () => {
+  // Looked at anew from each tag, this takes minutes.
+  const text = '<needs_input '.repeat(100_000)
+  expect(extractNeedsInput(`${text}>`)).toBeNull()
+  expect(stripNeedsInputTags(text) === text).toBe(true)
+})

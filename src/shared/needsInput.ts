@@ -12,7 +12,6 @@ export const PERMISSION_ALLOW_ANSWER = 'Yes, I allow it'
 
 const MAX_PERMISSION_QUESTION = 400
 
-const BLOCK_RE = /<needs_input(\s[^>]*)?>([\s\S]*?)<\/needs_input>/gi
 const LOOSE_TAG_RE = /<needs_input(?:\s[^>]*)?>|<\/needs_input>/gi
 
 const PERMISSION_ATTRIBUTE_RE =
@@ -39,11 +38,48 @@ export function hasPermissionNeedsInputAttr(attributes: string | undefined): boo
   return PERMISSION_ATTRIBUTE_RE.test(attributes ?? '')
 }
 
+interface Block {
+  readonly start: number
+  readonly end: number
+  readonly attributes: string
+  readonly body: string
+}
+
+/**
+ * The complete blocks of a text. No single pattern: it would look for the end of each tag anew, and a long text with
+ * thousands of them that are never closed would keep it busy for minutes.
+ */
+function* blocksOf(text: string): Generator<Block> {
+  const openings = /<needs_input(?=[\s>])/gi
+  const closings = /<\/needs_input>/gi
+  for (let opening = openings.exec(text); opening; opening = openings.exec(text)) {
+    const tagEnd = text.indexOf('>', openings.lastIndex)
+    closings.lastIndex = tagEnd + 1
+    const closing = tagEnd === -1 ? null : closings.exec(text)
+    // What has no end here has none further on.
+    if (!closing) return
+    yield {
+      start: opening.index,
+      end: closings.lastIndex,
+      attributes: text.slice(openings.lastIndex, tagEnd),
+      body: text.slice(tagEnd + 1, closing.index),
+    }
+    openings.lastIndex = closings.lastIndex
+  }
+}
+
 /** The text as the user reads it: questions stay, their tags go. */
 export function stripNeedsInputTags(text: string): string {
-  return text
-    .replace(BLOCK_RE, (_block, _attributes: string | undefined, body: string) => body.trim())
-    .replace(LOOSE_TAG_RE, '')
+  let stripped = ''
+  let end = 0
+  for (const block of blocksOf(text)) {
+    stripped += text.slice(end, block.start) + block.body.trim()
+    end = block.end
+  }
+  stripped += text.slice(end)
+  // Behind the last ">" no tag ends, and nothing needs to be looked for.
+  const tagsEnd = stripped.lastIndexOf('>') + 1
+  return stripped.slice(0, tagsEnd).replace(LOOSE_TAG_RE, '') + stripped.slice(tagsEnd)
 }
 
 /** Whether a question can be answered with one "yes": a single, short, clear request for leave to do something. */
@@ -60,7 +96,7 @@ export function isPermissionQuestionText(text: string): boolean {
 /** The last question in an agent's text. */
 export function extractNeedsInput(text: string): NeedsInput | null {
   let last: NeedsInput | null = null
-  for (const [, attributes, body = ''] of text.matchAll(BLOCK_RE)) {
+  for (const { attributes, body } of blocksOf(text)) {
     const question = body.replaceAll('\r\n', '\n').trim()
     if (question === '') continue
     const permission = hasPermissionNeedsInputAttr(attributes) || isPermissionQuestionText(question)

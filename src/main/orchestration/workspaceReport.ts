@@ -3,7 +3,7 @@ import { dirname, join, relative, sep } from 'node:path'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { realPath } from '../base/realPath.ts'
 
-const BLOCK_RE = /<changed_files>\s*([\s\S]*?)\s*<\/changed_files>/g
+const BLOCK_RE = /<changed_files>([\s\S]*?)<\/changed_files>/g
 const METADATA_FOLDERS = ['.git', '.kivo']
 
 interface Repository {
