@@ -1,10 +1,17 @@
-import { networkInterfaces } from 'node:os'
+import { networkInterfaces, type NetworkInterfaceInfo } from 'node:os'
 
 const BEAT_MS = 5000
 
-/** Whether any network but the computer's own loopback is up. */
-export function isOnline(): boolean {
-  return Object.values(networkInterfaces()).some((addresses) => addresses?.some((address) => !address.internal))
+type Interfaces = Readonly<Record<string, readonly Pick<NetworkInterfaceInfo, 'address' | 'internal'>[] | undefined>>
+
+/**
+ * Whether any network but the computer's own loopback is up. An address that a computer gives itself says nothing: a Mac
+ * has some without any network, for its tunnels and for devices nearby.
+ */
+export function isOnline(interfaces: Interfaces = networkInterfaces()): boolean {
+  return Object.values(interfaces).some((addresses) =>
+    addresses?.some(({ address, internal }) => !internal && !/^(fe80:|169\.254\.)/i.test(address)),
+  )
 }
 
 /** Tells when the computer has slept: a beat then comes much too late. Gives back the function that ends it. */
