@@ -135,6 +135,43 @@ it('runs the project’s own checks, whatever they are, with the Ruby that it as
   }
 })
 
+const PYTHON_TESTS = `import json, pytest
+
+@pytest.fixture
+def shop():
+    raise RuntimeError("no database")
+
+def test_opens(shop):
+    pass
+
+@pytest.mark.parametrize("text, length", [("a b", 3), ("c::d", 2)])
+def test_length(text, length):
+    assert len(text) == length
+
+def test_loads():
+    json.loads("{")
+`
+
+it.runIf(spawnSync('python3', ['-m', 'pytest', '--version']).status === 0)('tells what pytest has found', () => {
+  const cwd = makeFolder({ 'pytest.ini': '[pytest]\n', 'test_shop.py': PYTHON_TESTS })
+  const env = prepare({ cwd, defaultCommands: [{ command: 'python3 -m pytest -q' }] })
+  const { text } = run(env)
+  expect(text).toMatch(/^FAILED: python3 -m pytest -q \(exit 1, /)
+  expect(text).toContain('ERROR at setup of test_opens')
+  expect(text).toContain('E       RuntimeError: no database')
+  expect(text).toContain("where 4 = len('c::d')")
+  expect(text).toMatch(/^E +json\.decoder\.JSONDecodeError: /m)
+  const summary = text.slice(text.indexOf('short test summary')).match(/^(?:FAILED|ERROR) \S+/gm)
+  expect(summary).toEqual([
+    'FAILED test_shop.py::test_length[c::d-2]',
+    'FAILED test_shop.py::test_loads',
+    'ERROR test_shop.py::test_opens',
+  ])
+
+  writeFileSync(join(cwd, 'test_shop.py'), 'import nothing_here\n')
+  expect(run(env).text).toMatch(/ERROR collecting test_shop\.py[^]*ModuleNotFoundError/)
+})
+
 it('lends a worktree the packages of the main checkout for one call', () => {
   const main = makeRepo({ 'package.json': '{}', '.gitignore': 'node_modules\n', 'app/package.json': '{}' })
   main.write({ 'node_modules/lib/index.js': '', 'app/node_modules/own/index.js': '' })

@@ -33,7 +33,7 @@ export const EventRow = memo(function EventRow({ event }: EventRowProps) {
           className="mt-2 flex gap-2 font-mono text-[11px]/4 text-faint [font-variant-ligatures:none] [[data-row=output]+&]:mt-[5px] [[data-row=tool]+&]:mt-[3px]"
         >
           <b className="flex-none font-ui text-muted">{event.name}</b>
-          <span className="truncate select-text">{event.input}</span>
+          {event.input !== '{}' && <span className="truncate select-text">{event.input}</span>}
         </p>
       )
     case 'tool_result':
@@ -81,6 +81,7 @@ function Message({ text }: { readonly text: string }) {
 
 function ToolOutput({ output, failed }: { readonly output: string; readonly failed: boolean }) {
   const [open, setOpen] = useState(false)
+  const lines = output.split('\n').length
   return (
     <div data-row="output" className="mt-0.5 [[data-row=output]+&]:mt-[5px]">
       <button
@@ -93,7 +94,7 @@ function ToolOutput({ output, failed }: { readonly output: string; readonly fail
         )}
       >
         <ChevronRight size={12} className={cn('transition-transform duration-(--t-fast)', open && 'rotate-90')} />
-        {failed ? 'error output' : 'output'} · {output.split('\n').length} lines
+        {failed ? 'error output' : 'output'} · {lines} {lines === 1 ? 'line' : 'lines'}
       </button>
       {open && <OutputBlock className="mt-1 mb-2 max-h-[230px]">{output}</OutputBlock>}
     </div>
