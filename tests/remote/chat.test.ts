@@ -3,7 +3,7 @@ import { requestApproval } from '../../src/main/chat/approvals/approvals.ts'
 import type { ApprovalRequest } from '../../src/main/chat/approvals/actions.ts'
 import { configureChatRuntime } from '../../src/main/chat/turns/runtime.ts'
 import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
-import { endChatTurn } from '../../src/main/db/chatMessages.ts'
+import { endChatTurn, getChatMessage } from '../../src/main/db/chatMessages.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { taskWatchers } from '../../src/main/db/remoteWatches.ts'
 import { localRevoke } from '../../src/main/remote/revocation.ts'
@@ -27,6 +27,22 @@ test('the phone that has asked for tasks in the chat hears of them', async () =>
   expect(reply.createdTaskIds.map(taskWatchers)).toEqual([[phone.id]])
   const foreign = { projectId: core.project(makeRepo().path).id, messageId: reply.id }
   await expect(phone.get('chat.cancel', foreign)).rejects.toThrow('not_found: Message not found in this project.')
+})
+
+test('what a phone has the agent do ends with its access, and what another has it do goes on', async () => {
+  core.agents.play({ rules: [{ when: { role: 'chat' }, do: [{ hang: true }] }] })
+  const phones = [pairPhone(), pairPhone()] as const
+  const [removed, kept] = await Promise.all(
+    phones.map(({ get }) => {
+      const { id: projectId } = core.project(makeRepo().path)
+      return get<ChatSnapshot>('chat.send', { projectId, content: 'Tidy up' })
+    }),
+  )
+  const hanging = (): number => core.agents.journal().filter(({ event }) => event === 'hang').length
+  await expect.poll(hanging, { timeout: 10_000 }).toBe(2)
+  localRevoke(phones[0].id)
+  expect(await replyTo(removed!)).toMatchObject({ status: 'cancelled' })
+  expect(getChatMessage(kept!.activeMessageId!)).toMatchObject({ status: 'running' })
 })
 
 test('a phone approves what needs no token, which is then carried out also without the phone', async () => {

@@ -18,6 +18,11 @@ export function clearChatOrigin(messageId: string): void {
   chatOrigins.delete(messageId)
 }
 
+/** The replies that a phone is waiting for. */
+export function chatRepliesFor(deviceId: string): readonly string[] {
+  return [...chatOrigins].flatMap(([messageId, origin]) => (origin === deviceId ? [messageId] : []))
+}
+
 export function unwatchDevice(deviceId: string): void {
   endWatchesOf(deviceId)
   for (const [messageId, origin] of chatOrigins) if (origin === deviceId) chatOrigins.delete(messageId)
