@@ -100,8 +100,10 @@ test('a message that was changed on its way is refused', async () => {
   ends = await startEnds()
   const { relay, desktop, phone } = ends
   const refused = next(phone, 'error')
-  relay.disturb.alter = (payload) =>
+  const change = (payload: string): string =>
     payload.replace(/"ciphertext":"./, (start) => start.slice(0, -1) + (start.endsWith('A') ? 'B' : 'A'))
+  relay.disturb.alter = (message) =>
+    message.type === 'deliver' ? { ...message, payload: change(message.payload) } : message
   phone.on('message', () => expect.unreachable())
   await desktop.client.sendApp(phone.deviceId, { kind: 'event', seq: 1, name: 'news', data: null })
   expect((await refused).message).toContain('decrypt')

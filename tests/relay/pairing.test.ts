@@ -1,8 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
+import type { Peer } from '../../src/main/remote/relay/protocol.ts'
 import { type Desktop, makeDesktop, next } from '../support/relay/ends.ts'
 import { TestPhone } from '../support/relay/phone.ts'
-import { TestRelay } from '../support/relay/relay.ts'
+import { type Reply, TestRelay } from '../support/relay/relay.ts'
 import { StrangerPhone } from '../support/relay/strangerPhone.ts'
 
 const crypto = await createCrypto()
@@ -69,6 +70,24 @@ test('a phone of another make pairs and talks', async () => {
     expect(await phone.hear()).toEqual(response)
   }
 })
+
+test.each<[Reply['type'], string, (message: Extract<Reply, { payload: string }>, stranger: Peer) => object]>([
+  ['pair_forward', 'changes the claim', changeProof],
+  ['pair_reply', 'changes the reply', changeProof],
+  ['pair_confirm', 'changes the confirmation', changeProof],
+  ['pair_forward', 'puts a phone of its own in place of the one that scans', (_message, phone) => ({ phone })],
+])('nobody is trusted when the relay, in a "%s", %s', async (type, _what, change) => {
+  const relay = await startRelay()
+  const [desktop, phone, stranger] = await Promise.all([startDesktop(relay), startPhone(relay), startPhone(relay)])
+  relay.disturb.alter = (message) =>
+    message.type === type && 'payload' in message ? { ...message, ...change(message, stranger.peer) } : message
+  await expect(phone.pair((await desktop.client.startPairing()).qrDataUrl)).rejects.toThrow()
+  expect([desktop.stored, desktop.client['pins'].size]).toEqual([[], 0])
+})
+
+function changeProof({ payload }: { readonly payload: string }): { readonly payload: string } {
+  return { payload: (payload.startsWith('A') ? 'B' : 'A') + payload.slice(1) }
+}
 
 test.each<[string, (desktop: Desktop, handle: string, relay: TestRelay) => void]>([
   ['cancelled', ({ client }, handle) => client.cancelPairing(handle)],

@@ -39,7 +39,7 @@ interface Offer {
 }
 
 type Frame = ClientMessage
-type Reply = ServerMessage extends infer Message
+export type Reply = ServerMessage extends infer Message
   ? Message extends ServerMessage
     ? Omit<Message, 'v' | 'replyTo'>
     : never
@@ -52,8 +52,10 @@ export interface Disturbance {
   silent: Set<Frame['type']>
   /** So many sends are refused because the receiver is busy. */
   busySends: number
-  /** Changes what is delivered. */
-  alter: (payload: string) => string
+  /** Changes what is handed from one device to another. */
+  alter: (message: Reply) => Reply
+  /** Turns everybody away who connects. */
+  unreachable: boolean
   /** Sees every frame before it is handled; may cut the line. */
   onFrame: (frame: Frame, device: string) => void
 }
@@ -66,7 +68,8 @@ export class TestRelay {
   readonly disturb: Disturbance = {
     silent: new Set(),
     busySends: 0,
-    alter: (payload) => payload,
+    alter: (message) => message,
+    unreachable: false,
     onFrame: () => undefined,
   }
   private readonly server: WebSocketServer
@@ -87,7 +90,11 @@ export class TestRelay {
   private constructor(server: WebSocketServer, crypto: CryptoSuite) {
     this.server = server
     this.crypto = crypto
-    server.on('connection', (socket) => this.welcome(socket))
+    server.on('connection', (socket, { rawHeaders }) => {
+      this.note({ device: null, direction: 'in', text: rawHeaders.join('\n') })
+      if (this.disturb.unreachable) socket.terminate()
+      else this.welcome(socket)
+    })
   }
 
   get url(): string {
@@ -200,7 +207,7 @@ export class TestRelay {
         }
         const reachable = this.devices.has(frame.to) && this.peersOf(peer.deviceId).some((p) => p.deviceId === frame.to)
         if (reachable) {
-          this.tell(frame.to, { type: 'deliver', from: peer.deviceId, payload: this.disturb.alter(frame.payload) })
+          this.tell(frame.to, { type: 'deliver', from: peer.deviceId, payload: frame.payload })
         }
         return answer({ type: 'ack', status: reachable ? 'delivered' : 'not_delivered' })
       }
@@ -282,7 +289,7 @@ export class TestRelay {
 
   private tell(device: string, message: Reply): void {
     const socket = this.devices.get(device)?.socket
-    if (socket) this.send(socket, message, device)
+    if (socket) this.send(socket, this.disturb.alter(message), device)
   }
 
   private send(socket: WebSocket, message: object, device: string | undefined): void {
