@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
 import type { Json } from '../../src/main/remote/relay/protocol.ts'
+import type { KivoApi } from '../../src/shared/api.ts'
 import type { DiffSummary, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { openSettings } from '../support/openSettings.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { next } from '../support/relay/ends.ts'
+import { Mirror } from '../support/relay/mirror.ts'
 import { TestPhone } from '../support/relay/phone.ts'
 import { TestRelay } from '../support/relay/relay.ts'
 import { scan } from '../support/relay/scan.ts'
@@ -15,8 +17,8 @@ import { makeFolder, makeRepo } from '../support/repos.ts'
 const PATIENCE = { timeout: 30_000, interval: 50 }
 
 test.runIf(process.platform === 'linux')(
-  'a phone alone takes a card from the idea to main',
-  { timeout: 120_000 },
+  'a phone alone takes a card from the idea to main, and follows the desktop over a restart',
+  { timeout: 180_000 },
   async () => {
     const relay = await TestRelay.start()
     const agents = standInAgents(makeFolder(), {
@@ -25,10 +27,12 @@ test.runIf(process.platform === 'linux')(
         { when: { role: 'worker' }, reply: '<needs_input>Red or blue?</needs_input>' },
       ],
     })
-    const app = await startApp({
+    const options = {
+      home: makeFolder(),
       path: agents.path,
       env: { ...agents.env, DBUS_SESSION_BUS_ADDRESS: await startKeychain(), KIVO_RELAY_URL: relay.url },
-    })
+    }
+    const app = await startApp(options)
     const repo = makeRepo({ 'door.txt': 'grey\n' })
     app.answerDialog(repo.path)
     await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
@@ -93,8 +97,19 @@ test.runIf(process.platform === 'linux')(
     await shown('Done').waitFor()
     expect(repo.read('door.txt')).toBe('blue\n')
 
-    phone.stop()
+    const mirror = new Mirror(phone, desktop)
+    await vi.waitUntil(() => mirror.snapshot)
+    const before = mirror.snapshot
     expect(await app.quit()).toBe(0)
+    const again = await startApp(options)
+    // Numbers of another run mean nothing: the phone takes a new copy.
+    await vi.waitUntil(() => mirror.snapshot !== before, PATIENCE)
+    const rename = (kivo: KivoApi, id: string): Promise<Task> => kivo.tasks.update(id, { title: 'Paint the gate' })
+    const renamed = await again.kivo(rename, taskId)
+    await vi.waitFor(() => expect(mirror.tasks(projectId)).toEqual([renamed]), PATIENCE)
+
+    phone.stop()
+    expect(await again.quit()).toBe(0)
     relay.close()
   },
 )

@@ -4,14 +4,15 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask, createTasks, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
 import { chatHistory } from '../../src/main/chat/conversations.ts'
 import { getDb } from '../../src/main/db/open.ts'
+import { listRunEvents, listRuns } from '../../src/main/db/runs.ts'
 import { lookupDevice } from '../../src/main/db/remoteDevices.ts'
 import { transferHash } from '../../src/main/remote/relay/chunks.ts'
 import { CLOSE } from '../../src/main/remote/relay/protocol.ts'
-import type { RemoteSnapshot } from '../../src/main/remote/sync.ts'
-import type { Task } from '../../src/shared/types.ts'
+import type { RunEvent, Task } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
 import { next } from '../support/relay/ends.ts'
 import { Mirror } from '../support/relay/mirror.ts'
+import { isReadable, textsHeard } from '../support/relay/readable.ts'
 import { startDesktop } from '../support/remoteAccess.ts'
 import { makeRepo } from '../support/repos.ts'
 
@@ -21,19 +22,13 @@ afterAll(core.close)
 let desktop: Awaited<ReturnType<typeof startDesktop>>
 afterEach(() => desktop.close())
 
-/** The phone's copy of the tasks, as it follows from the snapshot and the events. */
-function tasksOf(mirror: Mirror, projectId: string): readonly Task[] {
-  const { tasks } = mirror.snapshot as unknown as RemoteSnapshot
-  const copy = new Map((tasks[projectId] ?? []).map((task) => [task.id, task]))
-  for (const { type, payload } of mirror.events) if (type === 'taskChanged') copy.set(payload.id, payload)
-  return [...copy.values()].filter((task) => task.projectId === projectId)
-}
-
 test('a phone creates a card with a picture that comes later, and follows it to Review over a line that breaks', async () => {
   desktop = await startDesktop()
   const { phone, desktop: peer } = await desktop.pair()
   expect(desktop.heard.pairings).toMatchObject([{ result: 'paired', device: { id: phone.deviceId, online: false } }])
   const { id: projectId } = core.project(makeRepo().path)
+  const { relay } = desktop
+  const heard = textsHeard(phone)
   const mirror = new Mirror(phone, peer.deviceId)
   const ask = <T>(method: string, params: object): Promise<T> =>
     phone.ask(peer.deviceId, method, params as never) as Promise<T>
@@ -49,14 +44,32 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   expect(readFileSync(getTask(taskId).attachments[0]!.path)).toEqual(picture)
 
   await ask('tasks.start', { projectId, taskId })
-  desktop.relay.cut(phone.deviceId)
+  const runEvents = (): readonly RunEvent[] =>
+    mirror.events.flatMap(({ type, payload }) => (type === 'runEvent' ? [payload] : []))
+  await expect.poll(runEvents, { timeout: 10_000 }).not.toEqual([])
+  relay.disturb.unreachable = true
+  for (const { deviceId } of [phone, peer]) relay.cut(deviceId)
   await core.settled(taskId)
   expect(getTask(taskId)).toMatchObject({ column: 'review', runState: 'waiting' })
-  await expect
-    .poll(() => mirror.snapshot && tasksOf(mirror, projectId), { timeout: 10_000 })
-    .toEqual(listTasks(projectId))
+  const before = runEvents().length
+  relay.disturb.unreachable = false
+  desktop.access.networkRestored()
+  const happened = listRuns(taskId).flatMap(({ id }) => listRunEvents(id))
+  await expect.poll(() => runEvents().length, { timeout: 10_000 }).toBe(happened.length)
+  expect(before).toBeLessThan(happened.length)
+  expect(runEvents().map(({ id }) => id)).toEqual(happened.map(({ id }) => id))
+  expect(mirror.tasks(projectId)).toEqual(listTasks(projectId))
   expect(await ask('chat.history', { projectId })).toEqual(chatHistory(projectId))
-  expect(desktop.relay.log.map(({ text }) => text).join('')).not.toContain('Do it')
+
+  await ask('notifications.presence', { foreground: false })
+  updateTask(taskId, { runState: 'needs_input' })
+  await expect.poll(() => relay.pushes).toMatchObject([{ phone: phone.deviceId }])
+  const { hint } = relay.pushes[0]!
+  expect(await ask('notifications.get', { hint })).toMatchObject({ kind: 'input_required', taskId })
+
+  const seen = relay.log.map(({ text }) => text).join('\n')
+  expect(heard).toContain('Do it')
+  expect([...heard].filter((text) => isReadable(text, seen))).toEqual([])
 })
 
 test('large answers and events: each finds its way, or is left out without ending the rest', async () => {

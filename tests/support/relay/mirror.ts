@@ -1,5 +1,7 @@
 import type { BusEvent } from '../../../src/main/events.ts'
+import type { RemoteSnapshot } from '../../../src/main/remote/sync.ts'
 import type { Json } from '../../../src/main/remote/relay/protocol.ts'
+import type { Task } from '../../../src/shared/types.ts'
 import type { TestPhone } from './phone.ts'
 
 interface Position {
@@ -24,13 +26,14 @@ export class Mirror {
   private early: BusEvent[] | undefined
   private asked = 0
 
-  /** Follows from the next session on. */
   constructor(phone: TestPhone, desktop: string) {
     this.phone = phone
     this.desktop = desktop
-    phone.on('session', () => {
+    const follow = (): void => {
       this.follow().catch((error) => console.error('The mirror is lost', error))
-    })
+    }
+    phone.on('session', follow)
+    if (phone.hasSession(desktop)) follow()
     phone.on('message', ({ message }) => {
       if (message.kind !== 'event' || typeof message.data !== 'object') return
       const { event } = message.data as unknown as { readonly event?: BusEvent }
@@ -38,6 +41,14 @@ export class Mirror {
       if (this.early) this.early.push(event)
       else this.apply(event)
     })
+  }
+
+  /** The project's tasks, as they follow from the snapshot and the events. */
+  tasks(projectId: string): readonly Task[] {
+    const { tasks } = this.snapshot as unknown as RemoteSnapshot
+    const copy = new Map((tasks[projectId] ?? []).map((task) => [task.id, task]))
+    for (const { type, payload } of this.events) if (type === 'taskChanged') copy.set(payload.id, payload)
+    return [...copy.values()].filter((task) => task.projectId === projectId)
   }
 
   private async follow(): Promise<void> {
