@@ -43,12 +43,14 @@ export class Mirror {
     })
   }
 
-  /** The project's tasks, as they follow from the snapshot and the events. */
+  /** The project's tasks in the order of the board, as they follow from the snapshot and the events. */
   tasks(projectId: string): readonly Task[] {
     const { tasks } = this.snapshot as unknown as RemoteSnapshot
     const copy = new Map((tasks[projectId] ?? []).map((task) => [task.id, task]))
     for (const { type, payload } of this.events) if (type === 'taskChanged') copy.set(payload.id, payload)
-    return [...copy.values()].filter((task) => task.projectId === projectId)
+    return [...copy.values()]
+      .filter((task) => task.projectId === projectId)
+      .toSorted((a, b) => a.order - b.order || a.createdAt - b.createdAt)
   }
 
   private async follow(): Promise<void> {
