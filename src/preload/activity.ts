@@ -12,7 +12,8 @@ interface IdleDetector extends EventTarget {
 export async function watchActivity(tell: (active: boolean) => void): Promise<void> {
   const { IdleDetector } = globalThis as unknown as { readonly IdleDetector: new () => IdleDetector }
   const detector = new IdleDetector()
-  let told = false
+  // The core may still hold what an earlier page has told it.
+  let told: boolean | undefined
   const look = (): void => {
     const isHere = detector.userState === 'active' && detector.screenState === 'unlocked'
     const active = isHere && document.hasFocus() && document.visibilityState === 'visible'

@@ -82,11 +82,10 @@ test.runIf(process.platform === 'linux')(
     await ask('tasks.start', { projectId, taskId })
     await when('needs_input')
     await shown('In Progress').waitFor()
-    // The user has seen the question in the window, and leaves it now.
-    await app.page.evaluate(() => {
-      document.hasFocus = () => false
-      dispatchEvent(new Event('blur'))
-    })
+    // The user has seen the question in the window, and is gone by the time that the page has loaded anew.
+    await page.addInitScript(() => (document.hasFocus = () => false))
+    await page.reload()
+    await shown('In Progress').waitFor()
     await ask('tasks.requestChanges', { projectId, taskId, comment: 'Blue' })
     await when('waiting')
     await shown('Review').waitFor()
