@@ -45,14 +45,17 @@ test.runIf(process.platform === 'linux')(
       await settings.getByRole('button', { name: 'Pair phone' }).click()
       return scan(page, (await settings.getByAltText('Scan to pair this desktop').getAttribute('src'))!)
     }
-    const photographed = await newCode()
+    const photographed = [await newCode()]
     await settings.getByRole('button', { name: 'Close settings' }).click()
+    settings = await openSettings(app, 'Remote access')
+    photographed.push(await newCode())
+    await page.reload()
     settings = await openSettings(app, 'Remote access')
     const phone = new TestPhone(await createCrypto(), relay.url)
     const online = next(phone, 'connected')
     phone.start()
     await online
-    await expect(phone.pair(photographed)).rejects.toThrow()
+    for (const code of photographed) await expect(phone.pair(code)).rejects.toThrow('The desktop refused')
     const { deviceId: desktop } = await phone.pair(await newCode())
     await settings.getByText(`Paired Phone ${phone.deviceId.slice(0, 6)} successfully.`).waitFor()
     await settings.getByRole('img', { name: 'Online' }).waitFor()

@@ -38,10 +38,16 @@ export function usePairing(): Pairing {
       current.current = null
       setShown((last) => ({ ...last, offer: null, result }))
     })
-    return () => {
+    const leave = (): void => {
       gone.current = true
-      unsubscribe()
       end().catch(() => undefined)
+    }
+    // A window that closes or loads anew doesn't take its views down, and later than this it reaches nobody.
+    addEventListener('beforeunload', leave)
+    return () => {
+      removeEventListener('beforeunload', leave)
+      unsubscribe()
+      leave()
     }
   }, [end])
 
