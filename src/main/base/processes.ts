@@ -6,6 +6,7 @@ import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
+import { furtherFiles } from './withheldFiles.ts'
 
 export interface ProcessOptions {
   readonly cwd?: string
@@ -85,7 +86,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     ...(cwd === undefined ? {} : { cwd }),
     env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
     detached: ownGroups,
-    stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe'],
+    stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe', ...furtherFiles()],
   })
   const { pid } = child
   if (pid !== undefined && ownGroups) noteProcess(pid, mark)

@@ -3,6 +3,7 @@ import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { probe } from '../base/processes.ts'
 import { type BusEvent, subscribe } from '../events.ts'
 import {
   ensureTerminal,
@@ -44,6 +45,13 @@ test('a terminal keeps running and remembers what it printed', async () => {
   await printed('a', 'ready -l kivo')
   writeTerminal('a', 'typed é\r')
   await printed('a', 'typed é\r\ntyped é')
+})
+
+test.runIf(process.platform === 'linux')('no program started beside a terminal can type into it', async () => {
+  ensureTerminal('private', folder)
+  const { stdout } = await probe('ls', ['-l', '/proc/self/fd'], { timeoutMs: 5000 })
+  expect(stdout).toContain('/proc/')
+  expect(stdout).not.toContain('ptmx')
 })
 
 test('a long paste waits for a program that is busy, and holds up nothing else', async () => {

@@ -5,6 +5,8 @@ import { terminalEnv } from '../base/env.ts'
 import { emit } from '../events.ts'
 import { findProgram } from '../base/findProgram.ts'
 import { signalGroup } from '../base/processes.ts'
+import { forgetProcess, noteProcess } from '../base/processNotes.ts'
+import { withholdFile } from '../base/withheldFiles.ts'
 import { pacedOutput } from './pacedOutput.ts'
 import { Scrollback } from './scrollback.ts'
 import { typedInput } from './typedInput.ts'
@@ -53,6 +55,9 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
     cwd,
     env: { ...terminalEnv(), ...launch?.env },
   })
+  noteProcess(pty.pid)
+  // Whoever has this end can type into the terminal and read it, and keeps the shell alive when we are killed.
+  const release = withholdFile((pty as IPty & { readonly fd: number }).fd)
   const terminal: Terminal = { pty, write: typedInput(pty), scrollback: new Scrollback(SCROLLBACK_LIMIT) }
   terminals.set(id, terminal)
 
@@ -63,6 +68,8 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
     emit.terminalData(id, text)
   })
   pty.onExit(({ exitCode }) => {
+    release()
+    forgetProcess(pty.pid)
     handOnRest()
     try {
       launch?.onExit?.(exitCode)
