@@ -2,8 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { getTask } from '../../src/main/db/tasks.ts'
-import { settleDiscards } from '../../src/main/operations/tasks/changes.ts'
+import { recoverStaleRuns } from '../../src/main/db/runs.ts'
+import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
+import { createWorktree } from '../../src/main/git/worktrees.ts'
+import { settleDiscards, settleWorktrees } from '../../src/main/operations/tasks/changes.ts'
 import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
@@ -117,4 +119,19 @@ test('a discard that was cut short is finished at the next start, and a folder d
   expect(getTask(kept.id).worktreePath).toBe(kept.worktreePath)
   expect(repo.git('branch', '--list', 'kivo/*')).toContain(kept.branch)
   expect(repo.git('branch', '--list', 'kivo/*')).not.toContain(cut.branch)
+})
+
+test('a worktree that a killed core was making goes with its card, which may have another title by then', async () => {
+  const repo = makeRepo()
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Paint', description: 'Do it.' })
+  updateTask(id, { repo: '.', runState: 'running' })
+  await createWorktree(repo.path, id, 'Paint')
+  await settleWorktrees(recoverStaleRuns())
+
+  await tasks.update(id, { title: 'Oil' })
+  await tasks.start(id)
+  expect(await core.settled(id)).toMatchObject({ runState: 'waiting' })
+  await tasks.remove(id)
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+  expect(repo.git('branch', '--format=%(refname:short)')).toBe('main')
 })

@@ -146,13 +146,19 @@ export function latestSessionAttempt(
   return { run, accountId: row.account_id, ...(metrics ? { metrics } : {}) }
 }
 
-/** Closes what the previous run of the application left open. Nobody listens yet, so nothing is published. */
-export function recoverStaleRuns(): void {
-  transaction(() => {
+/**
+ * Closes what the previous run of the application left open, and names the tasks that were at work. Nobody listens yet,
+ * so nothing is published.
+ */
+export function recoverStaleRuns(): readonly string[] {
+  return transaction(() => {
     sql("UPDATE runs SET status = 'failed', ended_at = ? WHERE status = 'running'").run(Date.now())
-    sql(
-      "UPDATE tasks SET run_state = 'failed', needs_input_kind = NULL, status_text = ? WHERE run_state = 'running'",
-    ).run('Interrupted: the app was closed while agents were running')
+    return sql(
+      `UPDATE tasks SET run_state = 'failed', needs_input_kind = NULL, status_text = ? WHERE run_state = 'running'
+       RETURNING id`,
+    )
+      .pluck()
+      .all('Interrupted: the app was closed while agents were running') as string[]
   })
 }
 

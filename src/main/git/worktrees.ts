@@ -224,8 +224,9 @@ export async function createWorktree(
     )
   }
   ensureExcluded(repo)
-  const path = binding.path || projectPath(repo, `${TASK_PLACES}/${taskId}`)
-  const branch = binding.branch || `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`
+  const planned = plannedWorktree(repo, taskId, title)
+  const path = binding.path || planned.path
+  const branch = binding.branch || planned.branch
   const known = registration(repo, path)
   if (existsSync(path) && known?.lock !== 'half-made' && (known || binding.path || existsSync(join(path, '.git')))) {
     await assertWorktree(repo, path, branch)
@@ -254,6 +255,22 @@ export async function createWorktree(
   }
   await assertWorktree(repo, path, branch)
   return { path, branch }
+}
+
+function plannedWorktree(repo: string, taskId: string, title: string): TaskWorktree {
+  return {
+    path: projectPath(repo, `${TASK_PLACES}/${taskId}`),
+    branch: `kivo/${slugify(title)}-${taskId.slice(0, 5).toLowerCase()}`,
+  }
+}
+
+/** As much as there is of a new worktree whose maker was killed before the task knew of it. */
+export async function findUnnotedWorktree(repo: string, taskId: string, title: string): Promise<WorktreeBinding> {
+  const { path, branch } = plannedWorktree(repo, taskId, title)
+  return {
+    path: registration(repo, path) ? path : null,
+    branch: (await hasBranch(repo, branch)) ? branch : null,
+  }
 }
 
 /**

@@ -28,7 +28,7 @@ import { configureMcpLogin } from '../mcp/login/login.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
-import { settleDiscards, settleLandings } from '../operations/tasks/changes.ts'
+import { settleDiscards, settleLandings, settleWorktrees } from '../operations/tasks/changes.ts'
 import { configureSubscriptions } from '../accounts/store.ts'
 import { startRemoteAccess } from '../remote/start.ts'
 import { clearChatOrigin, watchChatTask } from '../remote/watches.ts'
@@ -50,13 +50,15 @@ export async function openCore(userData: string): Promise<void> {
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
   configureChatRuntime({ watchChatTask, clearChatOrigin })
-  recoverStaleRuns()
+  const interrupted = recoverStaleRuns()
   recoverStaleChatTurns()
   recoverScheduledTurns()
   recoverApprovals()
   // Tasks still settle, and go, while the application quits.
   endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
+  onOpenRouterChanged(resetAgentAvailabilityCache)
+  await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()
   const { errors } = await pruneCheckpoints()

@@ -21,7 +21,7 @@ import {
 import { failureText } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
-import { ConflictMarkersError, isTaskPlace, removeWorktree } from '../../git/worktrees.ts'
+import { ConflictMarkersError, findUnnotedWorktree, isTaskPlace, removeWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
@@ -234,6 +234,19 @@ export async function settleDiscards(): Promise<void> {
       finishDiscard(task)
     } catch (error) {
       console.warn('An interrupted discard could not be finished', error)
+    }
+  }
+}
+
+/** Lets tasks know of what a killed core was making for them: else nobody could throw it away with them. */
+export async function settleWorktrees(interrupted: readonly string[]): Promise<void> {
+  for (const task of interrupted.map(getTask)) {
+    if (task.repo === null || worksInPlace(task) || hasOwnWorktree(task)) continue
+    try {
+      const { path, branch } = await findUnnotedWorktree(taskRepo(task), task.id, task.title)
+      if (path || branch) updateTask(task.id, { worktreePath: path ?? null, branch: branch ?? null })
+    } catch (error) {
+      console.warn('Could not look for the worktree of an interrupted task', error)
     }
   }
 }
