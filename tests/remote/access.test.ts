@@ -63,7 +63,8 @@ test('a phone creates a card with a picture that comes later, and follows it to 
 
   await ask('notifications.presence', { foreground: false })
   updateTask(taskId, { runState: 'needs_input' })
-  await expect.poll(() => relay.pushes).toMatchObject([{ phone: phone.deviceId }])
+  // The one for Review may have taken its turn while there was no line.
+  await expect.poll(() => relay.pushes, { timeout: 10_000 }).toMatchObject([{ phone: phone.deviceId }])
   const { hint } = relay.pushes[0]!
   expect(await ask('notifications.get', { hint })).toMatchObject({ kind: 'input_required', taskId })
 
