@@ -1,6 +1,7 @@
 import { SHELL_CHANNELS } from '../shared/wire.ts'
 import { within } from '../shared/within.ts'
 import { startBrowser, type Browser, type BrowserOptions } from './browser.ts'
+import { profileFree } from './browserProfile.ts'
 import { handleRequest, joinChannels, onSend } from './channels.ts'
 import { openExternal } from './open.ts'
 import { Page } from './page.ts'
@@ -43,6 +44,7 @@ onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => {
 
 /** Opens the main window, or brings it forward when it is open. */
 export async function openWindow(options: WindowOptions): Promise<void> {
+  if (!current) await profileFree(options.profile)
   if (current) {
     await current.ready
     await current.page.raise()

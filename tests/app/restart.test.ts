@@ -1,9 +1,10 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RunState, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const home = makeFolder()
@@ -89,4 +90,16 @@ test('a start that meets a quit waits for it, and opens a window of its own', as
   expect(old.exitCode).toBe(0)
   expect(await app.kivo((kivo) => kivo.projects.list())).toBeInstanceOf(Array)
   expect(app.process.exitCode).toBeNull()
+})
+
+test('a start after a crash gets its window, however long the browser of the killed core takes to end', async () => {
+  await start()
+  const browser = Number(/\d+$/.exec(readlinkSync(join(home, 'data/browser/SingletonLock')))![0])
+  process.kill(browser, 'SIGSTOP')
+  app.process.kill('SIGKILL')
+  await vi.waitUntil(() => app.process.signalCode !== null)
+
+  await start()
+  expect(await app.kivo((kivo) => kivo.projects.list())).toBeInstanceOf(Array)
+  expect(isAlive(browser)).toBe(false)
 })
