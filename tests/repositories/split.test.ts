@@ -163,6 +163,8 @@ test('loose files are changed in place, and the list of them must be honest', as
       { when: { role: 'dispatcher' }, reply: dispatch(assign('@workspace', { review: true })) },
       report('link.md'),
       report('notes.md'),
+      { when: { role: 'worker', text: 'requested changes' }, reply: '<changed_files>["notes.md"]</changed_files>' },
+      { when: { role: 'reviewer' }, times: 1, reply: { verdict: 'changes', summary: 'Nearly', comments: ['More'] } },
     ],
   })
   const run = async (): Promise<Task> => {
@@ -179,6 +181,8 @@ test('loose files are changed in place, and the list of them must be honest', as
     repo: '@workspace',
     statusText: 'Workspace changes are already in place. Reviewer approved: Looks good',
   })
+  const fixing = core.played(folder).findLast(({ role }) => role === 'worker')
+  expect(fixing?.prompt).toMatch(/Reviewer requested changes:[^]*<changed_files>/)
 })
 
 test('a word said before loose files were ever changed does not take the place of the task', async () => {

@@ -133,13 +133,17 @@ export function followUpParagraph({ applied, discarded }: EarlierWork): string {
 
 // Repository
 
+/** There is no commit to read the changes from. */
+export const LOOSE_FILES_REPORT =
+  'End a report of completed work with <changed_files>["path"]</changed_files>, a JSON array of workspace-relative paths of files that exist; leave deleted files out. It serves direct review and is no proof that every change was found.'
+
 export function repoBlock(context: RepoContext | undefined): string {
   if (!context || context.repo === '.' || context.repo === '') return ''
   if (context.repo === WORKSPACE_TARGET) {
     const lines = [
       'Edit loose workspace files directly in place: there is no git worktree, commit or merge. Never create .git, and never follow symbolic links into repositories or out of the workspace.',
       `Forbidden repository folders (including hidden): ${context.others.join(', ') || '(none)'}.`,
-      'End a report of completed work with <changed_files>["path"]</changed_files>, a JSON array of workspace-relative paths of files that exist; leave deleted files out. It serves direct review and is no proof that every change was found.',
+      LOOSE_FILES_REPORT,
     ]
     return `\n<workspace>\n${lines.join('\n')}\n</workspace>\n`
   }

@@ -11,7 +11,7 @@ import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '.
 import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
-import { DISCARDED_NOTE } from '../prompts/blocks.ts'
+import { DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { conflictPrompt, workerPrompt } from '../prompts/worker.ts'
 import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
@@ -128,6 +128,9 @@ async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnT
 function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
   const { control, task, files, repoCtx, repoDesc } = run
   const { prompt, selfContained, worker, sessionId, note } = turn
+  // A worker that goes on in its session is told only what is new, and its latest report is what counts.
+  const continued: PromptBuilder = (mode) =>
+    run.isWorkspace && mode.continuation ? `${prompt(mode)}\n\n${LOOSE_FILES_REPORT}` : prompt(mode)
   const introduced: PromptBuilder = (mode) =>
     [introduction(run, assignment, mode) + opening, earlierWorkNote(run), prompt(mode)].join('\n\n')
   return runAgent(control, task, 'worker', worker, {
@@ -137,7 +140,7 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
     launchProfile: 'worker',
     readOnly: false,
     wantProjectTools: run.wantTools,
-    promptFor: prompt,
+    promptFor: continued,
     freshPromptFor: selfContained ? prompt : introduced,
     systemAppendFor: run.systemAppendFor,
     webSearch: true,
