@@ -63,34 +63,42 @@ export function hasInstalledDependencies(folder: string): boolean {
   }
 }
 
+/** Whether git ignores a folder. */
+type IsIgnored = (folder: string) => boolean | Promise<boolean>
+
+const isIgnoredIn =
+  (checkout: string): IsIgnored =>
+  async (folder) =>
+    (await runGit(checkout, ['check-ignore', '-q', `${relative(checkout, folder)}/`])).ok
+
 /**
  * Lends the main checkout's packages to a worktree that has none, for at most so long. Gives nothing when there is nothing
- * to return. Also for a package in a folder of its own: git is then asked in the worktree that holds it.
+ * to return. Also for a package in a folder of its own, for which the caller has asked git.
  */
 export async function borrowDependencies(
   worktree: string,
   repoPath: string,
   forMs: number,
-  checkout = worktree,
+  isIgnored = isIgnoredIn(worktree),
 ): Promise<ReturnDependencies | undefined> {
   const source = join(repoPath, 'node_modules')
   const target = join(worktree, 'node_modules')
   const found = lstatSync(target, { throwIfNoEntry: false })
   if (!existsSync(source) || (found && !found.isDirectory()) || hasOwnPackages(target)) return undefined
-  return lend({ source, target, checkout, forMs })
+  return lend({ source, target, isIgnored, forMs })
 }
 
 interface Lending {
   readonly source: string
   readonly target: string
-  readonly checkout: string
+  readonly isIgnored: IsIgnored
   readonly forMs: number
   readonly link?: string
 }
 
 /** Makes the links, unless somebody uses them already. Does nothing where git would see the folder. */
-async function lend({ source, target, checkout, forMs, link }: Lending): Promise<ReturnDependencies | undefined> {
-  if (!(await runGit(checkout, ['check-ignore', '-q', `${relative(checkout, target)}/`])).ok) return undefined
+async function lend({ source, target, isIgnored, forMs, link }: Lending): Promise<ReturnDependencies | undefined> {
+  if (!(await isIgnored(target))) return undefined
   const borrower: Borrower = { ...thisProcess(), id: randomUUID(), until: Date.now() + forMs }
   const giveBack = (): Promise<void> => endLoan(target, borrower.id, link)
   try {
@@ -221,7 +229,7 @@ export async function localizeDependencies(worktree: string, forMs: number): Pro
   const packages = found ? target : packagesAbove(worktree)
   if (packages === undefined || !existsSync(packages)) return undefined
 
-  const lending = { source: canonicalPath(packages), target, checkout: worktree, forMs }
+  const lending = { source: canonicalPath(packages), target, isIgnored: isIgnoredIn(worktree), forMs }
   if (!found) return lend(lending)
   const link = readlinkSync(target)
   unlinkSync(target)
