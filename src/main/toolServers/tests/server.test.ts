@@ -129,9 +129,12 @@ it('runs the project’s own checks, whatever they are, with the Ruby that it as
   ]
   for (const [version, command, output] of checks) {
     const cwd = makeFolder({ '.ruby-version': version })
-    const env = { ...prepare({ cwd, defaultCommands: [{ command: `${command} > output` }] }), HOME }
-    expect(run(env).text).toMatch(/^PASSED: /)
-    expect(readFileSync(join(cwd, 'output'), 'utf8')).toBe(output)
+    const check = `${command} > output`
+    const env = { ...prepare({ cwd, defaultCommands: [{ command: check }] }), HOME }
+    for (const args of [[], [check]]) {
+      expect(run(env, ...args).text).toMatch(/^PASSED: /)
+      expect(readFileSync(join(cwd, 'output'), 'utf8')).toBe(output)
+    }
   }
 })
 

@@ -74,7 +74,8 @@ export async function callTool(
   if (wanted === '' && context.defaultCommands.length === 0) return NO_COMMANDS
   try {
     // The project's own checks run after the turn anyway, whatever they are.
-    if (wanted !== '') validateTestCommand(wanted, context, cwd)
+    const isOwnCheck = wanted === '' || context.defaultCommands.some((check) => check.command === wanted)
+    if (!isOwnCheck) validateTestCommand(wanted, context, cwd)
   } catch (error) {
     return refusal(`Command rejected: ${(error as Error).message}`)
   }
