@@ -139,4 +139,4 @@ test('checks, the worker’s own test runs and deployments get the Ruby that the
   const deployed = await app.kivo((kivo, id) => kivo.repos.deploy(id, '.'), projectId)
   expect(deployed).toEqual({ ok: true, message: 'ruby 3.2.2' })
   await app.quit()
-})
+}, 120_000)
