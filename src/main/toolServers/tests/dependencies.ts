@@ -124,7 +124,7 @@ async function lend({ source, target, isIgnored, forMs, link }: Lending): Promis
 async function endLoan(target: string, id: string, ownLink: string | undefined): Promise<void> {
   let link = ownLink
   try {
-    if (existsSync(join(target, LINKED_DEPENDENCIES_MARKER))) {
+    if (isLent(target)) {
       await withFileLock(join(target, LOCK), LOCK_OPTIONS, () => {
         const loan = readLoan(target)
         const others = loan?.borrowers.filter((borrower) => borrower.id !== id && isBorrowing(borrower)) ?? []
@@ -145,13 +145,18 @@ function isBorrowing(borrower: Borrower): boolean {
 }
 
 function hasOwnPackages(target: string): boolean {
-  return !existsSync(join(target, LINKED_DEPENDENCIES_MARKER)) && hasInstalledDependencies(target)
+  return !isLent(target) && hasInstalledDependencies(target)
+}
+
+/** Never through a link: a check may have put one there, and what it leads to is not ours to remove. */
+function isLent(target: string): boolean {
+  const isFolder = lstatSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false
+  return isFolder && existsSync(join(target, LINKED_DEPENDENCIES_MARKER))
 }
 
 function readLoan(target: string): Loan | undefined {
-  const marker = join(target, LINKED_DEPENDENCIES_MARKER)
-  if (!existsSync(marker)) return undefined
-  const { borrowers, kept, link } = asRecord(parseJson(readFileSync(marker, 'utf8')))
+  if (!isLent(target)) return undefined
+  const { borrowers, kept, link } = asRecord(parseJson(readFileSync(join(target, LINKED_DEPENDENCIES_MARKER), 'utf8')))
   return {
     borrowers: listOf(borrowers) as readonly Borrower[],
     kept: listOf(kept),
@@ -213,9 +218,7 @@ function packageLink(entry: string, source: string, target: string): string {
 
 /** Whether the worktree's "node_modules" is a folder of links. */
 export function hasLentDependencies(worktree: string): boolean {
-  const target = join(worktree, 'node_modules')
-  const isFolder = lstatSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false
-  return isFolder && existsSync(join(target, LINKED_DEPENDENCIES_MARKER))
+  return isLent(join(worktree, 'node_modules'))
 }
 
 /**
