@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readGit, splitNul } from '../../git/run.ts'
+import { readGit, runGit, splitNul } from '../../git/run.ts'
 import { borrowDependencies, type ReturnDependencies } from './dependencies.ts'
 
 /**
@@ -12,20 +12,25 @@ export async function borrowAllDependencies(
   repoPath: string,
   forMs: number,
 ): Promise<ReturnDependencies> {
-  const folders = (await packageFolders(worktree)).filter((folder) =>
-    existsSync(join(repoPath, folder, 'node_modules')),
-  )
+  const files = await readGit(worktree, ['ls-files', '-z', '--', ':(glob)**/package.json']).catch(() => '')
+  const installed = splitNul(files)
+    .map(dirname)
+    .filter((folder) => existsSync(join(worktree, folder)) && existsSync(join(repoPath, folder, 'node_modules')))
   const loans = await Promise.all(
-    folders.map((folder) => borrowDependencies(join(worktree, folder), join(repoPath, folder), forMs, worktree)),
+    (await withIgnoredPackages(worktree, installed)).map((folder) =>
+      borrowDependencies(join(worktree, folder), join(repoPath, folder), forMs, () => true),
+    ),
   )
   return async () => {
     await Promise.all(loans.filter((loan) => loan !== undefined).map((giveBack) => giveBack()))
   }
 }
 
-async function packageFolders(worktree: string): Promise<readonly string[]> {
-  const files = await readGit(worktree, ['ls-files', '-z', '--', ':(glob)**/package.json']).catch(() => '')
-  return splitNul(files)
-    .map(dirname)
-    .filter((folder) => existsSync(join(worktree, folder)))
+/** Asks git once for all of them: a large workspace has hundreds. */
+async function withIgnoredPackages(worktree: string, folders: readonly string[]): Promise<readonly string[]> {
+  if (folders.length === 0) return []
+  const packagesOf = (folder: string): string => `${join(folder, 'node_modules')}/`
+  const input = folders.map(packagesOf).join('\0')
+  const ignored = splitNul((await runGit(worktree, ['check-ignore', '-z', '--stdin'], { input })).stdout)
+  return folders.filter((folder) => ignored.includes(packagesOf(folder)))
 }
