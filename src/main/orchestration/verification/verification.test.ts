@@ -224,7 +224,11 @@ describe('lent packages', { timeout: 30_000 }, () => {
     execFileSync('npm', ['install', '--no-audit', '--no-fund', '--offline'], { cwd: repo.path, stdio: 'pipe' })
     // Some package managers write scripts that look for their package beside themselves.
     const script = '#!/bin/sh\nexec node "$(dirname "$0")/../.store/tool.js"\n'
-    repo.write({ 'node_modules/.bin/script': script, 'node_modules/.store/tool.js': 'console.log("the script ran")' })
+    repo.write({
+      'node_modules/.bin/script': script,
+      'node_modules/.store/tool.js': 'console.log("the script ran")',
+      'node_modules/.yarn-state.yml': 'notes',
+    })
     chmodSync(join(repo.path, 'node_modules/.bin/script'), 0o755)
     repo.commit('Lock the dependencies')
     return repo
@@ -250,6 +254,7 @@ describe('lent packages', { timeout: 30_000 }, () => {
       commands: specs(
         'test "$(node_modules/.bin/tool)" = "the tool ran"',
         'test "$(node_modules/.bin/script)" = "the script ran"',
+        'grep -q notes node_modules/.yarn-state.yml && echo new > node_modules/.yarn-state.yml',
         "node -e \"process.exit(require('@acme/lib') + require('own') === 'scopedtask' ? 0 : 1)\"",
         `npm uninstall ${install} tool @acme/lib`,
         'git checkout -- package.json package-lock.json',

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import {
+  copyFileSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -189,6 +190,8 @@ function linkPackages(source: string, target: string): void {
   for (const name of readdirSync(source)) {
     const entry = join(source, name)
     if (name === '.bin') lendPrograms(entry, join(target, name))
+    // Yarn starts nothing without its notes. An installation writes into them, so a link won't do.
+    else if (name === '.yarn-state.yml') copyFileSync(entry, join(target, name))
     // Package managers write their notes of what is installed, and tools their caches, under hidden names.
     else if (name.startsWith('.')) continue
     else if (name.startsWith('@')) {
