@@ -11,7 +11,8 @@ interface PackageManager {
 const MANAGERS: readonly PackageManager[] = [
   { locks: ['pnpm-lock.yaml'], run: 'pnpm -s run', compile: 'pnpm exec tsc --noEmit' },
   { locks: ['yarn.lock'], run: 'yarn run', compile: 'yarn exec tsc --noEmit' },
-  { locks: ['bun.lock', 'bun.lockb'], run: 'bun run', compile: 'bun exec tsc --noEmit' },
+  // "bun exec" knows none of the package's programs.
+  { locks: ['bun.lock', 'bun.lockb'], run: 'bun run', compile: 'bun x tsc --noEmit' },
 ]
 const NPM: PackageManager = { locks: [], run: 'npm run -s', compile: 'npm exec --no -- tsc --noEmit' }
 

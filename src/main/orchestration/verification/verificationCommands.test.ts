@@ -35,6 +35,15 @@ const PROJECTS: Readonly<Record<string, Project>> = {
     },
     checks: ['yarn exec tsc --noEmit'],
   },
+  'a Bun package with a compiler': {
+    files: {
+      ...packageFile({ scripts: { test: 'bun test' }, devDependencies: { typescript: '5' } }),
+      'bun.lock': '',
+      'tsconfig.json': '{}',
+      ...packages,
+    },
+    checks: ['bun x tsc --noEmit', 'bun run test'],
+  },
   'a package that needs no others': {
     files: packageFile({ scripts: { test: 'node --test' } }),
     checks: ['npm run -s test'],

@@ -75,7 +75,7 @@ export interface CommandKey {
 
 const SHELL_SYNTAX = /[&|;<>`$()\n]/
 const SCRIPT_CALL_RE = /^(pnpm|npm|yarn|bun)(?: (?:-s|--silent))*( run)?(?: (?:-s|--silent))* (\S+)(.*)$/
-const RUNNER_RE = /^(?:pnpm exec|pnpm|yarn|bunx|npx|npm exec --no --) /
+const RUNNER_RE = /^(?:pnpm exec|pnpm|yarn|bunx|bun x|npx|npm exec --no --) /
 
 export function commandKey(command: string, scripts: ReadonlyMap<string, string>): CommandKey {
   const text = normalize(command)
