@@ -5,8 +5,7 @@ import { terminalEnv } from '../base/env.ts'
 import { emit } from '../events.ts'
 import { findProgram } from '../base/findProgram.ts'
 import { signalGroup } from '../base/processes.ts'
-import { forgetProcess, noteProcess } from '../base/processNotes.ts'
-import { withholdFile } from '../base/withheldFiles.ts'
+import { withOwnGoWorkspace } from '../toolchain/goWorkspace.ts'
 import { pacedOutput } from './pacedOutput.ts'
 import { Scrollback } from './scrollback.ts'
 import { typedInput } from './typedInput.ts'
@@ -53,7 +52,7 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
     cols: launch?.cols ?? 100,
     rows: launch?.rows ?? 24,
     cwd,
-    env: { ...terminalEnv(), ...launch?.env },
+    env: { ...withOwnGoWorkspace(cwd, terminalEnv()), ...launch?.env },
   })
   noteProcess(pty.pid)
   // Whoever has this end can type into the terminal and read it, and keeps the shell alive when we are killed.
