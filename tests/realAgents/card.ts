@@ -8,6 +8,9 @@ import { createTask } from '../../src/main/db/tasks.ts'
 import { type App, startApp } from '../support/app.ts'
 import { makeEmptyRepo, makeHome, type TestRepo } from '../support/repos.ts'
 
+// The real programs take their time on a busy machine, and the test repositories have set a shorter limit.
+vi.setConfig({ testTimeout: 240_000 })
+
 /** The user's own tool server: it answers with the key that it was given. */
 const SERVER = `
   const tool = { name: 'greet', description: 'Greets', inputSchema: { type: 'object', properties: {} } }
@@ -63,7 +66,9 @@ export interface Card {
  * program is one of those that were installed for the tests, or any other by its path.
  */
 export async function startCard(tool: string, env: Readonly<Record<string, string>>, guarded = false): Promise<Card> {
-  const home = makeHome()
+  // On macOS the data folder has a blank in its name, which reaches hooks, settings and command lines.
+  const home = join(makeHome(), 'Application Support')
+  mkdirSync(home)
   const repo = makeEmptyRepo(join(home, 'repo'))
   repo.commit('Initial commit', { 'package.json': '{ "scripts": { "test": "env > seen.txt" } }\n' })
   mkdirSync(join(home, 'data'))

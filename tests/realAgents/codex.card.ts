@@ -62,7 +62,7 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
   expect(repo.read('seen.txt')).toContain('PATH=')
   expect(repo.read('seen.txt')).not.toContain('pa$$word')
   await app.quit()
-}, 240_000)
+})
 
 test('a card whose session is full starts afresh', async () => {
   const full = { code: 'context_length_exceeded', message: 'Your input exceeds the context window.' }
@@ -77,4 +77,4 @@ test('a card whose session is full starts afresh', async () => {
   expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
   expect(repo.read('hello.txt')).toBe('Hello\nHello\n')
   await app.quit()
-}, 240_000)
+})

@@ -8,6 +8,5 @@ export default defineConfig({
     include: ['*.card.ts'],
     reporters: ['default', closingLine],
     globalSetup: '../support/temporaryFolder.ts',
-    testTimeout: 240_000,
   },
 })
