@@ -164,6 +164,14 @@ describe('applying', () => {
       },
     ],
     ['no branch', 'on no branch', ({ git }) => git('checkout', '--quiet', '--detach')],
+    [
+      'another history',
+      'no commit in common',
+      ({ git, commit }) => {
+        git('checkout', '--quiet', '--orphan', 'pages')
+        commit('Pages')
+      },
+    ],
   ])('is refused while the main checkout is in or on %s', async (_, message, begin) => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     repo.git('branch', 'side', 'HEAD~1')
