@@ -29,5 +29,7 @@ test.each(['', '/etc', 'a/../b', 'a\\..\\b', 'out', 'out/new'])('%j is refused',
 })
 
 test('a missing root is told as such', () => {
-  expect(() => projectPath(join(folder, 'gone'), 'a')).toThrow('ENOENT')
+  expect(() => projectPath(join(folder, 'gone'), 'a')).toThrow(
+    `The project folder ${join(folder, 'gone')} does not exist.`,
+  )
 })

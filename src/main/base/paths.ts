@@ -20,6 +20,7 @@ export function projectPath(root: string, path: string): string {
   if (path === '' || isAbsolute(path) || path.split(/[/\\]/).includes('..')) refuse()
   const target = join(resolve(root), path)
   if (!inside(resolve(root), target)) refuse()
+  assertProjectFolder(root)
   if (!inside(realpathSync.native(root), canonicalPath(target))) refuse()
   return target
 }
