@@ -2,6 +2,7 @@ import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import { getRepoDescription } from '../../../shared/repoSettings.ts'
 import type { AgentConfig, ProjectSettingsData } from '../../../shared/types.ts'
 import type { RepoOverview } from '../../git/repos.ts'
+import { safeOrigin } from '../../toolServers/project/context.ts'
 import { parseFileAnchors, parseImageRequests, parseReferenceFiles, parseVerificationCommands } from '../replies.ts'
 import type { DispatchAssignment, PromptMode } from '../types.ts'
 import {
@@ -79,9 +80,10 @@ function shortLine({ path, hasCommits }: RepoOverview): string {
 }
 
 export function overviewLine(repo: RepoOverview, repoDescriptions: RepoDescriptions): string {
+  const origin = safeOrigin(repo.origin)
   const facts = [
     `branch ${repo.branch ?? 'unknown'}`,
-    repo.origin ? `origin ${withoutUser(repo.origin)}` : 'no origin',
+    origin ? `origin ${origin}` : 'no origin',
     ...(repo.hasCommits ? [] : ['no commits yet']),
     ...(repo.manifests.length > 0 ? [`manifests: ${repo.manifests.join(', ')}`] : []),
   ]
@@ -89,11 +91,6 @@ export function overviewLine(repo: RepoOverview, repoDescriptions: RepoDescripti
   const said = clipDescription(getRepoDescription(repoDescriptions, repo.path))
   const description = said === '' ? '' : `\n    Description: ${said.replaceAll('\n', '\n    ')}`
   return `- ${repo.path} — ${facts.join(', ')}${own}${description}`
-}
-
-/** A URL may carry a password or token before its host. */
-function withoutUser(url: string): string {
-  return url.replace(/:\/\/[^/@]*@/, '://')
 }
 
 /** The whole description of a child task: its agents see nothing of the dispatcher or of its siblings. */

@@ -181,7 +181,7 @@ test('a dispatcher sees each repository, without the password in its address', (
   const repo = {
     path: 'web',
     branch: null,
-    origin: 'https://me:secret@host/x@y',
+    origin: 'https://me:s@cret@host/x@y',
     hasCommits: false,
     manifests: ['go.mod'],
     description: 'A site',
