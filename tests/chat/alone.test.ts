@@ -9,7 +9,7 @@ import { runDueTurns } from '../../src/main/chat/schedules/scheduler.ts'
 import { startTaskTransitions } from '../../src/main/chat/taskTransitions.ts'
 import { chatsEnded } from '../../src/main/chat/turns/service.ts'
 import { getChatMessage, recoverStaleChatTurns } from '../../src/main/db/chatMessages.ts'
-import { createChatSchedule, getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
+import { createChatSchedule, getChatSchedule } from '../../src/main/db/chatSchedules.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { createTask, updateTask } from '../../src/main/db/tasks.ts'
@@ -165,9 +165,9 @@ test('a follow-up comes after the task has settled, also when it never got as fa
   expect(turns(project)).toHaveLength(2)
 
   vi.advanceTimersByTime(1)
-  await act(project, 'user', 'start_task', { taskId: lost, ...prompt })
+  const again = (await act(project, 'user', 'start_task', { taskId: lost, ...prompt })) as typeof made
   await tasks.remove(lost)
-  expect(listChatSchedules(project.id).at(-1)).toMatchObject({ status: 'finished', lastRunAt: null })
+  expect(getChatSchedule(again.followUpScheduleId)).toMatchObject({ status: 'finished', lastRunAt: null })
 })
 
 test('a reply that nobody waits for is told once, unless the user is looking at it', () => {

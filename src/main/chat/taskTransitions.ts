@@ -1,12 +1,11 @@
 import type { ChatSchedule, RunState, Task } from '../../shared/types.ts'
-import { updateChatSchedule } from '../db/chatSchedules.ts'
+import { openChatSchedules, updateChatSchedule } from '../db/chatSchedules.ts'
 import { transaction } from '../db/open.ts'
 import { listProjects } from '../db/projects.ts'
 import { latestRun } from '../db/runs.ts'
 import { findTask, listTasks } from '../db/tasks.ts'
 import { subscribe } from '../events.ts'
-import { finishTaskFollowUps, taskFollowUps } from './schedules/followUps.ts'
-import { listSchedules } from './schedules/schedules.ts'
+import { finishTaskFollowUps, openTaskFollowUps } from './schedules/followUps.ts'
 import { readChatState, removeChatState, writeChatState } from './schedules/state.ts'
 
 /** When a task was last set going, and how that ended. */
@@ -37,7 +36,7 @@ export function startTaskTransitions(): () => void {
   transaction(() => {
     for (const { id } of listProjects()) {
       for (const task of listTasks(id)) observe(task, true)
-      for (const schedule of listSchedules(id)) reconcileFollowUp(schedule)
+      for (const schedule of openChatSchedules(id)) reconcileFollowUp(schedule)
     }
   })
   return stop
@@ -52,7 +51,7 @@ function observe(task: Task, recovering = false): void {
   const stored = taskTransition(task.id)
   const next = transitionOf(task, stored, recovering)
   if (JSON.stringify(next) !== JSON.stringify(stored)) writeChatState(stateKey(task.id), next)
-  if (isSettled(task)) for (const schedule of taskFollowUps(task.projectId, task.id)) reconcileFollowUp(schedule)
+  if (isSettled(task)) for (const schedule of openTaskFollowUps(task.projectId, task.id)) reconcileFollowUp(schedule)
 }
 
 function transitionOf(task: Task, stored: TaskTransition | undefined, recovering: boolean): TaskTransition {

@@ -6,10 +6,10 @@ import {
   getChatAutonomousBudget,
   hasChatAutonomousTrigger,
 } from '../db/autonomousTurns.ts'
+import { followUpsTo } from '../db/chatSchedules.ts'
 import { listProjects } from '../db/projects.ts'
 import { latestRun } from '../db/runs.ts'
 import { findTask, listTasks } from '../db/tasks.ts'
-import { taskFollowUps } from './schedules/followUps.ts'
 import { readChatState } from './schedules/state.ts'
 import { taskFailureKey } from './taskFailure.ts'
 import { taskTransition } from './taskTransitions.ts'
@@ -76,7 +76,7 @@ function newFailure(taskId: string, now: number): Failure | undefined {
 }
 
 function isFollowedUp({ projectId, id }: Task, settledAt: number): boolean {
-  return taskFollowUps(projectId, id).some(
+  return followUpsTo(projectId, id).some(
     ({ status, lastRunAt }) => status !== 'finished' || (lastRunAt !== null && lastRunAt >= settledAt),
   )
 }

@@ -23,7 +23,15 @@ import {
   setChatTurnChanges,
   setChatTurnCheckpoints,
 } from './chatMessages.ts'
-import { createChatSchedule, getChatSchedule, reserveAutonomousChatTurn, updateChatSchedule } from './chatSchedules.ts'
+import {
+  createChatSchedule,
+  followUpsTo,
+  getChatSchedule,
+  listChatSchedules,
+  openChatSchedules,
+  reserveAutonomousChatTurn,
+  updateChatSchedule,
+} from './chatSchedules.ts'
 import { type ChatTurnMeta, completeChatTurn, recordChatTurn } from './chatTurns.ts'
 import { getDb, sql, transaction } from './open.ts'
 import { listTasks } from './tasks.ts'
@@ -237,6 +245,22 @@ function stored(): string {
   const tables = ['chat_conversations', 'chat_messages', 'chat_schedules', 'chat_autonomous_runs', 'app_settings']
   return JSON.stringify(tables.map((name) => getDb().prepare(`SELECT * FROM ${name}`).all()))
 }
+
+test('a follow-up that is over is no longer listed, but known beside what it followed', () => {
+  const spec = { kind: 'once', at: 1 } as const
+  const add = (input: Partial<Parameters<typeof createChatSchedule>[0]>): string =>
+    createChatSchedule({ projectId, title: '', prompt: '', spec, ...input }).id
+  const [followUp, finished] = [{ purpose: 'follow_up' }, { status: 'finished' }] as const
+  const past = add(finished)
+  const paused = add({ ...followUp, status: 'paused', approvalId: 'a' })
+  const over = add({ ...followUp, ...finished, approvalId: 'a' })
+  const settled = add({ ...followUp, ...finished, spec: { kind: 'onTaskSettled', taskId: 't', startedAt: 1 } })
+  const ids = (schedules: readonly { readonly id: string }[]): readonly string[] => schedules.map(({ id }) => id)
+  expect(ids(listChatSchedules(projectId))).toEqual([past, paused])
+  expect(ids(openChatSchedules(projectId))).toEqual([paused])
+  expect(ids(followUpsTo(projectId, 'a'))).toEqual([paused, over])
+  expect(ids(followUpsTo(projectId, 't'))).toEqual([settled])
+})
 
 test('a schedule that was changed meanwhile does not start a turn', () => {
   const spec = { kind: 'once', at: 1 } as const

@@ -44,8 +44,38 @@ const table = new Table<ChatSchedule>('chat_schedules', {
   revision: 'plain',
 })
 
+// Follow-ups that are over stay on record, and after some months there are thousands of them: no question that is asked
+// often may go through them all.
+
+/** Without the follow-ups that are over. */
 export function listChatSchedules(projectId: string): readonly ChatSchedule[] {
-  return table.list('project_id = ? ORDER BY created_at, rowid', projectId)
+  const condition = "project_id = ? AND (purpose = 'recurring' OR status <> 'finished')"
+  return table.list(`${condition} ORDER BY created_at, rowid`, projectId)
+}
+
+/** Those that can still run. */
+export function openChatSchedules(projectId: string): readonly ChatSchedule[] {
+  // The plus has SQLite look for the status, not for the project with all that it has ever had.
+  const condition = "status IN ('active', 'paused', 'pending_approval') AND +project_id = ?"
+  return table.list(`${condition} ORDER BY created_at, rowid`, projectId)
+}
+
+/** The follow-ups to an approval or a task, also those that are over. */
+export function followUpsTo(projectId: string, subjectId: string): readonly ChatSchedule[] {
+  const condition = "project_id = ? AND purpose = 'follow_up' AND ? IN (approval_id, json_extract(spec, '$.taskId'))"
+  return table.list(`${condition} ORDER BY created_at, rowid`, projectId, subjectId)
+}
+
+/** The last turns of schedules that have ended otherwise than their schedules know, by message. */
+export function unnoticedTurnEnds(): readonly string[] {
+  return sql(
+    `SELECT message.id FROM chat_schedules schedule
+     JOIN chat_messages message
+       ON message.id = schedule.last_message_id AND message.project_id = schedule.project_id
+     WHERE message.status <> 'running' AND schedule.last_status IS NOT message.status`,
+  )
+    .pluck()
+    .all() as string[]
 }
 
 export function getChatSchedule(id: string): ChatSchedule | undefined {

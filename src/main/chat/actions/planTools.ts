@@ -1,7 +1,7 @@
-import { getChatSchedule, listChatSchedules } from '../../db/chatSchedules.ts'
+import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { listApprovals, requestApproval, requestScheduleApproval } from '../approvals/approvals.ts'
 import { enqueueFollowUp } from '../schedules/followUps.ts'
-import { createSchedule, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
+import { createSchedule, listSchedules, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
 import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50
@@ -10,7 +10,7 @@ type PlanTool =
   'list_schedules' | 'create_schedule' | 'pause_schedule' | 'schedule_follow_up' | 'request_approval' | 'list_approvals'
 
 export const planTools: Tools<PlanTool> = {
-  list_schedules: (_input, { session }) => ({ schedules: listChatSchedules(session.projectId) }),
+  list_schedules: (_input, { session }) => ({ schedules: listSchedules(session.projectId) }),
 
   /** The schedule rests until the user agrees to it. */
   async create_schedule(input, call) {

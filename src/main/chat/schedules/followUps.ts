@@ -1,7 +1,7 @@
 import { validateScheduleSpec } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, ScheduleSpec, TaskStartResult } from '../../../shared/types.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
-import { createChatSchedule, listChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
+import { createChatSchedule, followUpsTo, openChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
 import { getTask } from '../../db/tasks.ts'
 import { requirePrompt, requireWords } from './schedules.ts'
@@ -48,9 +48,9 @@ function enqueue(projectId: string, text: string, spec: ScheduleSpec, options: F
   if (spec.kind === 'onTaskSettled' && getTask(spec.taskId).projectId !== projectId) {
     throw new Error('Task belongs to another project')
   }
-  const known = listChatSchedules(projectId).find(
-    (schedule) => schedule.purpose === 'follow_up' && isSameOccasion(schedule, spec, approvalId),
-  )
+  const subject = spec.kind === 'onTaskSettled' ? spec.taskId : approvalId
+  const earlier = subject === undefined ? [] : followUpsTo(projectId, subject)
+  const known = earlier.find((schedule) => isSameOccasion(schedule, spec, approvalId))
   if (known) return known
   return createChatSchedule({
     projectId,
@@ -79,21 +79,19 @@ function isSameOccasion(known: ChatSchedule, spec: ScheduleSpec, approvalId: str
 
 /** Ends the follow-ups that wait for a removed task to settle, because it never will. */
 export function finishTaskFollowUps(projectId: string, taskId: string): void {
-  for (const { id, status } of taskFollowUps(projectId, taskId)) {
-    if (status !== 'finished') updateChatSchedule(id, { status: 'finished', nextRunAt: null })
+  for (const { id } of openTaskFollowUps(projectId, taskId)) {
+    updateChatSchedule(id, { status: 'finished', nextRunAt: null })
   }
 }
 
-/** All that wait, or have waited, for a run of the task. */
-export function taskFollowUps(projectId: string, taskId: string): readonly ChatSchedule[] {
-  return listChatSchedules(projectId).filter(
-    ({ purpose, spec }) => purpose === 'follow_up' && spec.kind === 'onTaskSettled' && spec.taskId === taskId,
-  )
+/** Those that wait for a run of the task. */
+export function openTaskFollowUps(projectId: string, taskId: string): readonly ChatSchedule[] {
+  return openChatSchedules(projectId).filter(({ spec }) => spec.kind === 'onTaskSettled' && spec.taskId === taskId)
 }
 
 /** Follow-ups that may act need a project in agent mode; recurring schedules stay as they are. */
 export function pauseAgentFollowUps(projectId: string): void {
-  for (const { id, purpose, mode, status } of listChatSchedules(projectId)) {
+  for (const { id, purpose, mode, status } of openChatSchedules(projectId)) {
     if (purpose === 'follow_up' && mode === 'agent' && status === 'active') {
       updateChatSchedule(id, { status: 'paused' })
     }

@@ -1,7 +1,6 @@
 import type { ChatMessage, ChatSnapshot } from '../../../shared/types.ts'
 import { getChatMessage } from '../../db/chatMessages.ts'
-import { getChatSchedule, listChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
-import { listProjects } from '../../db/projects.ts'
+import { getChatSchedule, unnoticedTurnEnds, updateChatSchedule } from '../../db/chatSchedules.ts'
 import { startChatTurn } from '../turns/service.ts'
 import { prepareRunNow } from './schedules.ts'
 
@@ -22,8 +21,8 @@ export function settleScheduledTurn({ id, scheduleId, source, status }: ChatMess
 
 /** The same for turns that have ended unseen. The interrupted ones must have been closed before. */
 export function recoverScheduledTurns(): void {
-  for (const { lastMessageId } of listProjects().flatMap(({ id }) => listChatSchedules(id))) {
-    const message = lastMessageId === null ? undefined : getChatMessage(lastMessageId)
-    if (message && message.status !== 'running') settleScheduledTurn(message)
+  for (const id of unnoticedTurnEnds()) {
+    const message = getChatMessage(id)
+    if (message) settleScheduledTurn(message)
   }
 }

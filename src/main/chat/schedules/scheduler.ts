@@ -2,7 +2,7 @@ import { computeNextRun } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Project } from '../../../shared/types.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { type BudgetLimitKind, exhaustedBudget, getChatAutonomousBudget } from '../../db/autonomousTurns.ts'
-import { getChatSchedule, listChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
+import { getChatSchedule, openChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { expireApprovals } from '../approvals/approvals.ts'
 import { taskFollowUpReady } from '../taskTransitions.ts'
@@ -63,7 +63,7 @@ export async function runDueTurns(notices: SchedulerNotices, isStopped: () => bo
 }
 
 function inOrder(projectId: string, purpose: ChatSchedule['purpose']): readonly ChatSchedule[] {
-  return listChatSchedules(projectId)
+  return openChatSchedules(projectId)
     .filter((schedule) => schedule.purpose === purpose && schedule.nextRunAt !== null)
     .sort((one, other) => one.nextRunAt! - other.nextRunAt!)
 }

@@ -4,6 +4,7 @@ import {
   createChatSchedule,
   getChatSchedule,
   listChatSchedules,
+  openChatSchedules,
   removeChatSchedule,
   type SchedulePatch,
   updateChatSchedule,
@@ -33,7 +34,7 @@ export interface ApprovalInvalidation {
 
 const MAX_SCHEDULES = 20
 
-/** Oldest first. */
+/** Oldest first, without the follow-ups that are over: nobody is shown them. */
 export function listSchedules(projectId: string): readonly ChatSchedule[] {
   return listChatSchedules(getProject(projectId).id)
 }
@@ -49,9 +50,7 @@ export function createSchedule(
   const now = Date.now()
   const content = checkContent({ ...input, mode })
   checkPublicSpec(content.spec, now)
-  const unfinished = listChatSchedules(projectId).filter(
-    ({ purpose, status }) => purpose === 'recurring' && status !== 'finished',
-  )
+  const unfinished = openChatSchedules(projectId).filter(({ purpose }) => purpose === 'recurring')
   if (unfinished.length >= MAX_SCHEDULES) {
     throw new Error(`At most ${MAX_SCHEDULES} unfinished schedules are allowed per project`)
   }
