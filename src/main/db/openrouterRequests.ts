@@ -31,14 +31,16 @@ export function insertRequest(request: NewRequest): void {
   ).run(request)
 }
 
+/** Asked with every request. Those of earlier weeks are never deleted, so only the open ones among them are looked at. */
 export function sumRequests(weekStart: number): WeekSums {
   return sql(
     `SELECT
-       COALESCE(SUM(CASE WHEN week_start = @weekStart THEN actual_units END), 0) AS spent,
-       COALESCE(SUM(CASE WHEN week_start = @weekStart AND actual_units IS NULL THEN reserved_units END), 0) AS reserved,
-       COUNT(CASE WHEN week_start = @weekStart AND actual_units IS NULL THEN 1 END) AS pending,
-       COALESCE(SUM(CASE WHEN week_start < @weekStart AND actual_units IS NULL THEN reserved_units END), 0) AS prior
-     FROM openrouter_requests`,
+       COALESCE(SUM(actual_units), 0) AS spent,
+       COALESCE(SUM(CASE WHEN actual_units IS NULL THEN reserved_units END), 0) AS reserved,
+       COUNT(*) - COUNT(actual_units) AS pending,
+       (SELECT COALESCE(SUM(reserved_units), 0) FROM openrouter_requests
+        WHERE week_start < @weekStart AND actual_units IS NULL) AS prior
+     FROM openrouter_requests WHERE week_start = @weekStart`,
   ).get({ weekStart }) as WeekSums
 }
 

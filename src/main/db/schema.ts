@@ -82,6 +82,7 @@ CREATE TABLE IF NOT EXISTS openrouter_requests (
   settled_at INTEGER
 );
 CREATE INDEX IF NOT EXISTS openrouter_week ON openrouter_requests(week_start);
+CREATE INDEX IF NOT EXISTS openrouter_open ON openrouter_requests(week_start) WHERE actual_units IS NULL;
 
 CREATE TABLE IF NOT EXISTS openrouter_sessions (
   id TEXT PRIMARY KEY,
