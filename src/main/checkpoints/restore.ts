@@ -4,7 +4,7 @@ import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { listChatApprovals } from '../db/chatApprovals.ts'
+import { chatApprovalsIn } from '../db/chatApprovals.ts'
 import { getChatMessage, getChatTurnState, markChatTurnUndone } from '../db/chatMessages.ts'
 import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
@@ -61,7 +61,7 @@ async function restoreLocked(
 ): Promise<RestoreResult> {
   const { message, changes, checkpoints } = readTurn(messageId, now)
   const assertIdle = (): void => {
-    if (listChatApprovals(message.projectId).some(({ status }) => status === 'running')) {
+    if (chatApprovalsIn('running', message.projectId).length > 0) {
       throw new Refusal('busy', 'Cannot undo while an approved operation is running for this project.')
     }
     try {

@@ -61,9 +61,16 @@ export function listChatApprovals(projectId: string): readonly ChatApproval[] {
   return sql(`${SELECT} WHERE project_id = ? ORDER BY created_at, rowid`).all(projectId).map(chatApproval)
 }
 
-/** Of all projects, oldest first. Old approvals are never deleted, and few are still open. */
-export function chatApprovalsIn(status: ApprovalStatus): readonly ChatApproval[] {
-  return sql(`${SELECT} WHERE status = ? ORDER BY created_at, rowid`).all(status).map(chatApproval)
+/** Oldest first, of one project or of all. Old approvals are never deleted, and few are still open. */
+export function chatApprovalsIn(status: ApprovalStatus, projectId?: string): readonly ChatApproval[] {
+  return sql(`${SELECT} WHERE status = ? AND project_id = IFNULL(?, project_id) ORDER BY created_at, rowid`)
+    .all(status, projectId ?? null)
+    .map(chatApproval)
+}
+
+/** How many a reply has asked for. */
+export function countChatApprovals(messageId: string): number {
+  return sql('SELECT COUNT(*) FROM chat_approvals WHERE message_id = ?').pluck().get(messageId) as number
 }
 
 export function getChatApproval(id: string): ChatApproval | undefined {

@@ -4,6 +4,7 @@ import type { ChatApproval } from '../../../shared/types.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
 import {
   chatApprovalsIn,
+  countChatApprovals,
   createChatApproval,
   getChatApproval,
   getChatApprovalFingerprint,
@@ -97,20 +98,16 @@ function assertTurnOf(projectId: string, messageId: string): void {
 
 function findPending(projectId: string, action: object, fingerprint: string): ChatApproval | undefined {
   const text = JSON.stringify(action)
-  return listChatApprovals(projectId).find(
-    (approval) =>
-      approval.status === 'pending' &&
-      JSON.stringify(approval.action) === text &&
-      getChatApprovalFingerprint(approval.id) === fingerprint,
+  return chatApprovalsIn('pending', projectId).find(
+    ({ id, action: asked }) => JSON.stringify(asked) === text && getChatApprovalFingerprint(id) === fingerprint,
   )
 }
 
 function assertRoom(projectId: string, messageId: string): void {
-  const approvals = listChatApprovals(projectId)
-  if (approvals.filter(({ status }) => status === 'pending').length >= MAX_PENDING) {
+  if (chatApprovalsIn('pending', projectId).length >= MAX_PENDING) {
     throw new Error(`At most ${MAX_PENDING} pending approvals are allowed per project`)
   }
-  if (approvals.filter((approval) => approval.messageId === messageId).length >= MAX_PER_TURN) {
+  if (countChatApprovals(messageId) >= MAX_PER_TURN) {
     throw new Error(`At most ${MAX_PER_TURN} new approvals are allowed per turn`)
   }
 }

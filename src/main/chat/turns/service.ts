@@ -12,7 +12,7 @@ import { removeAttachmentFile, saveAttachments, validateAttachments } from '../.
 import { ServiceError } from '../../base/errors.ts'
 import { authorizeOperation, checkpointOperation } from '../../base/operationContext.ts'
 import { restoreCheckpoint } from '../../checkpoints/restore.ts'
-import { listChatApprovals } from '../../db/chatApprovals.ts'
+import { chatApprovalsIn } from '../../db/chatApprovals.ts'
 import { getChatConversation, listChatConversations } from '../../db/chatConversations.ts'
 import { endChatTurn, getChatMessage } from '../../db/chatMessages.ts'
 import { reserveAutonomousChatTurn, type ScheduleReservation } from '../../db/chatSchedules.ts'
@@ -280,7 +280,7 @@ function assertNobodyWorks(projectId: string): void {
   authorizeOperation()
   const atWork =
     activeTurn(projectId) !== undefined ||
-    listChatApprovals(projectId).some(({ status }) => status === 'running') ||
+    chatApprovalsIn('running', projectId).length > 0 ||
     listTasks(projectId).some(({ id }) => isRunning(id))
   if (atWork) throw new ServiceError('busy', 'Wait for the running chat or approval executor before Undo.')
 }
