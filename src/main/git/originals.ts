@@ -1,9 +1,10 @@
 import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { constants, copyFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { fileSha256 } from '../base/digest.ts'
 import { replaceText } from '../base/files.ts'
 import { brokenParent, look, lookInside } from './checkoutFiles.ts'
-import { resolveGitDir } from './run.ts'
+import { readGit, resolveGitDir } from './run.ts'
 
 // The user's changed files byte for byte, while git holds them in a stash. Git converts line ends and runs filters on
 // the way in and out, and of a file's mode it knows only whether it can be run.
@@ -24,8 +25,11 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
   replaceText(listOf(repo), JSON.stringify(files))
 }
 
-/** Puts back the files that `isUntouched` names. Others have been merged: they only get back who may read them. */
-export function putBackOriginals(repo: string, isUntouched: (path: string) => boolean): void {
+/**
+ * Puts back the files that `isUntouched` names. Others have been merged, or saved by the user since they were copied:
+ * they only get back who may read them.
+ */
+export async function putBackOriginals(repo: string, isUntouched: (path: string) => boolean): Promise<void> {
   if (!existsSync(listOf(repo))) return
   const files = JSON.parse(readFileSync(listOf(repo), 'utf8')) as readonly string[]
   for (const [index, path] of files.entries()) {
@@ -34,7 +38,7 @@ export function putBackOriginals(repo: string, isUntouched: (path: string) => bo
     if (!existsSync(copy) || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path))))
       continue
     const file = join(repo, path)
-    if (isUntouched(path)) {
+    if (isUntouched(path) && (!entry || (await saysTheSame(repo, path, copy)))) {
       mkdirSync(dirname(file), { recursive: true })
       moveFile(copy, file)
     } else if (entry) {
@@ -42,6 +46,15 @@ export function putBackOriginals(repo: string, isUntouched: (path: string) => bo
       chmodSync(file, (entry.mode & ~others) | (statSync(copy).mode & others))
     }
   }
+}
+
+/** As far as git can tell: what it has converted on the way is no difference. */
+async function saysTheSame(repo: string, path: string, copy: string): Promise<boolean> {
+  const file = join(repo, path)
+  if (statSync(file).size === statSync(copy).size && (await fileSha256(file)) === (await fileSha256(copy))) return true
+  const hashes = await readGit(repo, ['hash-object', `--path=${path}`, '--', file, copy]).catch(() => '')
+  const [now, then] = hashes.split('\n')
+  return now === then
 }
 
 export function forgetOriginals(repo: string): void {

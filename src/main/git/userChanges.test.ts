@@ -9,6 +9,7 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { type ApplyOptions, applyToMain, copyToMain } from './landing.ts'
 
 // What the user has in the main checkout, and has set, while a task lands there with their changes set aside.
@@ -110,6 +111,20 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
   const task = { repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work' }
   expect(await copyToMain({ ...task, stash: true })).toEqual({ ok: true, conflicts: [] })
   expect(existsSync(log) ? readFileSync(log, 'utf8') : '').toBe('')
+})
+
+test.each<readonly [string, string]>([
+  ['before git stashes', 'case "$*" in *"stash push"*) echo saved >> "$MINE" ;; esac; exec "$GIT" "$@"'],
+  [
+    'after git has restored',
+    'case "$*" in *"stash apply"*) "$GIT" "$@" && echo saved >> "$MINE" ;; *) exec "$GIT" "$@" ;; esac',
+  ],
+])('what the user saves %s stays', async (_, script) => {
+  const [repo, tree] = withTask({ 'notes.txt': 'first\n' }, { 'b.txt': '2' })
+  repo.write({ 'notes.txt': 'first\nsecond\n' })
+  fakeGit(`MINE='${repo.path}/notes.txt'\n${script}`)
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect(repo.read('notes.txt')).toBe('first\nsecond\nsaved\n')
 })
 
 test('a new file stays in its folder when the task has renamed that', async () => {

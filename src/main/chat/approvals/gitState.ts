@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
+import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
-import { sha256 } from '../../base/digest.ts'
+import { fileSha256, sha256 } from '../../base/digest.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../../git/run.ts'
 
@@ -65,7 +64,7 @@ function fileState(root: string, path: string, folders: Map<string, boolean>): F
   if (found.isSymbolicLink()) return [path, mode, 'symlink', readlinkSync(place)]
   if (found.isDirectory()) return [path, mode, 'directory']
   if (!found.isFile()) throw new Error(`Unsupported file: ${path}`)
-  if (found.size > MAX_AT_ONCE) return hashLargeFile(place).then((hash) => [path, mode, hash])
+  if (found.size > MAX_AT_ONCE) return fileSha256(place).then((hash) => [path, mode, hash])
   return [path, mode, sha256(readFileSync(place))]
 }
 
@@ -87,10 +86,4 @@ function look(place: string): Stats | undefined {
     if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
     throw error
   }
-}
-
-async function hashLargeFile(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const piece of createReadStream(path) as AsyncIterable<Buffer>) hash.update(piece)
-  return hash.digest('hex')
 }
