@@ -1,6 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { setImmediate as nextLoop } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { MAX_ATTACHMENT_BYTES } from '../shared/attachmentTypes.ts'
 import type { AttachmentUpload } from '../shared/types.ts'
@@ -60,6 +61,20 @@ test('owners hold files of their own', async () => {
   removeTaskAttachments('chat-p')
   expect(readdirSync(root)).not.toEqual(expect.arrayContaining(['chat-p', 'nothing']))
   expect(readdirSync(join(root, 'child'))).toEqual([basename(kept!.path)])
+})
+
+test('what was being written when the core was killed is gone after the next start', async () => {
+  const files = (place: string): readonly string[] =>
+    readdirSync(place, { recursive: true, encoding: 'utf8' }).filter((name) => /\.txt$/.test(name))
+  const before = files(root).length
+  const writing = saveAttachments('killed', [upload('a.txt'), upload('b.txt', '', MAX_ATTACHMENT_BYTES)], 'task')
+  const killed = join(folder, 'killed')
+  while (files(root).length === before) await nextLoop()
+  cpSync(root, killed, { recursive: true })
+  await writing
+  initAttachments(killed)
+  expect(files(killed)).toHaveLength(before)
+  initAttachments(root)
 })
 
 test('touches nothing outside its folder', async () => {

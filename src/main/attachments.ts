@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import {
@@ -28,10 +28,14 @@ const EXTENSIONS: Readonly<Record<AttachmentMimeType, string>> = {
   'application/pdf': 'pdf',
 }
 
+/** Holds files while they are written. A core that is killed meanwhile leaves nothing that nobody can see. */
+const INCOMING = '.incoming'
+
 let rootFolder: string | undefined
 
 export function initAttachments(rootDir: string): void {
   rootFolder = resolve(rootDir)
+  rmSync(join(rootFolder, INCOMING), { recursive: true, force: true })
   mkdirSync(rootFolder, { recursive: true })
 }
 
@@ -50,7 +54,7 @@ export function checkTaskAttachments(count: number): void {
   if (count > MAX_TASK_ATTACHMENTS) throw new Error(`A task can have at most ${MAX_TASK_ATTACHMENTS} attachments.`)
 }
 
-/** The core goes on meanwhile. No record names the files yet: the caller stores one or removes them. */
+/** The core goes on meanwhile. No record names the files yet: the caller stores one at once or removes them. */
 export async function saveAttachments(
   owner: string,
   uploads: readonly AttachmentUpload[],
@@ -58,8 +62,10 @@ export async function saveAttachments(
 ): Promise<readonly TaskAttachment[]> {
   validateAttachments(uploads)
   const folder = ownerFolder(owner)
-  mkdirSync(folder, { recursive: true })
+  const incoming = join(root(), INCOMING)
+  mkdirSync(incoming, { recursive: true })
   const saved: TaskAttachment[] = []
+  const unplaced = (path: string): string => join(incoming, basename(path))
   try {
     for (const upload of uploads) {
       const id = randomBytes(6).toString('hex')
@@ -69,11 +75,13 @@ export async function saveAttachments(
       const path = join(folder, `${kind}-${id}.${ext}`)
       const name = safeName(upload.name, `attachment.${ext}`)
       saved.push({ id, name, path, mimeType, size: upload.data.byteLength, createdAt: Date.now() })
-      await writeFile(path, upload.data)
+      await writeFile(unplaced(path), upload.data)
     }
+    mkdirSync(folder, { recursive: true })
+    for (const { path } of saved) renameSync(unplaced(path), path)
   } catch (error) {
     // A full disk must not keep what nobody can see.
-    for (const { path } of saved) removeAttachmentFile(path)
+    for (const { path } of saved) for (const file of [unplaced(path), path]) removeAttachmentFile(file)
     throw error
   }
   return saved
