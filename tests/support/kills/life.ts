@@ -75,7 +75,7 @@ export async function beginLife(): Promise<Life> {
   const options = { home, path: agents.path, env }
   const began = Date.now()
   const app = await startApp(options)
-  const pace = Math.max(1, (Date.now() - began) / USUAL_START_MS)
+  const pace = Math.min(4, Math.max(1, (Date.now() - began) / USUAL_START_MS))
   app.answerDialog(repo.path)
   const projectId = await app.kivo(
     async (kivo, { key, workers, chatAgent }) => {

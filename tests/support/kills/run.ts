@@ -36,7 +36,8 @@ for (let seed = first; seed <= last; seed += 1) {
       await startAgain(life, starts)
       const seen = await look(life, step)
       const again = await goOn(life, name, step, outcome).catch((error: unknown) => [`can't go on: ${String(error)}`])
-      const found = [...seen, ...again].filter((fault) => !known.has(fault))
+      const failed = outcome.startsWith('failed') ? [outcome] : []
+      const found = [...failed, ...seen, ...again].filter((fault) => !known.has(fault))
       console.log(
         `Day ${seed}: killed ${when} (${outcome}): ${found.length === 0 ? 'all in order' : 'FAULTY'}, ${Date.now() - began} ms`,
       )

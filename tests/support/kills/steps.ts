@@ -35,9 +35,10 @@ async function whenFree<Result>(ask: () => Promise<Result>): Promise<Result> {
 
 /** Sends a message and gives the reply once it is final. */
 async function tell(life: Life, rule: Rule): Promise<ChatMessage> {
-  life.agents.play({ rules: [rule] })
   const { app, projectId } = life
-  const text = `Message ${(life.count += 1)}`
+  const text = `Message ${(life.count += 1)}.`
+  // Not for a turn of the chat's own accord that comes in between.
+  life.agents.play({ rules: [{ ...rule, when: { text }, times: 1 }] })
   const { activeMessageId } = await whenFree(() =>
     app.kivo(
       (kivo, input) => {
@@ -154,7 +155,12 @@ async function plan(life: Life): Promise<void> {
   const title = `Look ${(life.count += 1)}`
   await life.app.kivo(
     (kivo, input) =>
-      kivo.chat.createSchedule({ ...input, prompt: 'Is all well?', spec: { kind: 'once', at: Date.now() + 300 } }),
+      kivo.chat.createSchedule({
+        ...input,
+        prompt: 'Is all well?',
+        mode: 'consult',
+        spec: { kind: 'once', at: Date.now() + 300 },
+      }),
     { projectId: life.projectId, title },
   )
   await delay(300)
