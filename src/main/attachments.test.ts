@@ -65,7 +65,7 @@ test('owners hold files of their own', async () => {
 
 test('what was being written when the core was killed is gone after the next start', async () => {
   const files = (place: string): readonly string[] =>
-    readdirSync(place, { recursive: true, encoding: 'utf8' }).filter((name) => /\.txt$/.test(name))
+    readdirSync(place, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.txt'))
   const before = files(root).length
   const writing = saveAttachments('killed', [upload('a.txt'), upload('b.txt', '', MAX_ATTACHMENT_BYTES)], 'task')
   const killed = join(folder, 'killed')
