@@ -135,12 +135,18 @@ export async function beginLife(): Promise<Life> {
 }
 
 /** Kills every core on these data: after a restore there are two, of which the first only waits for the second. */
-export async function killCore({ home, app }: Pick<Life, 'home' | 'app'>): Promise<void> {
-  const died = app.process.exitCode === null && app.process.signalCode === null ? once(app.process, 'exit') : undefined
+export async function killCore({ home, process: core }: Pick<App, 'home' | 'process'>): Promise<void> {
+  const died = core.exitCode === null && core.signalCode === null ? once(core, 'exit') : undefined
   killMarked(home)
+  core.kill('SIGKILL')
   await died
   // A successor may have been on its way.
   killMarked(home)
+  // A browser that was just starting still writes down its port, and we would take it for the next one's.
+  await vi.waitUntil(
+    () => !processesOf(home).some(({ command }) => command.includes('--remote-debugging-pipe')),
+    PATIENCE,
+  )
 }
 
 function killMarked(home: string): void {
@@ -153,10 +159,8 @@ function killMarked(home: string): void {
 export async function startAgain(life: Life, killedAfter: readonly number[] = []): Promise<void> {
   for (const time of killedAfter) {
     const child = launch(life.home, life.options)
-    const died = once(child, 'exit')
     await delay(time)
-    child.kill('SIGKILL')
-    await died
+    await killCore({ home: life.home, process: child })
   }
   life.app = await startApp(life.options)
   await listen(life.app, life.told)

@@ -8,7 +8,8 @@ import { allFired, settled, type Step, STEPS, tidyUp } from './steps.ts'
 // Lives through a whole day, and kills the core in every one of its steps and in some starts. How to run it, on Linux
 // after `npm run build`:
 //   DAYS=1-3 npx vitest run --config tests/support/kills/config.ts
-// The number of a day gives the same steps and moments again; ONLY=undo,land keeps to some steps.
+// The number of a day gives the same steps and moments again; ONLY=undo,land keeps to some steps. A day has some 20 kills
+// and takes 12 minutes on a machine that is busy with much else.
 
 const [first = 1, last = first] = (process.env['DAYS'] ?? '1-3').split('-').map(Number)
 const only = process.env['ONLY']?.split(',')
@@ -30,7 +31,7 @@ for (let seed = first; seed <= last; seed += 1) {
       const starts = chance(35) ? [moment(2500)] : []
       const when = `${after} ms into "${name}"${starts.map((time) => ` and ${time} ms into the next start`).join('')}`
       const outcome = await actUntil(life, step, after)
-      await killCore(life)
+      await killCore(life.app)
       kills += 1 + starts.length
       life.agents.play({})
       await startAgain(life, starts)
