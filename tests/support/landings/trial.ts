@@ -355,7 +355,8 @@ function judge(repo: TestRepo, before: State, after: State, order: Order, told: 
     clean.has(path) && before.files.get(path)?.replaceAll('\r', '') === after.files.get(path)?.replaceAll('\r', '')
   if (kept) {
     expect(settled ? told.stashKept : /stash/.test(text), 'a stash was left without a word')
-    if (settled) faults.push('after a kill the changes stay in the stash')
+    const conflicting = [...after.index.values()].some((entry) => !entry.endsWith(' 0'))
+    if (settled) expect(applied && conflicting, 'after a kill the changes stay in the stash')
   } else if (!conflicts) {
     const files = differences(before.files, after.files, touched).filter((path) => !isSameToGit(path))
     expect(
