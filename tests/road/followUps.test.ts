@@ -145,6 +145,20 @@ test('a follow-up that failed is still to be done after main was merged into the
   expect(worker?.prompt).toContain('\n\nMake it blue\n')
 })
 
+test('a follow-up that was stopped before any agent began reaches the worker with the next one', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Paint')
+  await tasks.requestChanges(id, 'Make it blue')
+  await tasks.cancel(id)
+  await core.settled(id)
+  await tasks.requestChanges(id, 'Fix the hinge')
+  await core.settled(id)
+  const worker = core.played(repo.path).findLast(({ role }) => role === 'worker')
+  expect(worker?.args).toContain('--resume')
+  expect(worker?.prompt).toContain('Make it blue\n\nFix the hinge\n')
+})
+
 test('what was said to a task before it was stopped still counts when all of it is done again', async () => {
   const repo = makeRepo()
   core.agents.play({ rules: [{ when: { role: 'orchestrator' }, times: 1, do: [{ hang: true }] }] })

@@ -32,6 +32,9 @@ interface OpenRequest {
   readonly wholeTask: boolean
   /** Oldest first. */
   readonly said: readonly SteeringMessage[]
+  /** How many of them came before the latest worker began. Those after them were stopped on their way to one. */
+  readonly heard?: number
+  readonly latestWorker?: string | null
 }
 
 const NOTHING_SAID: SavedRequest = { done: [], open: null }
@@ -50,13 +53,16 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
   const saved = load(task.id)
   const message = messageOf(options)
   // A finished task that starts again without a word does all of it again, but nothing that was added to it.
-  const before = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
-  const open = message ? { ...before, said: [...before.said, message] } : before
+  const before: OpenRequest = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
+  const latestWorker = listRuns(task.id).findLast(({ role }) => role === 'worker')?.id ?? null
+  const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
+  const said = message ? [...before.said, message] : before.said
+  const open = { ...before, said, heard, latestWorker }
   save(task.id, { ...saved, open })
   return {
     ...options,
     ...optionsOf(open.said),
-    ...(message ? { latest: message.text } : {}),
+    ...(message ? { latest: message.text, unheard: wordsOf(said.slice(heard)) } : {}),
     wholeTask: open.wholeTask,
     // Plans, and tasks that were split, have handed their answers on.
     answered: open.wholeTask && hasResult(task) ? wordsOf(saved.done) : '',
@@ -66,8 +72,8 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
 /** What the user says while agents are at work on the task. */
 export function addToRequest(taskId: string, message: SteeringMessage): void {
   const saved = load(taskId)
-  const { wholeTask, said } = saved.open ?? { wholeTask: false, said: [] }
-  save(taskId, { ...saved, open: { wholeTask, said: [...said, message] } })
+  const open = saved.open ?? { wholeTask: false, said: [] }
+  save(taskId, { ...saved, open: { ...open, said: [...open.said, message] } })
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */

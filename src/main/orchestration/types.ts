@@ -148,6 +148,8 @@ export interface TaskStartOptions {
   readonly feedbackAttachments?: readonly TaskAttachment[]
   /** The end of `feedback` that no agent has heard yet. Absent: all of it is as good as new. */
   readonly latest?: string
+  /** The same, with what was said before that and never reached a worker. */
+  readonly unheard?: string
   /** What the task itself describes is still to be done; `feedback` only adds to it. */
   readonly wholeTask?: boolean
   /** What the user said earlier and runs have dealt with. The task's result must stay true to it. */

@@ -55,7 +55,7 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
 
   const fileCount = files.followUp.images.length + files.followUp.documents.length
   const warm = followsUp && previous?.sessionId && earlierWork !== 'on main' && asker !== 'orchestrator'
-  if (warm && followUpRoute(options.latest ?? options.feedback ?? '', fileCount) === 'resume') {
+  if (warm && followUpRoute(options.unheard ?? options.feedback ?? '', fileCount) === 'resume') {
     const route = `Follow-up sent to warm session · ${label(previous.worker)} (orchestrator skipped)`
     const prompt = continuedPrompt(run, previous.sessionId)
     return { ...ON_ITS_OWN, ...previous, prompt, review, note: note ? `${note}\n${route}` : route }
@@ -72,9 +72,9 @@ function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
 /** For a worker that is to go on with what it or another one has done. */
 function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
   const { task, options, files, repoCtx, repoDesc, earlierWork } = run
-  const { feedback = '', latest = feedback } = options
+  const { feedback = '', unheard = feedback } = options
   return (mode) =>
-    humanFeedbackPrompt(getTask(task.id), mode.continuation ? latest : feedback, {
+    humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheard : feedback, {
       ...files.followUp,
       applied: earlierWork === 'on main',
       resumed: sessionId !== null && !mode.fresh,
