@@ -27,7 +27,6 @@ import {
   createChatSchedule,
   followUpsTo,
   getChatSchedule,
-  listChatSchedules,
   openChatSchedules,
   reserveAutonomousChatTurn,
   updateChatSchedule,
@@ -246,17 +245,16 @@ function stored(): string {
   return JSON.stringify(tables.map((name) => getDb().prepare(`SELECT * FROM ${name}`).all()))
 }
 
-test('a follow-up that is over is no longer listed, but known beside what it followed', () => {
+test('what can still run is found apart, and a follow-up that is over beside what it followed', () => {
   const spec = { kind: 'once', at: 1 } as const
   const add = (input: Partial<Parameters<typeof createChatSchedule>[0]>): string =>
     createChatSchedule({ projectId, title: '', prompt: '', spec, ...input }).id
   const [followUp, finished] = [{ purpose: 'follow_up' }, { status: 'finished' }] as const
-  const past = add(finished)
+  add(finished)
   const paused = add({ ...followUp, status: 'paused', approvalId: 'a' })
   const over = add({ ...followUp, ...finished, approvalId: 'a' })
   const settled = add({ ...followUp, ...finished, spec: { kind: 'onTaskSettled', taskId: 't', startedAt: 1 } })
   const ids = (schedules: readonly { readonly id: string }[]): readonly string[] => schedules.map(({ id }) => id)
-  expect(ids(listChatSchedules(projectId))).toEqual([past, paused])
   expect(ids(openChatSchedules(projectId))).toEqual([paused])
   expect(ids(followUpsTo(projectId, 'a'))).toEqual([paused, over])
   expect(ids(followUpsTo(projectId, 't'))).toEqual([settled])

@@ -47,10 +47,8 @@ const table = new Table<ChatSchedule>('chat_schedules', {
 // Follow-ups that are over stay on record, and after some months there are thousands of them: no question that is asked
 // often may go through them all.
 
-/** Without the follow-ups that are over. */
 export function listChatSchedules(projectId: string): readonly ChatSchedule[] {
-  const condition = "project_id = ? AND (purpose = 'recurring' OR status <> 'finished')"
-  return table.list(`${condition} ORDER BY created_at, rowid`, projectId)
+  return table.list('project_id = ? ORDER BY created_at, rowid', projectId)
 }
 
 /** Those that can still run. */

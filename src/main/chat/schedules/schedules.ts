@@ -34,7 +34,7 @@ export interface ApprovalInvalidation {
 
 const MAX_SCHEDULES = 20
 
-/** Oldest first, without the follow-ups that are over: nobody is shown them. */
+/** Oldest first. */
 export function listSchedules(projectId: string): readonly ChatSchedule[] {
   return listChatSchedules(getProject(projectId).id)
 }
