@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
-import { type GitOptions, gitWithoutHooks, resolveGitDir, runGit } from './run.ts'
+import { type GitOptions, gitWithoutHooks, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
 
@@ -30,7 +30,7 @@ export async function writeConflicts(checkout: string, paths: readonly string[])
   for (const path of paths.filter((path) => !look(checkout, path))) {
     // Where one side has deleted the file there is nothing to merge, only the other side's version.
     for (const version of ['--merge', '--ours', '--theirs']) {
-      if ((await runGit(checkout, ['--literal-pathspecs', 'checkout', version, '--', path])).ok) break
+      if ((await runGit(checkout, [...NO_HOOKS, '--literal-pathspecs', 'checkout', version, '--', path])).ok) break
     }
   }
 }
