@@ -349,10 +349,11 @@ function judge(repo: TestRepo, before: State, after: State, order: Order, told: 
   )
   expect(lost.length === 0, `lines are lost: ${lost.join(' ')}`)
   const conflicts = !settled && 'conflicts' in told && told.conflicts.length > 0
-  // Git writes a file of its own anew in the form that the rules of today ask for.
+  // Git writes a file of its own anew in the form that the rules of today ask for, also one whose absence it overlooks.
   const clean = new Set(before.clean)
   const isSameToGit = (path: string): boolean =>
-    clean.has(path) && before.files.get(path)?.replaceAll('\r', '') === after.files.get(path)?.replaceAll('\r', '')
+    clean.has(path) &&
+    [undefined, after.files.get(path)?.replaceAll('\r', '')].includes(before.files.get(path)?.replaceAll('\r', ''))
   if (kept) {
     expect(settled ? told.stashKept : /stash/.test(text), 'a stash was left without a word')
     const conflicting = [...after.index.values()].some((entry) => !entry.endsWith(' 0'))
