@@ -60,12 +60,19 @@ export interface Life {
 /** For what agents do on a busy machine. */
 export const PATIENCE = { timeout: 60_000, interval: 30 }
 
+/** One for all days. */
+let keychainAddress: Promise<string> | undefined
+
 export async function beginLife(): Promise<Life> {
   const home = makeFolder()
   const agents = standInAgents(home)
   const repo = makeRepo({ 'plan.txt': 'old\n', 'log.txt': 'old\n', 'gone.txt': 'old\n' })
   repo.write(OWN)
-  const [service, relay, keychain] = await Promise.all([startService(), TestRelay.start(), startKeychain()])
+  const [service, relay, keychain] = await Promise.all([
+    startService(),
+    TestRelay.start(),
+    (keychainAddress ??= startKeychain()),
+  ])
   const env = {
     ...agents.env,
     ...(await leadApplicationTo(service.port)),
