@@ -26,10 +26,14 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
 }
 
 /**
- * Puts back the files that `isUntouched` names. Others have been merged, or saved by the user since they were copied:
- * they only get back who may read them.
+ * Puts back the files that `isUntouched` names, which git has just taken out of this stash. Others have been merged, or
+ * saved by the user since they were copied: they only get back who may read them.
  */
-export async function putBackOriginals(repo: string, isUntouched: (path: string) => boolean): Promise<void> {
+export async function putBackOriginals(
+  repo: string,
+  stash: string,
+  isUntouched: (path: string) => boolean,
+): Promise<void> {
   if (!existsSync(listOf(repo))) return
   const files = JSON.parse(readFileSync(listOf(repo), 'utf8')) as readonly string[]
   for (const [index, path] of files.entries()) {
@@ -38,7 +42,7 @@ export async function putBackOriginals(repo: string, isUntouched: (path: string)
     if (!existsSync(copy) || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path))))
       continue
     const file = join(repo, path)
-    if (isUntouched(path) && (!entry || (await saysTheSame(repo, path, copy)))) {
+    if (isUntouched(path) && (!entry || (await isStillStashed(repo, stash, path, copy)))) {
       mkdirSync(dirname(file), { recursive: true })
       moveFile(copy, file)
     } else if (entry) {
@@ -48,13 +52,17 @@ export async function putBackOriginals(repo: string, isUntouched: (path: string)
   }
 }
 
-/** As far as git can tell: what it has converted on the way is no difference. */
-async function saysTheSame(repo: string, path: string, copy: string): Promise<boolean> {
+/** As far as git can tell: what it has converted on the way is no difference, also by rules that have just landed. */
+async function isStillStashed(repo: string, stash: string, path: string, copy: string): Promise<boolean> {
   const file = join(repo, path)
   if (statSync(file).size === statSync(copy).size && (await fileSha256(file)) === (await fileSha256(copy))) return true
-  const hashes = await readGit(repo, ['hash-object', `--path=${path}`, '--', file, copy]).catch(() => '')
-  const [now, then] = hashes.split('\n')
-  return now === then
+  const ask = (...args: readonly string[]): Promise<string> => readGit(repo, args).catch(() => '')
+  const [[now, then], ...stashed] = await Promise.all([
+    ask('hash-object', `--path=${path}`, '--', file, copy).then((hashes) => hashes.split('\n')),
+    ask('rev-parse', '--verify', '--quiet', `${stash}:${path}`),
+    ask('rev-parse', '--verify', '--quiet', `${stash}^3:${path}`),
+  ])
+  return now !== undefined && [then, ...stashed.map((id) => id.trim())].includes(now)
 }
 
 export function forgetOriginals(repo: string): void {

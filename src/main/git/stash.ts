@@ -85,7 +85,7 @@ async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promis
     })
   }
   await stageTree(repo, `${commit}^2`)
-  await putBackOriginals(repo, () => true)
+  await putBackOriginals(repo, commit, () => true)
   await dropStash(repo, commit)
 }
 
@@ -112,12 +112,12 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
       const conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0 || conflictsBefore.length > 0) throw error
       // All the rest is back.
-      await putBackOriginals(repo, (path) => !landed.has(path) && !conflicts.includes(path))
+      await putBackOriginals(repo, commit, (path) => !landed.has(path) && !conflicts.includes(path))
       throw new RestoreConflict(conflicts)
     }
   }
   if (index !== undefined) await stageTree(repo, index)
-  await putBackOriginals(repo, (path) => !landed.has(path))
+  await putBackOriginals(repo, commit, (path) => !landed.has(path))
   await dropStash(repo, commit)
 }
 

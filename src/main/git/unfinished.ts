@@ -62,8 +62,8 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     for (const { path, id } of ours) {
       written.set(path, (written.get(path) ?? new Set()).add(id))
       const entry = brokenParent(repo, path) ? undefined : look(repo, path)
-      // A folder of the tree's own can stand where the file was.
-      const isGone = !entry || (GONE.test(id) && entry.isDirectory())
+      // A folder of the tree's own can stand where the file was, and a file that git had only begun to write is empty.
+      const isGone = !entry || (GONE.test(id) ? entry.isDirectory() : entry.isFile() && entry.size === 0)
       if (isGone || (!GONE.test(id) && !differing.has(path))) asWritten.add(path)
     }
   }

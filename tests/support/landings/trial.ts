@@ -335,7 +335,9 @@ function judge(repo: TestRepo, before: State, after: State, order: Order, told: 
   if (applied) expect(repo.git('rev-parse', 'HEAD^{tree}') === merged, 'main holds another tree than git’s own merge')
   if (!settled) {
     const claims = ('ok' in told && told.ok && !order.copy) || text.includes('Changes were applied')
-    expect(claims === applied, `told ${text}, but main has ${applied ? '' : 'not '}moved`)
+    // A merge of what is there already succeeds.
+    const wasThere = repo.git('merge-base', before.head, BRANCH) === repo.git('rev-parse', BRANCH)
+    expect(claims === applied || (claims && wasThere), `told ${text}, but main has ${applied ? '' : 'not '}moved`)
   } else if (told.commit) expect(applied, 'tells of a commit that is not there')
   expect(before.merging === after.merging, 'a merge was left or ended')
   expect(!existsSync(join(repo.path, '.git/index.lock')), 'a lock was left')
