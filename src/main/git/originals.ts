@@ -11,6 +11,8 @@ import { readGit, resolveGitDir } from './run.ts'
 
 const folderOf = (repo: string): string => join(resolveGitDir(repo), 'kivo-originals')
 const listOf = (repo: string): string => join(folderOf(repo), 'list')
+const idsOf = (repo: string): string => join(folderOf(repo), 'ids')
+const AT_ONCE = 200
 
 /** Copies the regular files among the paths into the git folder, where they outlive this process. */
 export async function keepOriginals(repo: string, paths: readonly string[]): Promise<void> {
@@ -22,7 +24,19 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
     // Many disks share the contents instead of writing them twice.
     await copyFile(join(repo, path), join(folder, String(index)), constants.COPYFILE_FICLONE)
   }
+  replaceText(idsOf(repo), JSON.stringify(await blobIds(repo, files)))
   replaceText(listOf(repo), JSON.stringify(files))
+}
+
+/** Under which names git would keep these files now. A landing can bring rules by which they would get others. */
+async function blobIds(repo: string, files: readonly string[]): Promise<readonly string[]> {
+  const ids: string[] = []
+  for (let start = 0; start < files.length; start += AT_ONCE) {
+    const some = files.slice(start, start + AT_ONCE)
+    const hashes = await readGit(repo, ['hash-object', '--', ...some]).catch(() => '')
+    ids.push(...some.map((_, at) => hashes.split('\n')[at] ?? ''))
+  }
+  return ids
 }
 
 /**
@@ -36,13 +50,14 @@ export async function putBackOriginals(
 ): Promise<void> {
   if (!existsSync(listOf(repo))) return
   const files = JSON.parse(readFileSync(listOf(repo), 'utf8')) as readonly string[]
+  const ids = existsSync(idsOf(repo)) ? (JSON.parse(readFileSync(idsOf(repo), 'utf8')) as readonly string[]) : []
   for (const [index, path] of files.entries()) {
     const copy = join(folderOf(repo), String(index))
     const entry = lookInside(repo, path)
     if (!existsSync(copy) || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path))))
       continue
     const file = join(repo, path)
-    if (isUntouched(path) && (!entry || (await isStillStashed(repo, stash, path, copy)))) {
+    if (isUntouched(path) && (!entry || (await isStillStashed(repo, stash, { path, copy, id: ids[index] })))) {
       mkdirSync(dirname(file), { recursive: true })
       moveFile(copy, file)
     } else if (entry) {
@@ -52,8 +67,15 @@ export async function putBackOriginals(
   }
 }
 
-/** As far as git can tell: what it has converted on the way is no difference, also by rules that have just landed. */
-async function isStillStashed(repo: string, stash: string, path: string, copy: string): Promise<boolean> {
+interface Original {
+  readonly path: string
+  readonly copy: string
+  /** Under which git kept it before the landing. */
+  readonly id: string | undefined
+}
+
+/** Whether the copy is what git has stashed, and the file still is. What git has converted on the way is no difference. */
+async function isStillStashed(repo: string, stash: string, { path, copy, id = '' }: Original): Promise<boolean> {
   const file = join(repo, path)
   if (statSync(file).size === statSync(copy).size && (await fileSha256(file)) === (await fileSha256(copy))) return true
   const ask = (...args: readonly string[]): Promise<string> => readGit(repo, args).catch(() => '')
@@ -62,7 +84,8 @@ async function isStillStashed(repo: string, stash: string, path: string, copy: s
     ask('rev-parse', '--verify', '--quiet', `${stash}:${path}`),
     ask('rev-parse', '--verify', '--quiet', `${stash}^3:${path}`),
   ])
-  return now !== undefined && [then, ...stashed.map((id) => id.trim())].includes(now)
+  const blobs = stashed.map((blob) => blob.trim()).filter(Boolean)
+  return now === then || (now !== undefined && blobs.includes(now) && blobs.includes(id))
 }
 
 export function forgetOriginals(repo: string): void {
