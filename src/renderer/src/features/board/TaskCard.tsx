@@ -81,7 +81,10 @@ const Inside = memo(function Inside({ task, action, overlay }: InsideProps) {
         <i className="absolute top-0 left-0 h-0.5 w-[45%] animate-travel bg-[linear-gradient(90deg,transparent,var(--running),transparent)] motion-reduce:w-full" />
       )}
       <div className="flex items-start gap-2">
-        <h3 className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere">
+        <h3
+          dir="auto"
+          className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere"
+        >
           {task.title}
         </h3>
         {runState === 'needs_input' && <AskMark permission={isTaskPermissionRequest(task)} />}

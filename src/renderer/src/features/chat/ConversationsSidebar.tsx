@@ -98,7 +98,7 @@ function Row({ conversation, shown, running, busy, waiting, onSelect, onDelete }
       >
         <span className="flex items-center gap-1.5 text-sm/[17px]">
           {running && <Spinner className="text-running" />}
-          <span title={label} className="min-w-0 flex-1 truncate">
+          <span dir="auto" title={label} className="min-w-0 flex-1 truncate">
             {label}
           </span>
           {waiting > 0 && (

@@ -50,7 +50,7 @@ export function DocumentReader(props: DocumentReaderProps) {
         {planner && revisionsOpen && (
           <aside
             aria-label="Revisions"
-            className="w-[400px] flex-none border-l border-line @max-[960px]:h-2/5 @max-[960px]:w-auto @max-[960px]:border-t @max-[960px]:border-l-0"
+            className="@container w-[400px] flex-none border-l border-line @max-[960px]:h-2/5 @max-[960px]:w-auto @max-[960px]:border-t @max-[960px]:border-l-0"
           >
             <RunTimeline key={planner.id} taskId={planner.id} />
           </aside>

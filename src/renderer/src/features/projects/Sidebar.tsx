@@ -98,7 +98,9 @@ function NeedsInput() {
               }}
               className="block w-full rounded-sm px-2 py-1 text-left transition-colors duration-(--t-fast) hover:bg-hover focus-visible:-outline-offset-2"
             >
-              <span className="block truncate text-sm/4">{task.title}</span>
+              <span dir="auto" className="block truncate text-sm/4">
+                {task.title}
+              </span>
               <span className="block truncate text-cap/4 text-faint">
                 {projects.find(({ id }) => id === task.projectId)?.name}
               </span>

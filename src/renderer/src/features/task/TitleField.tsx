@@ -5,6 +5,7 @@ export function TitleField({ texts, expanded }: { readonly texts: TaskTexts; rea
   return (
     <input
       aria-label="Title"
+      dir="auto"
       title={texts.title}
       value={texts.title}
       onChange={({ target }) => texts.setTitle(target.value)}

@@ -60,7 +60,7 @@ export function RepositoriesSection({ project, draft, scan: [scanning, run] }: R
           Rescan
         </Button>
       </div>
-      <div className="mt-3.5 grid gap-2">
+      <div className="mt-3.5 grid grid-cols-1 gap-2">
         {inOrder([...repos, ...hiddenRepos]).map((path) => (
           <RepositoryCard
             key={path}
