@@ -27,7 +27,8 @@ export function projectPath(root: string, path: string): string {
 
 /** Renamed, or on a drive that is not there: what lies in it is then unknown, and not nothing. */
 export function assertProjectFolder(path: string): void {
-  if (!existsSync(path)) throw new Error(`The project folder ${path} does not exist.`)
+  if (existsSync(path)) return
+  throw Object.assign(new Error(`The project folder ${path} does not exist.`), { code: 'ENOENT' })
 }
 
 /** Whether the path is the root or lies below it, by their texts alone. */

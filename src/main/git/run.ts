@@ -261,7 +261,9 @@ export async function currentBranch(folder: string): Promise<string> {
 export async function hasBranch(folder: string, branch: string): Promise<boolean> {
   const ref = `refs/heads/${branch}`
   const gitDir = commonGitDir(folder)
-  if (existsSync(join(gitDir, ref))) return true
+  const loose = join(gitDir, ref)
+  // A folder holds the branches below this name.
+  if (existsSync(loose) && statSync(loose, { throwIfNoEntry: false })?.isFile()) return true
   const packed = join(gitDir, 'packed-refs')
   if (!existsSync(join(gitDir, 'reftable'))) {
     return (

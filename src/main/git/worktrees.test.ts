@@ -112,6 +112,7 @@ describe('creation', () => {
     await expect(taskIn(repo)).rejects.toThrow('`git branch -m kivo my-kivo`')
     repo.git('branch', '-m', 'kivo', 'my-kivo')
     await taskIn(repo)
+    await taskIn(repo, 'task2')
   })
 })
 
@@ -157,7 +158,7 @@ describe('committing', () => {
     expect(existsSync(ran)).toBe(false)
     expect(await commitAll(tree.path, 'kivo: nothing')).toBe(false)
     tree.write({ 'undone.txt': 'staged\n' })
-    tree.git('add', '-A')
+    tree.git('add', 'undone.txt')
     tree.write({ 'undone.txt': null })
     expect(await commitAll(tree.path, 'kivo: undone')).toBe(false)
     expect(tree.git('log', '--format=%s', '-1')).toBe('kivo: work')

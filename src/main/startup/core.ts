@@ -57,7 +57,6 @@ export async function openCore(userData: string): Promise<void> {
   // Tasks still settle, and go, while the application quits.
   endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
-  onOpenRouterChanged(resetAgentAvailabilityCache)
   await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()
