@@ -49,10 +49,19 @@ try {
   rmSync(unfinished, { recursive: true, force: true })
 }
 
-/** In parts, for the window starts before most of it has loaded. */
-function buildCore(outdir) {
-  const parts = { format: 'esm', packages: 'external', splitting: true }
-  return build({ ...node, ...parts, entryPoints: { index: 'src/main/index.ts' }, outdir })
+/** In parts, for the window starts before most of it has loaded: what it waits for must stay small. */
+async function buildCore(outdir) {
+  const parts = { format: 'esm', packages: 'external', splitting: true, metafile: true }
+  const { metafile } = await build({ ...node, ...parts, entryPoints: { index: 'src/main/index.ts' }, outdir })
+  const outputs = Object.values(metafile.outputs)
+  const first = outputs.find((entry) => entry.entryPoint === 'src/main/index.ts')
+  const awaited = first.imports
+    .filter(({ kind }) => kind === 'import-statement')
+    .map(({ path }) => metafile.outputs[path])
+  const late = awaited
+    .flatMap((part) => Object.keys(part?.inputs ?? {}))
+    .filter((path) => /^src\/main\/(db|events)\b/.test(path))
+  if (late.length > 0) throw new Error(`The window would wait for ${late.join(', ')}`)
 }
 
 /** The script that the shell puts before the page. */

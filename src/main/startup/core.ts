@@ -24,7 +24,7 @@ import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
 import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
-import { configureMcpLogin } from '../mcp/login/login.ts'
+import { cancelAllLogins, configureMcpLogin } from '../mcp/login/login.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
@@ -34,7 +34,7 @@ import { startRemoteAccess } from '../remote/start.ts'
 import { clearChatOrigin, watchChatTask } from '../remote/watches.ts'
 import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
-import { createWindow } from './window.ts'
+import { createWindow, onLastWindowClosed } from './window.ts'
 
 /** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
 export async function openCore(userData: string): Promise<void> {
@@ -47,6 +47,7 @@ export async function openCore(userData: string): Promise<void> {
   configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
   configureMcpStorage(secureStorage)
   configureMcpLogin(openExternal)
+  onLastWindowClosed(cancelAllLogins)
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
   configureChatRuntime({ watchChatTask, clearChatOrigin })

@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import { dialogs, openWindow, quit } from '../../platform/shell.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { userDataDir } from '../base/userData.ts'
-import { cancelAllLogins } from '../mcp/login/login.ts'
+
+/** What nobody would see the end of without a window. Named by those who load later than the window starts. */
+let endWithWindow: () => void = () => undefined
+
+export function onLastWindowClosed(end: () => void): void {
+  endWithWindow = end
+}
 
 /** Opens the main window, or brings it forward. It shows its page as soon as the core is ready. */
 export async function createWindow(ready = Promise.resolve()): Promise<void> {
@@ -50,8 +56,7 @@ function offerWindow(message: string): void {
 
 /** On macOS an application goes on without a window. */
 function afterLastWindow(): void {
-  // Nobody would see how they end.
-  cancelAllLogins()
+  endWithWindow()
   // Whoever ends the application has closed the window, and may have something to say to the user before it is gone.
   if (operationsStopping()) return
   if (process.platform !== 'darwin') quit()
