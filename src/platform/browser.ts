@@ -98,6 +98,8 @@ function browserArguments({ profile, size, background, headless, debugPort }: Br
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
+    // Else our page waits for a process of its own, and no other is ever let in.
+    '--disable-site-isolation-trials',
     // Else a minimised window draws terminals for some milliseconds in a second, and what they print piles up.
     '--disable-background-timer-throttling',
     ...(firstStart || headless ? [`--window-size=${size.width},${size.height}`] : []),

@@ -29,7 +29,7 @@ const DIALOGS: readonly (readonly [label: string, dialog: ComponentType])[] = [
 
 export function App() {
   useShortcuts()
-  useStart()
+  useNotices()
   useOpenChat()
   useChatViewState()
   return (
@@ -93,12 +93,10 @@ function TerminalSpace() {
   )
 }
 
-function useStart(): void {
-  const init = useStore((state) => state.init)
+function useNotices(): void {
   useEffect(() => {
-    init().catch((error: unknown) => console.error('The window could not load its data', error))
     if ('Notification' in globalThis && Notification.permission === 'default') {
       Notification.requestPermission().catch(() => undefined)
     }
-  }, [init])
+  }, [])
 }
