@@ -32,11 +32,14 @@ export function shortPath(path: string): string {
   return path.replace(/^\/Users\/[^/]+/, '~')
 }
 
-const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
-const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-
 /** "10:43", as the user's country writes it. */
-export const timeOfDay = (time: number): string => TIME_OF_DAY.format(time)
+export const timeOfDay = localTime({ hour: '2-digit', minute: '2-digit' })
 
 /** "28 Nov 2025, 10:43", as the user's country writes it. */
-export const dateAndTime = (time: number): string => DATE_AND_TIME.format(time)
+export const dateAndTime = localTime({ dateStyle: 'medium', timeStyle: 'short' })
+
+/** The browser takes its time to load what it knows of countries: not before the window's first picture. */
+function localTime(options: Intl.DateTimeFormatOptions): (time: number) => string {
+  let format: Intl.DateTimeFormat | undefined
+  return (time) => (format ??= new Intl.DateTimeFormat(undefined, options)).format(time)
+}
