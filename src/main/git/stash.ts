@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
 import { pendingChanges, unmergedFiles } from './conflicts.ts'
@@ -103,10 +103,11 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
   const index = await indexWithStaged(repo, commit)
   const landed = new Set(await changedPaths(repo, '--cached', `${commit}^1`))
   const conflictsBefore = await unmergedFiles(repo)
+  let said = ''
   try {
     // By its own id: a position in the list means another entry as soon as somebody else stashes.
     // What the user has added to a folder stays there, also when the task has renamed it.
-    await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', commit])
+    said = await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', commit])
   } catch (error) {
     if (!(await allIsBack(repo, commit, error))) {
       const conflicts = await unmergedFiles(repo)
@@ -118,7 +119,18 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
   }
   if (index !== undefined) await stageTree(repo, index)
   await putBackOriginals(repo, commit, (path) => !landed.has(path))
+  removeSecondCopies(repo, said)
   await dropStash(repo, commit)
+}
+
+const MOVED_ASIDE = /^WARNING: Untracked file in way of tracked file! +Renaming\n +(.+) -> (.+)\n +to make room\.$/gm
+
+/** Git moves files aside that it was told to skip, and then writes the same ones in their places. */
+function removeSecondCopies(repo: string, said: string): void {
+  for (const [, path = '', aside = ''] of said.matchAll(MOVED_ASIDE)) {
+    const areFiles = [path, aside].every((name) => lookInside(repo, name)?.isFile())
+    if (areFiles && readFileSync(join(repo, path)).equals(readFileSync(join(repo, aside)))) deleteFile(repo, aside)
+  }
 }
 
 /** The changes are back, with conflicts in these files; the stash is still there as well. */

@@ -143,3 +143,12 @@ test('a file that is only announced to git is named', async () => {
   const message = expect.stringContaining('new is marked with `git add -N`. Stage it or unstage it first.')
   expect(await apply(repo, tree)).toMatchObject({ message })
 })
+
+test('a staged change of a file that git was told to skip comes back without a second copy', async () => {
+  const [repo, tree] = withTask({ a: '1\n', c: '1\n' }, { b: '2\n' })
+  repo.write({ a: 'mine\n', c: 'mine\n' })
+  repo.git('add', 'a')
+  repo.git('update-index', '--skip-worktree', 'a')
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'M  a\n M c'])
+})
