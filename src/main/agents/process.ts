@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import type { Env } from '../base/env.ts'
 import { startProcess } from '../base/processes.ts'
-import { agentProjectEnv } from '../toolchain/agentProjectEnv.ts'
+import { agentProjectEnv } from '../toolchain/projectTools.ts'
 
 export interface LineOptions {
   readonly cwd: string

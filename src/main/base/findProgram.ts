@@ -8,7 +8,7 @@ export function findProgram(command: string): string | null {
   return folders.map((folder) => join(folder, command)).find(isProgram) ?? null
 }
 
-function isProgram(path: string): boolean {
+export function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
     return statSync(path).isFile()

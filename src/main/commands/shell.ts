@@ -4,7 +4,7 @@ import { projectSandboxProfile, type SandboxOptions } from '../agentGuard/sandbo
 import { terminalEnv } from '../base/env.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
 import { operationsStopping } from '../base/operationContext.ts'
-import { withProjectRuby } from '../toolchain/ruby.ts'
+import { withProjectTools } from '../toolchain/projectTools.ts'
 import { startBoundedCommand, type RunningCommand, type ShellResult } from './boundedCommand.ts'
 
 export interface ShellCommand {
@@ -82,7 +82,7 @@ function runShellProcess(
   }
   const shell = startBoundedCommand({
     ...command,
-    env: withProjectRuby(command.cwd, terminalEnv()).env,
+    env: withProjectTools(command.cwd, terminalEnv()).env,
     timeoutSec,
     outputLimit: OUTPUT_LIMIT,
     onOutput,

@@ -8,7 +8,7 @@ import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { startBoundedCommand, type ShellResult } from '../commands/boundedCommand.ts'
-import { agentProjectEnv } from '../toolchain/agentProjectEnv.ts'
+import { agentProjectEnv } from '../toolchain/projectTools.ts'
 
 interface ShellOptions {
   readonly cwd: string

@@ -1,4 +1,4 @@
-import { agentProjectEnv } from '../../toolchain/agentProjectEnv.ts'
+import { agentProjectEnv } from '../../toolchain/projectTools.ts'
 import { runSandboxedBash, spawnShellBounded } from '../shell.ts'
 import { MAX_TOOL_OUTPUT_BYTES } from '../toolOutcome.ts'
 import { failure } from './outcomes.ts'

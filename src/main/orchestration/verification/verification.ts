@@ -4,8 +4,8 @@ import { terminalEnv, type Env } from '../../base/env.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
-import { withOwnGoWorkspace } from '../../toolchain/goWorkspace.ts'
-import { withProjectRuby, type RubyToolchain } from '../../toolchain/ruby.ts'
+import { withProjectTools } from '../../toolchain/projectTools.ts'
+import type { RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
 import { runCheck } from './check.ts'
 import {
@@ -109,8 +109,8 @@ async function runInOrder(
 }
 
 function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Env {
-  const { env, ...ruby } = withProjectRuby(cwd, {
-    ...withOwnGoWorkspace(cwd, terminalEnv()),
+  const { env, ...ruby } = withProjectTools(cwd, {
+    ...terminalEnv(),
     CI: '1',
     // Lent packages look outdated to pnpm, which would install them anew before each script.
     ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),

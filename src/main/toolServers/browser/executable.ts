@@ -1,5 +1,5 @@
-import { accessSync, constants, statSync } from 'node:fs'
 import { BROWSER_TOOLS_EXECUTABLE_ENV } from '../../../shared/browserTools.ts'
+import { isProgram } from '../../base/findProgram.ts'
 import { outputTail } from '../../base/outputTail.ts'
 import { startProcess } from '../../base/processes.ts'
 import type { Automation, KnownBrowser } from './automation.ts'
@@ -32,7 +32,7 @@ const INSTALL_OUTPUT = 4000
 export function findInstalledBrowser({ registry }: Pick<Automation, 'registry'>): BrowserExecutable | undefined {
   const chosen = chosenBrowser()
   if (chosen !== undefined) {
-    return isExecutableFile(chosen)
+    return isProgram(chosen)
       ? { executablePath: chosen, source: 'env', label: BROWSER_TOOLS_EXECUTABLE_ENV }
       : undefined
   }
@@ -44,7 +44,7 @@ export function findInstalledBrowser({ registry }: Pick<Automation, 'registry'>)
   const fixed = Object.entries(FIXED_PLACES[process.platform] ?? {}).map(
     ([label, executablePath]) => ({ label, source: 'system', executablePath }) as const,
   )
-  return [...known, ...fixed].find(({ executablePath }) => isExecutableFile(executablePath))
+  return [...known, ...fixed].find(({ executablePath }) => isProgram(executablePath))
 }
 
 /** Installs a browser when none is found: through a process of its own, whose output can't reach ours. */
@@ -94,7 +94,7 @@ async function install(
     throw unavailable(`${cause} (${(error as Error).message})`, scriptPath)
   }
   const executablePath = target.executablePath()
-  if (executablePath === undefined || !isExecutableFile(executablePath)) {
+  if (executablePath === undefined || !isProgram(executablePath)) {
     const place = executablePath ?? '(unknown)'
     const cause = `Automation ${name} installation finished without a usable executable at ${place}`
     throw unavailable(cause, scriptPath)
@@ -168,13 +168,4 @@ function unavailable(cause: string, scriptPath: string): Error {
 function sourceOf(name: string): BrowserExecutable['source'] {
   if (name === HEADLESS_SHELL) return 'automation-headless-shell'
   return name === 'chromium' ? 'automation-chromium' : 'system'
-}
-
-function isExecutableFile(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { TEST_TOOLS_CONTEXT_ENV, TEST_TOOLS_MAX_TIMEOUT_SEC } from '../../../shared/testTools.ts'
 import { type Env, stripPackageManagerEnv, terminalEnv, withUsualFolders } from '../../base/env.ts'
-import { withProjectRuby } from '../../toolchain/ruby.ts'
+import { withProjectTools } from '../../toolchain/projectTools.ts'
 import type { TestCommand } from './context.ts'
 import { hasLentDependencies } from './dependencies.ts'
 import { borrowAllDependencies } from './repositoryPackages.ts'
@@ -81,7 +81,7 @@ async function runInOrder(options: TestRunOptions, deadline: number): Promise<re
 /** As the project's checks get it, without colours: nobody sees them. */
 function testEnv({ cwd, rootCwd }: TestRunOptions): Env {
   const { [TEST_TOOLS_CONTEXT_ENV]: _context, ...inherited } = stripPackageManagerEnv(terminalEnv())
-  const { env } = withProjectRuby(cwd, { ...inherited, PATH: withUsualFolders(inherited['PATH'] ?? '') })
+  const { env } = withProjectTools(cwd, { ...inherited, PATH: withUsualFolders(inherited['PATH'] ?? '') })
   return {
     ...env,
     CI: '1',
