@@ -2,7 +2,6 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './app/App.tsx'
 import { Look } from './app/Look.tsx'
-import { markSoftwareDrawing } from './app/softwareDrawing.ts'
 import { useStore } from './store/useStore.ts'
 
 const root = document.getElementById('root')
@@ -21,6 +20,3 @@ createRoot(root).render(
     </Look>
   </StrictMode>,
 )
-
-// Long before the first dialog, but not before the first picture.
-requestIdleCallback(markSoftwareDrawing, { timeout: 1000 })

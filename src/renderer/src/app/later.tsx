@@ -1,5 +1,7 @@
 import { useEffect, useState, type ComponentType } from 'react'
 import { useStore } from '../store/useStore.ts'
+import { firstPicture } from './firstPicture.ts'
+import { markSoftwareDrawing } from './softwareDrawing.ts'
 
 type Views = typeof import('./laterViews.ts')
 
@@ -11,9 +13,15 @@ const loading = useStore
   .init()
   // The application tells of it.
   .catch(() => undefined)
+  .then(() => firstPicture)
   .then(() => new Promise((resolve) => requestIdleCallback(resolve, { timeout: 500 })))
   .then(() => import('./laterViews.ts'))
-  .then((loaded) => (views = loaded))
+  .then((loaded) => {
+    // All dialogs are among them.
+    markSoftwareDrawing()
+    views = loaded
+    return loaded
+  })
 loading.catch((error: unknown) => console.error('Most views could not be loaded', error))
 
 /**
