@@ -15,7 +15,7 @@ export function buildFolder() {
   const { versions, platform, arch } = process
   // Sizes and times, for every start waits until all files have been looked at.
   const states = [...FILES, ...FOLDERS.flatMap(filesBelow)].map((path) => {
-    const file = statSync(join(root, path), { throwIfNoEntry: false })
+    const file = statSync(`${root}/${path}`, { throwIfNoEntry: false })
     return `${path}\0${file?.size} ${file?.mtimeMs}`
   })
   const hash = createHash('sha256').update([versions.modules, platform, arch, ...states].join('\0'))
@@ -24,7 +24,8 @@ export function buildFolder() {
 
 function filesBelow(folder) {
   return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
-    const path = join(folder, entry.name)
+    // Quicker than join, and there are hundreds.
+    const path = `${folder}/${entry.name}`
     if (entry.isDirectory()) return filesBelow(path)
     return /\.test\.tsx?$/.test(path) ? [] : [path]
   })

@@ -53,16 +53,19 @@ export class Page {
     await this.#pipe.send('Target.setDiscoverTargets', { discover: true })
     await this.#pipe.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
     await this.#attached.given
-    await Promise.all([
+    const prepared = Promise.all([
       this.#send('Page.enable'),
       this.#send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       this.#send('Runtime.addBinding', { name: PAGE_BINDING }),
       this.#send('Page.addScriptToEvaluateOnNewDocument', { source: this.#bridge }),
       ...this.#permissions().map((name) => this.#grant(name)),
     ])
+    // A window that closes before the core is ready is heard of below.
+    prepared.catch(() => undefined)
     await ready
-    // Tells of each document from here on, the empty one that the browser started with among them.
-    await this.#send('Runtime.enable')
+    // Tells of each document from here on, the empty one that the browser started with among them. That one can be left
+    // at once, for the page takes all this in its order.
+    await Promise.all([prepared, this.#send('Runtime.enable'), this.#enter()])
     await this.#entered.given
   }
 
@@ -156,13 +159,15 @@ export class Page {
 
   async #meet({ id, origin, auxData }: ScriptContext): Promise<unknown> {
     if (!auxData.isDefault || auxData.frameId !== this.#targetId) return
-    if (origin !== ORIGIN) {
-      // Entered with replace, so that "back" has nowhere to go. A document that is gone already needs none.
-      const expression = `location.replace('${ORIGIN}/')`
-      return this.#send('Runtime.evaluate', { expression, contextId: id }).catch(() => undefined)
-    }
+    if (origin !== ORIGIN) return this.#enter({ contextId: id })
     this.#documents.set(id, new Map())
     this.#entered.give()
+  }
+
+  /** Leads from another document to ours, with replace, so that "back" has nowhere to go. One that is gone already needs none. */
+  async #enter(where: { readonly contextId?: number } = {}): Promise<void> {
+    const expression = `globalThis.left ||= (location.replace('${ORIGIN}/'), true)`
+    await this.#send('Runtime.evaluate', { expression, ...where }).catch(() => undefined)
   }
 
   async #answer(paused: { requestId: string; request: { url: string; headers: Record<string, string> } }) {
