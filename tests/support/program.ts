@@ -21,6 +21,8 @@ export async function makeProgram(source: string): Promise<{ readonly path: stri
     platform: 'node',
     format: 'cjs',
     packages: 'external',
+    // Written as "require", which finds the packages from there too.
+    supported: { 'dynamic-import': false },
     banner: { js: "const ownUrl = require('node:url').pathToFileURL(__filename).href" },
     define: { 'import.meta.url': 'ownUrl' },
     outfile: path,

@@ -3,7 +3,6 @@ import { lstatSync } from 'node:fs'
 import { constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { create } from 'tar'
 import { errorText } from '../../shared/texts.ts'
 import type { BackupResult } from '../../shared/types.ts'
 import { getDb } from '../db/open.ts'
@@ -68,6 +67,8 @@ async function writeBackup(dest: string, signal: AbortSignal): Promise<BackupRes
   const partial = `${dest}.partial`
   try {
     await mkdir(work, { mode: 0o700 })
+    // Not loaded before somebody wants a backup: it would hold up every start.
+    const { create } = await import('tar')
     const { createdAt, entries } = await gather(work, signal)
     await writeFile(join(work, PARTIAL_NOTE), partial)
     await rm(partial, { force: true })

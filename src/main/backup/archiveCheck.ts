@@ -1,4 +1,3 @@
-import { list } from 'tar'
 import { BackupError, DATA_DIRS, DB_FILE, IDENTITY, MANIFEST, PIECE_BYTES } from './contents.ts'
 
 const FILES: readonly string[] = [MANIFEST, DB_FILE, IDENTITY]
@@ -22,6 +21,7 @@ export function entryProblem(path: string, type: string): string | undefined {
 
 /** Reads the whole archive once, before anything of it is unpacked. */
 export async function validateArchive(file: string, maxBytes: number): Promise<void> {
+  const { list } = await import('tar')
   let problem: string | undefined
   let size = 0
   try {

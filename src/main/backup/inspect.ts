@@ -1,8 +1,7 @@
 import { lstatSync, readFileSync, rmSync } from 'node:fs'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { extract } from 'tar'
-import { z } from 'zod'
+import * as z from 'zod'
 import { asRecord, isRecord, textOf } from '../../shared/json.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { RestorePreview } from '../../shared/types.ts'
@@ -91,6 +90,7 @@ async function unpack(file: string, staging: string, maxBytes: number): Promise<
   if (!found.isFile()) throw new BackupError('The backup file is not a regular file.')
   await validateArchive(file, maxBytes)
   await mkdir(staging, { mode: 0o700 })
+  const { extract } = await import('tar')
   let failure: unknown
   await extract({
     file,

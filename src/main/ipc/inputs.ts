@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { McpServerConfig } from '../../shared/mcp.ts'
 import { COLUMNS, type ProjectSettingsData } from '../../shared/settings.ts'
 import type { AttachmentUpload, TaskMode } from '../../shared/types.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { McpAuthStatus, McpServerConfig, McpServerView } from '../../shared/mcp.ts'
 import { setting, writeSetting } from '../db/settings.ts'
 import { transaction } from '../db/open.ts'

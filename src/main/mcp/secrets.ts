@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { setting, writeSetting } from '../db/settings.ts'
 
 /** Encrypts with the operating system's keychain. */

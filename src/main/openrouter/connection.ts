@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { OpenRouterConnection } from '../../shared/openrouterViews.ts'
 import { changeNotice } from '../base/changeNotice.ts'
 import { transaction } from '../db/open.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { z } from 'zod'
+import * as z from 'zod'
 import { asRecord, textOf } from '../../shared/json.ts'
 import type { OpenRouterBudget } from '../../shared/openrouterViews.ts'
 import { transaction } from '../db/open.ts'

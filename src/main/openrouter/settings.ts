@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { selectOpenRouterFallbacks } from '../../shared/fallback.ts'
 import { openRouterIssues, type OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import type { AgentConfig, ModelOption, Tier } from '../../shared/types.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { inputSchemas, requestedAction } from '../../toolServers/agent/inputs.ts'
 
 /** Comes from the core alone, when an agent has proposed a schedule. */

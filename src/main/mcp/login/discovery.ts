@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { OAuthError, remoteUrl, request, requestJson } from './requests.ts'
 
 const resourceSchema = z.object({

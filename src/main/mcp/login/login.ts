@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
-import { z } from 'zod'
+import * as z from 'zod'
 import { getServer, type StoredMcpServer } from '../registry.ts'
 import { requireSecureStorage, setSecret } from '../secrets.ts'
 import { listenForCallback } from './callback.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { withTimeLimit } from '../../base/timeLimit.ts'
 
 /** A login that failed for a reason that the user can do something about. */

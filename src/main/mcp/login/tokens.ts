@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { z } from 'zod'
+import * as z from 'zod'
 import { getServer } from '../registry.ts'
 import { getSecret, type McpSecret, setSecret } from '../secrets.ts'
 import { OAuthRefusal, requestJson } from './requests.ts'

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { randomBytes } from 'node:crypto'
 import type Sodium from 'libsodium-wrappers-sumo'
-import { z } from 'zod'
+import * as z from 'zod'
 import { LABELS } from './labels.ts'
 import { PairingQr } from './pairingRecords.ts'
 import { id, LIMITS, publicKey, signature } from './protocol.ts'

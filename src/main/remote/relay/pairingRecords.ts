@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { LABELS } from './labels.ts'
 import { absoluteUrl, id, publicKey, signature } from './protocol.ts'
 

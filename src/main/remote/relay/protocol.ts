@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { LABELS } from './labels.ts'
 
 export const LIMITS = Object.freeze({

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { AGENT_TOOL_NAMES, type AgentToolName, isMutatingTool } from '../../../shared/agentTools.ts'
 import { inputSchemas } from './inputs.ts'
 

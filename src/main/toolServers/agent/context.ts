@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { AGENT_TOOL_NAMES } from '../../../shared/agentTools.ts'
 
 /** All that the server knows: where the core listens, and what one attempt of a chat turn may ask of it. */

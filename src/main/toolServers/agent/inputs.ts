@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { AgentToolName } from '../../../shared/agentTools.ts'
 
 // What each tool takes. The server shows it to the agent, and the core checks every call against it.
