@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
 import { KEY } from '../../../tests/support/openrouter/key.ts'
@@ -284,5 +285,12 @@ describe('a request that still runs', () => {
     await stop(caller)
     expect(await result).toMatchObject({ message: 'OpenRouter request aborted.' })
     expect(rows()).toEqual([{ actual: null, finished: 1 }])
+  })
+  test.runIf(process.platform === 'linux')('notices when the network is gone, however silent the model', async () => {
+    await askSlowly()
+    const port = hosted.service().port.toString(16).toUpperCase().padStart(4, '0')
+    const sent = new RegExp(`^ *\\d+: \\S+ \\w+:${port} 01 \\S+ (\\d\\d):`, 'm')
+    const KEEPALIVE = '02'
+    await vi.waitFor(() => expect(sent.exec(readFileSync('/proc/net/tcp', 'utf8'))?.[1]).toBe(KEEPALIVE))
   })
 })

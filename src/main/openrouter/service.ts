@@ -5,12 +5,15 @@ import { withTimeLimit } from '../base/timeLimit.ts'
 /** Every call to the service starts here. */
 export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
 
+/** After so long a silence the system asks whether the other end is still there. */
+const SILENCE_MS = 60_000
+
 export interface ServiceCall {
   readonly method?: 'GET' | 'POST'
   readonly key?: string
   readonly headers?: Readonly<Record<string, string>>
   readonly body?: string
-  /** The only end of a call that gets no answer: without it a silent service is waited for as long as it takes. */
+  /** Without it a silent service is waited for as long as it takes, and as long as the connection stands. */
   readonly signal?: AbortSignal
 }
 
@@ -34,6 +37,8 @@ export function callService(path: string, call: ServiceCall = {}): Promise<Incom
       timeout: 0,
       ...(signal ? { signal } : {}),
     })
+    // A network that is gone, as after a sleep, tells nobody: the call would wait for ever.
+    sent.setSocketKeepAlive(true, SILENCE_MS)
     sent.on('error', reject)
     sent.on('response', (response) => {
       // Whoever reads the body hears of its failure; nobody else has to.
