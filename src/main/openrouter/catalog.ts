@@ -37,8 +37,9 @@ function isCatalog(value: unknown): value is CatalogCache {
   return isRecord(value) && typeof value['fetchedAt'] === 'number' && Array.isArray(value['models'])
 }
 
+/** A catalog from ahead was fetched while the clock was wrong. */
 function isFresh({ fetchedAt }: CatalogCache): boolean {
-  return fetchedAt > Date.now() - TTL
+  return Math.abs(Date.now() - fetchedAt) < TTL
 }
 
 /** None when the store can't be read: the models of the subscriptions must stay choosable. */

@@ -39,4 +39,8 @@ test('prices that are too old pay for nothing, until they are heard again', asyn
   await expect(modelMetadata(model)).rejects.toThrow('OpenRouter pricing unavailable.')
   hosted.service().list(MODELS)
   expect(await modelMetadata(model)).toMatchObject({ contextLength: 1_000_000 })
+  // It was heard while the clock was a year ahead.
+  hosted.service().list([])
+  vi.setSystemTime(Date.now() - 365 * DAY)
+  await expect(modelMetadata(model)).rejects.toThrow('OpenRouter pricing unavailable.')
 })
