@@ -19,14 +19,23 @@ export function useUsage(): Usage {
   const [loading, setLoading] = useState(true)
   const [, setTick] = useState(0)
   const lastLoad = useRef(0)
+  const asked = useRef(0)
+  const shown = useRef(0)
 
   const request = useCallback((force: boolean) => {
     lastLoad.current = Date.now()
+    const turn = ++asked.current
+    const show = (report: SubscriptionUsageReport): void => {
+      // A late answer can be about the account that was active before.
+      if (turn < shown.current) return
+      shown.current = turn
+      setData(report)
+    }
     kivo
       .usage(force ? { force } : undefined)
       // What was loaded last stays on show; the next occasion tries again.
-      .then(setData, () => undefined)
-      .finally(() => setLoading(false))
+      .then(show, () => undefined)
+      .finally(() => turn === asked.current && setLoading(false))
   }, [])
   const load = useCallback(
     (force: boolean) => {
