@@ -100,6 +100,27 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), { timeout: 10_000 })
 })
 
+test('a card goes on in a new session when the earlier one has become too long for the model', async () => {
+  const { task } = await addTask('Write a lot', { 'a.txt': '' })
+  const verdict = { verdict: 'approve', summary: 'Enough', comments: [] }
+  service.play(({ model, messages }) => {
+    if (model !== WORKER.model) return { text: JSON.stringify(verdict) }
+    const isLong = messages.filter(({ role }) => role === 'user').length > 1
+    return isLong ? { status: 400, message: 'This endpoint’s maximum context length is 200000 tokens.' } : {}
+  })
+  const workerRuns = async (): Promise<readonly string[]> => {
+    const runs = await app.kivo((kivo, id) => kivo.tasks.runs(id), task.id)
+    return runs.filter(({ role }) => role === 'worker').map(({ status }) => status)
+  }
+  await app.kivo((kivo, id) => kivo.tasks.start(id, { workerIndex: 0 }), task.id)
+  await vi.waitFor(async () => {
+    const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), task.projectId)
+    expect(tasks).toMatchObject([{ runState: 'waiting' }])
+  }, PATIENCE)
+  await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'And some more'), task.id)
+  await vi.waitFor(async () => expect(await workerRuns()).toEqual(['succeeded', 'failed', 'succeeded']), PATIENCE)
+})
+
 test('a hosted model steps in when no subscription has any usage left', async () => {
   agents.play({ rules: [{ end: 'quota' }] })
   const { task, repo } = await addTask('Step in', { 'a.txt': '' })

@@ -58,6 +58,8 @@ export interface AgentResult {
   readonly refusal?: FallbackFailure
   /** The weekly budget for hosted models is spent. */
   readonly budgetRefused?: boolean
+  /** The provider does not take the conversation that was to be gone on with, and never will: mostly it is too long. */
+  readonly sessionRefused?: boolean
 }
 
 export interface AgentProcess {

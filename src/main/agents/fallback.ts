@@ -92,7 +92,8 @@ export function classifyFallbackFailure(result: AgentResult): FallbackFailure | 
 
 /** The conversation has outgrown the model; each further message to it would fail in the same way. */
 export function isSessionFull(result: AgentResult): boolean {
-  return result.isError && /ran out of room in the model['’]s context window/i.test(failureText(result))
+  if (!result.isError) return false
+  return result.sessionRefused === true || /ran out of room in the model['’]s context window/i.test(failureText(result))
 }
 
 function failureText({ errorMessage, finalText }: AgentResult): string {

@@ -39,6 +39,9 @@ const ASK_FOR_JSON = 'Provide your final response as a valid JSON object matchin
 const ASK_AGAIN =
   'Your previous reply was not valid JSON. Respond ONLY with a valid JSON object matching the required schema, with no surrounding prose or markdown.'
 
+/** Bad or too large: the same request would be refused again. */
+const LASTING_REFUSALS: ReadonlySet<number> = new Set([400, 413])
+
 /** Lets a hosted model work until it has nothing more to call. Rejects only for what could not begin. */
 export async function runOpenRouter(run: HostedRun): Promise<AgentResult> {
   const { options, metadata } = run
@@ -68,6 +71,8 @@ class Conversation {
   /** Null while nothing is kept. */
   #rawId: string | null = null
   #finalText = ''
+  /** Whether the provider takes the earlier conversation is not known yet. */
+  #resumeIsOpen = false
   /** The provider takes a schema only without tools. */
   #defersFormat = false
   /** The model was asked to put what it has found into JSON. */
@@ -136,6 +141,7 @@ class Conversation {
     if (resumed) {
       // Kept from the end of the first turn on: if that fails, the session is as it was.
       this.#rawId = resumed.rawId
+      this.#resumeIsOpen = true
       this.#messages = enforceCumulativeImageLimit([...resumed.messages, message])
       return
     }
@@ -159,6 +165,7 @@ class Conversation {
       this.#defersFormat = true
       reply = await this.#complete(tools, undefined)
     }
+    this.#resumeIsOpen = false
     const { reasoning, content, finishReason } = reply
     if (reasoning.trim() !== '') this.#emit({ type: 'thinking', text: reasoning })
     if (content.trim() !== '') this.#emit({ type: 'text', text: content })
@@ -231,7 +238,12 @@ class Conversation {
       finalText: '',
       errorMessage,
       ...(error instanceof OpenRouterRefusal ? { budgetRefused: error.code === 'kivo_budget_exhausted' } : {}),
-      ...(error instanceof OpenRouterHttpError ? { rateLimited: error.rateLimited } : {}),
+      ...(error instanceof OpenRouterHttpError
+        ? {
+            rateLimited: error.rateLimited,
+            sessionRefused: this.#resumeIsOpen && LASTING_REFUSALS.has(error.status),
+          }
+        : {}),
     })
   }
 
