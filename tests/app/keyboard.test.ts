@@ -32,6 +32,18 @@ test('a terminal that took the focus by itself leaves the window its keys until 
   await press('Control+Shift+N', 1)
 })
 
+test('a double click opens, and a press beside the panel gives the keyboard back', async () => {
+  const { page } = app
+  for (const name of ['New task', 'Project settings']) {
+    const opener = page.getByRole('button', { name }).first()
+    await opener.dblclick()
+    await eventually(() => page.evaluate('document.activeElement.closest("[role=dialog]") !== null')).toBe(true)
+    await page.mouse.click(300, 5)
+    await eventually(dialogs).toBe(0)
+    expect(await opener.evaluate((element) => element === document.activeElement)).toBe(true)
+  }
+})
+
 test('a card keeps the focus when its task moves to another column', async () => {
   const { page } = app
   const task = await app.kivo(async (kivo) => {

@@ -18,6 +18,7 @@ import { createPortal, flushSync } from 'react-dom'
 import { Kbd } from '../kit/Kbd.tsx'
 import { useModalFocus } from '../kit/modalFocus.ts'
 import { useOverlay } from '../kit/overlays.ts'
+import { pressBeside } from '../kit/pressBeside.ts'
 import { DETAILS_ID, focusDetails } from '../lib/details.ts'
 import { mod } from '../lib/format.ts'
 import { addProject } from '../store/addProject.ts'
@@ -45,9 +46,7 @@ function Palette() {
   return (
     <div
       className="fixed inset-0 z-(--z-palette) bg-backdrop backdrop-blur-(--backdrop-blur) transition-opacity duration-(--t-fast) starting:opacity-0"
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) close()
-      }}
+      onMouseDown={pressBeside(close)}
     >
       <Command
         ref={panel}

@@ -5,6 +5,7 @@ import { cn } from '../lib/cn.ts'
 import { Button } from './Button.tsx'
 import { useModalFocus } from './modalFocus.ts'
 import { useOverlay } from './overlays.ts'
+import { pressBeside } from './pressBeside.ts'
 import { Unchanged, useWayOut } from './wayOut.tsx'
 
 export interface ModalProps {
@@ -49,9 +50,7 @@ export function Modal({
         backdrop,
         !open && 'pointer-events-none opacity-0',
       )}
-      onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose()
-      }}
+      onMouseDown={pressBeside(onClose)}
     >
       <section
         ref={panel}
