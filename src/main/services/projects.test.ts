@@ -19,6 +19,7 @@ test('a folder becomes a project once, with its repositories', async () => {
   expect(project.settings.repos).toEqual(['api'])
   expect(await createFromPath(folder)).toEqual(project)
   expect(projects.list()).toHaveLength(1)
+  expect((await createFromPath('/')).name).toBe('/')
 })
 
 test('which repositories there are is not for the settings to say', async () => {

@@ -58,7 +58,8 @@ export const projects = {
 export async function createFromPath(path: string): Promise<Project> {
   const known = listProjects().find((project) => project.path === path)
   if (known) return known
-  const { id } = createProject(basename(path), path)
+  // The root of a disk has no name.
+  const { id } = createProject(basename(path) || path, path)
   const repos = await scanRepos(path)
   return updateProject(id, { settings: { ...getProject(id).settings, repos } })
 }
