@@ -138,5 +138,10 @@ test('a newcomer without any agent tool is told what to install, and nothing els
   await drawer.getByText(NO_AGENT_TOOL).first().waitFor()
   const text = await drawer.innerText()
   expect(text).not.toMatch(/No summary reported|ENOENT|spawn/)
+
+  await page.getByRole('tab', { name: 'Chat' }).click()
+  await page.getByPlaceholder(/^Ask about/).fill('Hello')
+  await page.keyboard.press('Enter')
+  await page.getByText(NO_AGENT_TOOL).waitFor(PATIENCE)
   await app.quit()
 })

@@ -166,7 +166,7 @@ function finish(
 ): Pick<AgentAttemptResult, 'res' | 'agent'> {
   if (!res.isError) return { res, agent }
   const ran = agentKey(agent) === agentKey(requested) ? label(agent) : `${label(requested)} → ${label(agent)}`
-  throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(reason(res), MAX_ERROR_CHARS)}`)
+  throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(failureReason(res), MAX_ERROR_CHARS)}`)
 }
 
 const MISSING_TOOL = /Failed to start (\S+): spawn \S+ ENOENT/
@@ -176,14 +176,14 @@ export function isInstalled({ errorMessage = '' }: AgentResult): boolean {
 }
 
 /** Also those count that were not tried, because they have no usage left. */
-function hasTool({ provider }: AgentConfig): boolean {
+export function hasTool({ provider }: AgentConfig): boolean {
   return provider === 'openrouter' || findProgram(AGENT_COMMANDS[provider]) !== null
 }
 
-function reason({ errorMessage }: AgentResult): string {
+export function failureReason({ errorMessage }: AgentResult): string {
   const [, missing] = MISSING_TOOL.exec(errorMessage ?? '') ?? []
   return missing
-    ? `\`${missing}\` was not found. Install an agent tool, log in to it, and start the task again.`
+    ? `\`${missing}\` was not found. Install an agent tool, log in to it, and try again.`
     : errorMessage || 'unknown error'
 }
 
