@@ -26,10 +26,16 @@ test('a terminal that took the focus by itself leaves the window its keys until 
     await eventually(dialogs).toBe(0)
   }
   await press('Escape', 0)
+  await eventually(inTerminal).toBe(true)
+  await page.keyboard.press('Shift+Tab')
+  expect(await inTerminal()).toBe(false)
+  await page.keyboard.press('Tab')
   await press('Control+n', 1)
   await press('x', 0)
   await press('Control+n', 0)
   await press('Control+Shift+N', 1)
+  await press('Tab', 0)
+  expect(await inTerminal()).toBe(true)
 })
 
 test('a double click opens, and a press beside the panel gives the keyboard back', async () => {

@@ -39,7 +39,9 @@ kivo.on.terminalExit(({ id, code }) => {
 export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): TerminalEntry {
   const known = entries.get(id)
   if (known) return known
-  const term = createTerminalEmulator()
+  let isUsed = false
+  // Nothing is there to complete yet, and the focus may have come by itself: the key leads on through the window.
+  const term = createTerminalEmulator(({ key }) => key === 'Tab' && !isUsed)
   const element = document.createElement('div')
   element.className = 'size-full'
   const entry: TerminalEntry = { id, term, fit: addFit(term), element, cwd, state: 'attaching' }
@@ -47,8 +49,12 @@ export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): Terminal
   term.onData((data) => {
     if (entry.state === 'live') kivo.terminal.write(entry.id, data)
   })
-  const takeKeys = (): void => element.removeAttribute('data-untouched')
+  const takeKeys = (): void => {
+    isUsed = true
+    element.removeAttribute('data-untouched')
+  }
   element.addEventListener('pointerdown', takeKeys)
+  element.addEventListener('paste', takeKeys, true)
   // Data can also come from the emulator itself: a program that has ended may have asked to hear of the focus.
   term.onKey(() => {
     takeKeys()
