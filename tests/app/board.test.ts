@@ -171,6 +171,25 @@ test('a card carried by keys out of a long column tells where it is and lands th
   expect(agents.runs().filter(({ cwd }) => cwd.includes(project.path))).toEqual([])
 })
 
+test('cards that have been scrolled away take no part in a drag until they are back', async () => {
+  const project = await openProject()
+  await app.kivo(async (kivo, projectId) => {
+    for (let at = 0; at < 150; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
+  }, project.id)
+  await card('Card 0').waitFor()
+  // The dragging library describes the cards that it knows.
+  const known = (): Promise<number> => column('Backlog').locator('article[aria-describedby]').count()
+  await card('Card 149').hover()
+  for (let at = 149; at >= 0; at -= 5) await card(`Card ${at}`).scrollIntoViewIfNeeded()
+  await card('Card 0').scrollIntoViewIfNeeded()
+  await vi.waitFor(async () => expect(await known()).toBeLessThan(60))
+
+  await card('Card 149').scrollIntoViewIfNeeded()
+  await vi.waitFor(() => expect(card('Card 149').getAttribute('aria-describedby')).resolves.not.toBeNull())
+  await drag('Card 149', column('Review'))
+  await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']))
+})
+
 test('a card that arrives in the column during a drag keeps its place there', async () => {
   const project = await openProject()
   await add(project, 'Old', 'review')

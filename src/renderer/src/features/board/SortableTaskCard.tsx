@@ -1,6 +1,6 @@
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
-import { memo, useCallback, useState, type ComponentProps } from 'react'
+import { memo, startTransition, useCallback, useEffect, useRef, useState, type ComponentProps } from 'react'
 import type { Task } from '../../../../shared/types.ts'
 import { focusDetails } from '../../lib/details.ts'
 import { getReviewAction } from '../../components/task/reviewAction.ts'
@@ -12,6 +12,11 @@ const ROLE = { role: 'article', roleDescription: 'task' }
 
 /** How far out of sight a card gets ready to be carried. */
 const NEAR = '600px 0px'
+/** How far it can go until it is put aside again. */
+const FAR = '1500px 0px'
+/** Of what stands in a card, and of the padding around it. */
+const USUAL_HEIGHT = 70
+const PADDING = 20
 
 type Place = 'far' | 'near' | 'focused'
 
@@ -23,21 +28,39 @@ export interface SortableTaskCardProps {
 
 /**
  * A card that can be opened and carried around. Each one that can be carried takes part in every step of every drag, so
- * that a card far out of sight only shows what it is until it comes near.
+ * that a card far out of sight only shows what it is: until it comes near, and again when it has been scrolled away.
  */
 export const SortableTaskCard = memo(function SortableTaskCard({ id, inFront }: SortableTaskCardProps) {
   const task = useStore(({ tasks }) => tasks[id])
-  const [place, setPlace] = useState<Place>(inFront ? 'near' : 'far')
-  if (!task) return null
-  return place === 'far' ? (
-    <FarCard task={task} onNear={setPlace} />
-  ) : (
-    <Card task={task} focused={place === 'focused'} />
-  )
+  return task && <PlacedCard task={task} inFront={inFront} />
 })
 
-function FarCard({ task, onNear }: { readonly task: Task; readonly onNear: (place: Place) => void }) {
+function PlacedCard({ task, inFront }: { readonly task: Task; readonly inFront: boolean }) {
+  // Asked for here, so that a card knows its changes when it comes back into sight.
   const card = useCard(task)
+  const [place, setPlace] = useState<Place>(inFront ? 'near' : 'far')
+  const [height, setHeight] = useState(USUAL_HEIGHT)
+  const putAside = useCallback((shown: number) => {
+    startTransition(() => {
+      setHeight(shown)
+      setPlace('far')
+    })
+  }, [])
+  return place === 'far' ? (
+    <FarCard card={card} height={height} onNear={setPlace} />
+  ) : (
+    <Card card={card} focused={place === 'focused'} onFar={putAside} />
+  )
+}
+
+interface FarCardProps {
+  readonly card: ShownCard
+  /** Of its content, while it is not drawn. */
+  readonly height: number
+  readonly onNear: (place: Place) => void
+}
+
+function FarCard({ card, height, onNear }: FarCardProps) {
   const watch = useCallback(
     (element: HTMLElement | null) => {
       if (!element) return
@@ -57,15 +80,21 @@ function FarCard({ task, onNear }: { readonly task: Task; readonly onNear: (plac
       role={ROLE.role}
       aria-roledescription={ROLE.roleDescription}
       tabIndex={0}
-      className="[contain-intrinsic-size:auto_90px] [content-visibility:auto]"
+      style={{ contentVisibility: 'auto', containIntrinsicHeight: `auto ${height}px` }}
       onFocus={() => onNear('focused')}
     />
   )
 }
 
-function Card({ task, focused }: { readonly task: Task; readonly focused: boolean }) {
-  const { id } = task
-  const card = useCard(task)
+interface CardProps {
+  readonly card: ShownCard
+  readonly focused: boolean
+  readonly onFar: (height: number) => void
+}
+
+function Card({ card, focused, onFar }: CardProps) {
+  const { id } = card.task
+  const shown = useRef<HTMLElement>(null)
   const selectTask = useStore((state) => state.selectTask)
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id,
@@ -76,11 +105,24 @@ function Card({ task, focused }: { readonly task: Task; readonly focused: boolea
     (element: HTMLElement | null) => {
       setNodeRef(element)
       setActivatorNodeRef(element)
+      shown.current = element
       // It takes the place of the one that had the focus.
       if (focused) element?.focus({ preventScroll: true })
     },
     [setNodeRef, setActivatorNodeRef, focused],
   )
+  useEffect(() => {
+    if (isDragging || !shown.current) return
+    const watcher = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry || entry.isIntersecting || entry.target.contains(document.activeElement)) return
+        onFar(entry.boundingClientRect.height - PADDING)
+      },
+      { root: shown.current.closest('[data-cards]'), rootMargin: FAR },
+    )
+    watcher.observe(shown.current)
+    return () => watcher.disconnect()
+  }, [isDragging, onFar])
   return (
     <TaskCardView
       ref={attach}
@@ -106,10 +148,12 @@ function Card({ task, focused }: { readonly task: Task; readonly focused: boolea
 }
 
 /** What a card shows wherever it is. */
-function useCard(task: Task): Pick<ComponentProps<typeof TaskCardView>, 'id' | 'task' | 'aria-label'> & {
+interface ShownCard extends Pick<ComponentProps<typeof TaskCardView>, 'id' | 'task' | 'aria-label'> {
   readonly action: CardAction
   readonly selected: boolean
-} {
+}
+
+function useCard(task: Task): ShownCard {
   const { id } = task
   const selected = useStore(({ selectedTaskId }) => selectedTaskId === id)
   return { id: `task-${id}`, task, action: useCardAction(task), selected, 'aria-label': task.title }
