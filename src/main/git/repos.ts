@@ -14,6 +14,7 @@ import {
   isRepositoryRoot,
   READ_ONLY_ENV,
   readGit,
+  readSetting,
   runGit,
 } from './run.ts'
 
@@ -215,7 +216,7 @@ export async function repoStatus(folder: string, path = '.', exclude: readonly s
   try {
     const [status, remotes] = await Promise.all([
       readGit(folder, ['status', '--porcelain=v2', '--branch', '-z', '-uall']),
-      readGit(folder, ['remote']),
+      readSetting(folder, ['remote']),
     ])
     const hasOrigin = remotes.split('\n').includes('origin')
     const read = parseStatus(status, exclude)

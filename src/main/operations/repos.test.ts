@@ -1,11 +1,13 @@
-import { symlinkSync } from 'node:fs'
+import { cpSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../../../tests/support/repos.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { subscribe } from '../events.ts'
 import { operationContext } from '../base/operationContext.ts'
+import { inBackground, processTurn } from '../base/processTurns.ts'
 import { assertRepoFile, executeRepoApproval, repos, resolveRepo } from './repos.ts'
 
 useDatabase()
@@ -36,6 +38,27 @@ test('the list follows the disk, and is stored only when it has changed', async 
   expect(() => repos.setHidden(id, 'other', true)).toThrow('Unknown repository.')
   await expect(repos.setScanDepth(id, 2.5)).rejects.toThrow('Search depth must be a whole number from 1 to 5.')
   end()
+})
+
+test('neither a diff nor an agent waits until many repositories have been read', async () => {
+  const one = makeRepo({ 'a.txt': 'a\n' })
+  one.write({ 'a.txt': 'b\n' })
+  const folder = makeFolder()
+  const names = Array.from({ length: 60 }, (_, at) => `repo${at}`)
+  for (const name of names) cpSync(one.path, join(folder, name), { recursive: true })
+  const { id } = projectWith(folder, names)
+  const ended: string[] = []
+  const list = repos.list(id).then((found) => {
+    ended.push('list')
+    return found
+  })
+  await delay(100)
+  await Promise.all([
+    repos.diff(id, 'repo59').then(() => ended.push('diff')),
+    inBackground(processTurn).then(() => ended.push('agent')),
+  ])
+  expect((await list).map(({ path, files }) => [path, files.length])).toEqual(names.toSorted().map((name) => [name, 1]))
+  expect(ended.at(-1)).toBe('list')
 })
 
 test('settings changed during a scan are kept', async () => {

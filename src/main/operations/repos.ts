@@ -19,6 +19,9 @@ import { git } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withLock } from '../base/locks.ts'
 import { authorizeOperation, type Validate } from '../base/operationContext.ts'
+import { inBackground } from '../base/processTurns.ts'
+
+const READ_AT_ONCE = 8
 
 export interface ResolvedRepo {
   readonly abs: string
@@ -174,10 +177,17 @@ export async function repositoryOperation<T>(
   })
 }
 
+/** A window that shows the repositories asks all the time: neither the user's next step nor an agent waits for many. */
 export async function statusAll(projectId: string): Promise<readonly RepoStatus[]> {
   const { repos: registered = [], hiddenRepos = [] } = getProject(projectId).settings
   const shown = registered.filter((path) => !hiddenRepos.includes(path))
-  return Promise.all(shown.map((path) => repos.status(projectId, path)))
+  const states: RepoStatus[] = []
+  const left = shown.entries()
+  const readOn = async (): Promise<void> => {
+    for (const [at, path] of left) states[at] = await repos.status(projectId, path)
+  }
+  await inBackground(() => Promise.all(Array.from({ length: READ_AT_ONCE }, readOn)))
+  return states
 }
 
 /** Scans again when the depth has been changed meanwhile: the older list must not replace the newer one. */
