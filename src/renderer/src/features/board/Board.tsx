@@ -1,5 +1,5 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
-import { useEffect, useMemo, useRef } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import { useLostFocus } from '../../lib/useLostFocus.ts'
@@ -24,14 +24,16 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const target = held && columnOf(held.columns, held.card)
   const board = useRef<HTMLDivElement>(null)
   useLostFocus(board, (_, giveBack) => giveBack())
+  // The first picture shows the cards in front. Hundreds of others follow at once, and a press gets in between.
+  const whole = useDeferredValue(true, false)
   return (
     <DndContext {...context}>
       <div ref={board} className="flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
-          <BoardColumn key={id} id={id} ids={shown[id]} target={target === id} carried={held?.card} />
+          <BoardColumn key={id} id={id} ids={shown[id]} whole={whole} target={target === id} carried={held?.card} />
         ))}
       </div>
-      <SelectedInSight />
+      <SelectedInSight whole={whole} />
       {createPortal(
         <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
           {held && <DragCopy id={held.card} action={held.action} />}
@@ -63,13 +65,13 @@ function useColumns(projectId: string): Columns {
  * The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight.
  * Draws nothing, and is a component of its own so that a choice doesn't draw the whole board.
  */
-function SelectedInSight() {
+function SelectedInSight({ whole }: { readonly whole: boolean }) {
   const id = useStore((state) => state.selectedTaskId)
   const column = useStore(({ tasks, selectedTaskId }) => tasks[selectedTaskId ?? '']?.column)
   useEffect(() => {
     const card = document.getElementById(`task-${id}`)
     // The column first, which has room around its cards.
     for (const part of [card?.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [id, column])
+  }, [id, column, whole])
   return null
 }

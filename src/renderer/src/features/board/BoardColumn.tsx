@@ -32,17 +32,19 @@ const COLUMN_ACCENT: Readonly<Record<TaskColumn, string>> = {
 export interface BoardColumnProps {
   readonly id: TaskColumn
   readonly ids: readonly string[]
+  /** Else only the cards in front are drawn. */
+  readonly whole: boolean
   /** A dragged card would land here. */
   readonly target: boolean
   /** The card that is being dragged, from here or elsewhere. */
   readonly carried: string | undefined
 }
 
-export const BoardColumn = memo(function BoardColumn({ id, ids, target, carried }: BoardColumnProps) {
+export const BoardColumn = memo(function BoardColumn({ id, ids, whole, target, carried }: BoardColumnProps) {
   const title = COLUMNS.find((column) => column.id === id)?.title
   const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
   const { setNodeRef } = useDroppable({ id })
-  const shown = ids.slice(0, limit)
+  const shown = ids.slice(0, whole ? limit : Math.min(limit, IN_FRONT))
   return (
     <section
       aria-label={title}
