@@ -190,6 +190,49 @@ test('cards that have been scrolled away take no part in a drag until they are b
   await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']))
 })
 
+test('a card at the end of a long column opens at once, and is in sight when the tasks are opened again', async () => {
+  const project = await openProject()
+  await app.kivo(async (kivo, projectId) => {
+    for (let at = 0; at < 60; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
+  }, project.id)
+  // The press comes right behind the scrolling, before the card is ready to be carried.
+  await card('Card 0').click()
+  await app.page.getByRole('complementary', { name: 'Task details' }).waitFor()
+  await app.page.getByRole('tab', { name: 'Documents' }).click()
+  await card('Card 0').waitFor({ state: 'detached' })
+  await app.page.getByRole('tab', { name: 'Tasks' }).click()
+  await vi.waitFor(async () => {
+    const [list, shown] = await Promise.all([column('Backlog').boundingBox(), card('Card 0').boundingBox()])
+    expect(shown!.y + shown!.height).toBeLessThanOrEqual(list!.y + list!.height)
+  })
+  await app.page.keyboard.press('Escape')
+})
+
+test('a key in a dialog leaves the board behind it as it is', async () => {
+  const project = await openProject()
+  await app.kivo(async (kivo, projectId) => {
+    for (let at = 0; at < 40; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
+  }, project.id)
+  await card('Card 0').waitFor()
+  await app.page.keyboard.press('Control+n')
+  await dialog().waitFor()
+  const tracing = await app.page.context().browser()!.newBrowserCDPSession()
+  const styled: number[] = []
+  tracing.on('Tracing.dataCollected', ({ value }) => {
+    for (const { name, args } of value as unknown as { name: string; args: { elementCount?: number } }[])
+      if (name === 'UpdateLayoutTree') styled.push(args.elementCount ?? 0)
+  })
+  await tracing.send('Tracing.start', { traceConfig: { includedCategories: ['devtools.timeline'] } })
+  await app.page.keyboard.type('Paint', { delay: 50 })
+  const ended = new Promise((resolve) => tracing.once('Tracing.tracingComplete', resolve))
+  await tracing.send('Tracing.end')
+  await ended
+  await tracing.detach()
+  await app.page.keyboard.press('Escape')
+  expect(styled.length).toBeGreaterThan(0)
+  expect(Math.max(...styled)).toBeLessThan(150)
+})
+
 test('a card that arrives in the column during a drag keeps its place there', async () => {
   const project = await openProject()
   await add(project, 'Old', 'review')

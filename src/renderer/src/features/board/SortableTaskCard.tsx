@@ -61,6 +61,11 @@ interface FarCardProps {
 }
 
 function FarCard({ card, height, onNear }: FarCardProps) {
+  const selectTask = useStore((state) => state.selectTask)
+  const openPressed = ({ button, target }: PointerEvent): void => {
+    const pressed = button === 0 && target instanceof Element && target.closest('article, button')
+    if (pressed && pressed.id === card.id) selectTask(card.task.id)
+  }
   const watch = useCallback(
     (element: HTMLElement | null) => {
       if (!element) return
@@ -82,6 +87,8 @@ function FarCard({ card, height, onNear }: FarCardProps) {
       tabIndex={0}
       style={{ contentVisibility: 'auto', containIntrinsicHeight: `auto ${height}px` }}
       onFocus={() => onNear('focused')}
+      // By the end of a press another element has taken this one's place, and the browser tells of no click.
+      onPointerDown={() => addEventListener('pointerup', openPressed, { once: true })}
     />
   )
 }
