@@ -107,8 +107,9 @@ test('a merge that brings no difference can be concluded', async () => {
   await detail('api')
     .getByRole('button', { name: /^Commit/ })
     .click()
-  await toast('Committed').waitFor()
-  expect(api.git('log', '-1', '--format=%s %P').split(' ')).toHaveLength(4)
+  // The notice of an earlier test's commit can still be there.
+  await vi.waitFor(() => expect(api.git('log', '-1', '--format=%s %P').split(' ')).toHaveLength(4), 5000)
+  await toast('Committed').last().waitFor()
 })
 
 test('a talkative deployment leaves the window usable and ends with the core’s own account', async () => {
