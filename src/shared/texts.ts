@@ -5,7 +5,7 @@ export function cut(text: string, max: number): string {
 
 /** The last characters of a text, at most `max` UTF-16 units; here, too, none is cut in half. */
 export function cutFront(text: string, max: number): string {
-  return text.length <= max ? text : text.slice(-max).replace(/^[\uDC00-\uDFFF]/, '')
+  return text.length <= max ? text : text.slice(text.length - max).replace(/^[\uDC00-\uDFFF]/, '')
 }
 
 /** How Node and the database say that there is no room left, or none for this user. */

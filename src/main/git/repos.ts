@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs'
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
+import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from '../base/paths.ts'
 import {
@@ -180,9 +181,7 @@ function packageText(json: string): string | undefined {
 }
 
 function clip(text: string): string {
-  if (text.length <= MAX_DESCRIPTION) return text
-  // Half a character at the cut goes as well.
-  return `${text.slice(0, MAX_DESCRIPTION - 1).replace(/[\uD800-\uDBFF]$/, '')}…`
+  return text.length <= MAX_DESCRIPTION ? text : `${cut(text, MAX_DESCRIPTION - 1)}…`
 }
 
 /** Registered repositories inside another one, relative to it. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { cut } from '../../shared/texts.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
@@ -105,7 +106,7 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
 }
 
 function clip(text: string): string {
-  return text.length > MAX_TOLD_ARGUMENTS ? `${text.slice(0, MAX_TOLD_ARGUMENTS)}…` : text
+  return text.length > MAX_TOLD_ARGUMENTS ? `${cut(text, MAX_TOLD_ARGUMENTS)}…` : text
 }
 
 /** `git` for steps of ours that no hook of the user waits for: whatever writes an index or a branch would start some. */

@@ -1,4 +1,5 @@
 import { asRecord, isRecord, listOf, present } from '../../shared/json.ts'
+import { cut } from '../../shared/texts.ts'
 import type { ModelOption, OpenRouterModelMetadata } from '../../shared/types.ts'
 
 export const MODEL_ID = /^[\w~./:+-]{1,256}$/
@@ -21,8 +22,8 @@ export function parseCatalog(body: unknown): readonly ModelOption[] {
       {
         provider: 'openrouter',
         model: id,
-        label: typeof name === 'string' ? name.slice(0, MAX_TEXT) : id,
-        ...(typeof description === 'string' ? { description: description.slice(0, MAX_DESCRIPTION) } : {}),
+        label: typeof name === 'string' ? cut(name, MAX_TEXT) : id,
+        ...(typeof description === 'string' ? { description: cut(description, MAX_DESCRIPTION) } : {}),
         openrouter,
       },
     ]

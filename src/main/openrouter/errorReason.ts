@@ -1,4 +1,5 @@
 import { asRecord, isRecord, type JsonRecord } from '../../shared/json.ts'
+import { cut } from '../../shared/texts.ts'
 
 const REDACTED = '[redacted]'
 const MAX_REASON = 500
@@ -16,7 +17,7 @@ export function errorReason(reply: unknown, request: JsonRecord, redact: (text: 
   if (!isRecord(error)) return ''
   const secrets = [...textsOf(request['messages'], true), ...textsOf(request['tools'], false)]
   const said = typeof error['message'] === 'string' ? withoutTexts(error['message'], secrets) : ''
-  const message = redact(said).replace(CONTROL, ' ').replace(/\s+/g, ' ').trim().slice(0, MAX_REASON)
+  const message = cut(redact(said).replace(CONTROL, ' ').replace(/\s+/g, ' ').trim(), MAX_REASON)
   const code = errorCode(error['code'], secrets, redact)
   if (code === '') return message
   return message === '' ? `code: ${code}` : `${message} (code: ${code})`

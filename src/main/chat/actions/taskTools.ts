@@ -1,4 +1,4 @@
-import { cut } from '../../../shared/texts.ts'
+import { cut, cutFront } from '../../../shared/texts.ts'
 import type { Run, Task, TaskStartResult } from '../../../shared/types.ts'
 import { withTaskLock } from '../../base/locks.ts'
 import { listRunEvents, listRuns } from '../../db/runs.ts'
@@ -154,14 +154,12 @@ function describeRun({ id, role, provider, status, model, startedAt, endedAt, ex
 
 /** The end of what a failed run has said about its failure. */
 function runFailureExcerpt(runId: string): string {
-  const text = listRunEvents(runId)
+  const said = listRunEvents(runId)
     .flatMap(({ event }) => {
       const tells = event.type === 'stderr' || event.type === 'system' || (event.type === 'result' && event.isError)
       return tells ? [event.text.trim()] : []
     })
     .filter((line) => line !== '')
     .join('\n')
-  return text.length <= MAX_RUN_ERROR_EXCERPT
-    ? text
-    : text.slice(-MAX_RUN_ERROR_EXCERPT).replace(/^[\uDC00-\uDFFF]/, '')
+  return cutFront(said, MAX_RUN_ERROR_EXCERPT)
 }

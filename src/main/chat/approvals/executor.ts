@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { isRecord, textOf } from '../../../shared/json.ts'
-import { errorText } from '../../../shared/texts.ts'
+import { cutFront, errorText } from '../../../shared/texts.ts'
 import type { ApprovalStatus, ChatApproval } from '../../../shared/types.ts'
 import { authorizeOperation, operationContext, operationsStopping } from '../../base/operationContext.ts'
 import { getChatApproval, getChatApprovalFingerprint, transitionChatApproval } from '../../db/chatApprovals.ts'
@@ -115,8 +115,7 @@ function continueFrom({ id, projectId, messageId, title, action, status, result 
   const prompt = [
     `Action "${title}" (${action.kind}) ended as ${status}.`,
     'Result:',
-    // A character of two units is not cut in half.
-    (result ?? '').slice(-MAX_TOLD_RESULT).replace(/^[\uDC00-\uDFFF]/, ''),
+    cutFront(result ?? '', MAX_TOLD_RESULT),
     'Continue from this result. Do not execute the approved action again.',
   ].join('\n')
   enqueueFollowUp(projectId, prompt, { depth: 0, approvalId: id, parentMessageId: messageId })

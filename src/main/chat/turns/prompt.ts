@@ -1,6 +1,6 @@
 import { isImageMimeType, normalizeAttachmentMimeType } from '../../../shared/attachmentTypes.ts'
 import { present } from '../../../shared/json.ts'
-import { cut } from '../../../shared/texts.ts'
+import { cut, cutFront } from '../../../shared/texts.ts'
 import type {
   ChatAction,
   ChatApproval,
@@ -151,9 +151,7 @@ function taskEntries(project: Project, tasks: readonly Task[], actions: readonly
 }
 
 function approvalEntry({ id, title, action, status, result }: ChatApproval): object {
-  // A character of two units is not cut in half.
-  const tail = result?.slice(-MAX_APPROVAL_RESULT).replace(/^[\uDC00-\uDFFF]/, '') ?? null
-  return { id, title, action, status, result: tail }
+  return { id, title, action, status, result: result === null ? null : cutFront(result, MAX_APPROVAL_RESULT) }
 }
 
 export function attachmentsBlock(paths: readonly string[]): string {

@@ -1,4 +1,4 @@
-import { cut } from '../../../shared/texts.ts'
+import { cut, cutFront } from '../../../shared/texts.ts'
 
 const OMISSION = '\n…[truncated]…\n'
 const LAST_LINES = 40
@@ -23,8 +23,7 @@ export function clipExcerpt(text: string, limit: number): string {
   if (limit <= OMISSION.length + 2) return cut(text, Math.max(0, limit))
   const room = limit - OMISSION.length
   const head = Math.floor(room / 2)
-  const tail = text.slice(text.length - (room - head)).replace(/^[\uDC00-\uDFFF]/, '')
-  return `${cut(text, head)}${OMISSION}${tail}`
+  return `${cut(text, head)}${OMISSION}${cutFront(text, room - head)}`
 }
 
 /** Removes terminal escapes: titles and links, colours and cursor movements, and the two-character ones. */

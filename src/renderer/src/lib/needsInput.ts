@@ -1,4 +1,5 @@
 import { stripNeedsInputTags } from '../../../shared/needsInput.ts'
+import { cut } from '../../../shared/texts.ts'
 
 export type ContextLabel = 'Follow-up request' | 'Plan revision request'
 
@@ -62,6 +63,5 @@ export function needsInputPreview(text: string | null | undefined, maxLength = 1
   const plain = MARKDOWN.reduce((rest, [pattern, by]) => rest.replace(pattern, by), question).trim()
   if (plain.length <= maxLength) return plain
   if (maxLength <= 1) return '…'.slice(0, Math.max(0, maxLength))
-  // Half of a character outside the basic plane would show as a box.
-  return `${plain.slice(0, maxLength - 1).replace(/[\uD800-\uDBFF]$/, '')}`.trimEnd() + '…'
+  return `${cut(plain, maxLength - 1).trimEnd()}…`
 }

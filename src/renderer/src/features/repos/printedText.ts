@@ -1,3 +1,4 @@
+import { cutFront } from '../../../../shared/texts.ts'
 import { plainOutput, splitBegun, steersTerminal } from './plainOutput.ts'
 
 export const MAX_OUTPUT = 1_048_576
@@ -55,8 +56,7 @@ function withoutBeginning(pieces: readonly Piece[], excess: number): Omit<Printe
 }
 
 function cutPiece({ id, text }: Piece, start: number): Piece {
-  // Half of a character outside the basic plane would show as a box.
-  return { id, text: text.slice(start).replace(/^[\uDC00-\uDFFF]/, '') }
+  return { id, text: cutFront(text, text.length - start) }
 }
 
 export function wholeText({ pieces }: PrintedText): string {

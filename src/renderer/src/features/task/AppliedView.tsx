@@ -1,6 +1,6 @@
 import { CircleCheck, CloudUpload, Rocket } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { errorText } from '../../../../shared/texts.ts'
+import { cutFront, errorText } from '../../../../shared/texts.ts'
 import { applyFollowUp } from '../../../../shared/applyFollowUp.ts'
 import type { Project, RepoActionResult, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -114,9 +114,9 @@ function useDeployOutput(
     () =>
       kivo.on.deployOutput((piece) => {
         if (piece.projectId !== projectId || piece.repoPath !== repoPath) return
-        setOutput((text) => (text + piece.data).slice(-MAX_OUTPUT))
+        setOutput((text) => cutFront(text + piece.data, MAX_OUTPUT))
       }),
     [projectId, repoPath],
   )
-  return [output, (text) => setOutput(text.slice(-MAX_OUTPUT))]
+  return [output, (text) => setOutput(cutFront(text, MAX_OUTPUT))]
 }

@@ -1,5 +1,6 @@
 import { asRecord, listOf, parseJson, textOf, type JsonRecord } from '../../../../shared/json.ts'
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
+import { cut } from '../../../../shared/texts.ts'
 import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
 import type { RunFeed } from '../../components/timeline/runFeed.ts'
 
@@ -90,7 +91,7 @@ function looseFiles(text: string): readonly string[] {
 }
 
 function shortened(text: string): string {
-  return text.length > MAX_ERROR ? `${text.slice(0, MAX_ERROR)}…` : text
+  return text.length > MAX_ERROR ? `${cut(text, MAX_ERROR)}…` : text
 }
 
 /** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
