@@ -3,10 +3,8 @@ import { join } from 'node:path'
 import type { RepoActionResult, RepoFile } from '../../shared/types.ts'
 import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
 import { isNested, repoStatus } from './repos.ts'
-import { git, readGit, splitNul } from './run.ts'
+import { git, PATHS_FROM_INPUT, readGit, splitNul } from './run.ts'
 import { sparseArgs } from './sparse.ts'
-
-const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
 /** Reverts exactly these changed paths to the last commit. Refuses before anything is changed. */
 export async function discardChanges(

@@ -7,8 +7,10 @@ import {
   failureText,
   git,
   GitError,
+  hasCommits,
   isMerging,
   isRepositoryRoot,
+  PATHS_FROM_INPUT,
   PLAIN_PATCH,
   readGit,
   runGit,
@@ -19,9 +21,6 @@ import { sparseArgs } from './sparse.ts'
 // What the user does in a repository by hand. Nothing here reaches into repositories registered inside it.
 
 const MAX_PUSH_OUTPUT = 16 * 1024 * 1024
-
-/** Paths are taken as they are and through standard input: a command line has no room for thousands of them. */
-const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
 export async function stage(folder: string, files: FileSelection, nested: readonly string[] = []): Promise<void> {
   await assertRoot(folder)
@@ -154,13 +153,6 @@ async function renamedFrom(folder: string, files: readonly string[]): Promise<re
   const pieces = splitNul(await readGit(folder, renames))
   // "R100", the old name, the new one.
   return pieces.filter((_, index) => index % 3 === 1 && files.includes(pieces[index + 1] ?? ''))
-}
-
-function hasCommits(folder: string): Promise<boolean> {
-  return readGit(folder, ['rev-parse', '--verify', 'HEAD']).then(
-    () => true,
-    () => false,
-  )
 }
 
 async function ignoredPaths(folder: string, paths: readonly string[]): Promise<readonly string[]> {

@@ -10,7 +10,7 @@ import {
   checkedOutBranch,
   commonGitDir,
   GitError,
-  headCommit,
+  hasCommits,
   isMerging,
   isRepositoryRoot,
   READ_ONLY_ENV,
@@ -108,14 +108,14 @@ export function describeRepos(projectFolder: string, paths: readonly string[]): 
   return Promise.all(
     paths.map(async (path): Promise<RepoOverview> => {
       const folder = repoRoot(projectFolder, path)
-      const [hasCommits, branch, origin, manifests, description] = await Promise.all([
-        headCommit(folder).then(Boolean, () => false),
+      const [committed, branch, origin, manifests, description] = await Promise.all([
+        hasCommits(folder),
         checkedOutBranch(folder).catch(() => null),
         originUrl(folder).catch(() => null),
         findManifests(folder),
         describeRepo(folder),
       ])
-      return { path, branch, origin, hasCommits, manifests, description }
+      return { path, branch, origin, hasCommits: committed, manifests, description }
     }),
   )
 }

@@ -44,6 +44,9 @@ export interface GitOptions {
 /** Keeps a reading command from refreshing the index, for which it would lock it. */
 export const READ_ONLY_ENV = { GIT_OPTIONAL_LOCKS: '0' }
 
+/** Paths are taken as they are and through standard input: a command line has no room for thousands of them. */
+export const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
 /** Patches in the one form that our readers know, whatever the user has set. */
 export const PLAIN_PATCH = ['--no-ext-diff', '--no-color', '--submodule=short', '--src-prefix=a/', '--dst-prefix=b/']
 
@@ -279,6 +282,13 @@ export async function hasBranch(folder: string, branch: string): Promise<boolean
 
 export async function headCommit(folder: string): Promise<string> {
   return readHead(folder)?.commit ?? (await readGit(folder, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
+}
+
+export function hasCommits(folder: string): Promise<boolean> {
+  return headCommit(folder).then(
+    () => true,
+    () => false,
+  )
 }
 
 export function isMerging(folder: string): boolean {

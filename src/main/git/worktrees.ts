@@ -15,7 +15,7 @@ import {
   git,
   GitError,
   hasBranch,
-  headCommit,
+  hasCommits,
   isMerging,
   isRepositoryRoot,
   NO_HOOKS,
@@ -214,11 +214,7 @@ export async function createWorktree(
       `Prepare worktree failed in ${repo}: not a git repository root. Restore the task's repository binding and retry.`,
     )
   }
-  const hasCommits = await headCommit(repo).then(
-    () => true,
-    () => false,
-  )
-  if (!hasCommits) {
+  if (!(await hasCommits(repo))) {
     throw new GitError(
       `Prepare worktree failed in ${repo}: repository has no commits yet. Make a first commit so tasks can branch from it.`,
     )

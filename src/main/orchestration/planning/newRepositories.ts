@@ -6,7 +6,7 @@ import type { Project } from '../../../shared/types.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
 import { projectPath } from '../../base/paths.ts'
 import { scanRepos } from '../../git/repos.ts'
-import { commitArgs, git, GitError, isRepositoryRoot, NO_HOOKS, readGit, UNSIGNED } from '../../git/run.ts'
+import { commitArgs, git, GitError, hasCommits, isRepositoryRoot, NO_HOOKS, readGit, UNSIGNED } from '../../git/run.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { NEW_REPO_PATH } from '../replies.ts'
 
@@ -102,13 +102,6 @@ async function commitFirst(target: string): Promise<void> {
   await git(target, ['symbolic-ref', 'HEAD', 'refs/heads/main'])
   const commit = ['commit', '--no-verify', '--allow-empty', '-m', 'Initial commit']
   await git(target, [...NO_HOOKS, ...UNSIGNED, ...(await commitArgs(target)), ...commit])
-}
-
-function hasCommits(repository: string): Promise<boolean> {
-  return readGit(repository, ['rev-parse', '--verify', 'HEAD']).then(
-    () => true,
-    () => false,
-  )
 }
 
 /** Whether the repository holds nothing but the commit that it was made with. */
