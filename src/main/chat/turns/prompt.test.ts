@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChatApproval, ChatMessage, Project, Task } from '../../../shared/types.ts'
-import { attachmentsBlock, buildChatPrompt, chatHistoryForPrompt } from './prompt.ts'
+import { buildChatPrompt, chatHistoryForPrompt } from './prompt.ts'
 
 const project = { id: 'p', name: 'Demo', path: '/demo' } as Project
 
@@ -65,8 +65,9 @@ test('many decisions with long results still leave room for the conversation', (
 })
 
 test('files are listed by what the agent does with them', () => {
-  expect(attachmentsBlock([])).toBe('')
-  expect(attachmentsBlock(['/a.pdf', '/b.odd', '/c.png']).split('\n').slice(2)).toEqual([
+  const currentAttachments = ['/a.pdf', '/b.odd', '/c.png']
+  const prompt = buildChatPrompt(project, [], conversation('a'), [], { currentAttachments })
+  expect(prompt.split('\n').slice(-7)).toEqual([
     '<attachments>',
     'Images attached to the latest user message (inspect them):',
     '- /b.odd',

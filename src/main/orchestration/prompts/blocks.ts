@@ -11,7 +11,8 @@ import type {
   RepoDescription,
   WorkPlan,
 } from '../types.ts'
-import { PROJECT_TOOLS_NOTE, TOOL_EFFICIENCY, URL_GUIDANCE } from './rules.ts'
+import { PROJECT_CONTEXT_CONTRACT } from '../../launch/projectRules.ts'
+import { TOOL_EFFICIENCY, URL_GUIDANCE } from './rules.ts'
 
 // Prompts are put together from these blocks. A block with nothing to say is empty; any other begins with its own line
 // break, so that no prompt shows an empty element.
@@ -70,14 +71,14 @@ export function partitionAttachmentPaths(paths: readonly string[]): {
 export function attachmentsBlock({ images = [], documents = [] }: PromptFiles, labels = TASK_FILES): string {
   const sorted = partitionAttachmentPaths(images)
   const sections = [
-    fileList(labels.images, sorted.images),
-    fileList(labels.documents, [...new Set([...sorted.documents, ...documents])]),
+    listSection(labels.images, sorted.images),
+    listSection(labels.documents, [...new Set([...sorted.documents, ...documents])]),
   ].filter((section) => section !== '')
   return sections.length > 0 ? `\n\n<attachments>\n${sections.join('\n')}\n</attachments>` : ''
 }
 
-function fileList(label: string, paths: readonly string[]): string {
-  return paths.length > 0 ? `${label}\n${bullets(paths)}` : ''
+export function listSection(title: string, items: readonly string[]): string {
+  return items.length > 0 ? `${title}\n${bullets(items)}` : ''
 }
 
 // Task
@@ -168,7 +169,7 @@ export function clipDescription(text: string): string {
 }
 
 export function contextGuidance(mode: PromptMode): string {
-  return `\n\n${mode.tools ? PROJECT_TOOLS_NOTE : TOOL_EFFICIENCY}`
+  return `\n\n${mode.tools ? PROJECT_CONTEXT_CONTRACT : TOOL_EFFICIENCY}`
 }
 
 // Agents to choose from

@@ -7,23 +7,23 @@ import { parseFileAnchors, parseImageRequests, parseReferenceFiles, parseVerific
 import type { DispatchAssignment, PromptMode } from '../types.ts'
 import {
   anchorText,
-  bullets,
   clipDescription,
   contextGuidance,
   type FollowUp,
   followUpBlock,
   formatRoster,
   formatTiers,
+  listSection,
   type PromptTask,
   taskBlock,
 } from './blocks.ts'
-import { REVIEW_DISABLED } from './orchestrator.ts'
 import {
   ANCHOR_PLANNING,
   COST_PLANNING,
   CRITERIA_PLANNING,
   IMAGE_PLANNING,
   ORCHESTRATOR_ASK,
+  REVIEW_DISABLED,
   SCOPE_PLANNING,
   VERIFICATION_PLANNING,
 } from './rules.ts'
@@ -116,8 +116,4 @@ export function repoTaskDescription(
   ]
     .filter((section) => section !== '')
     .join('\n\n')
-}
-
-function listSection(title: string, items: readonly string[]): string {
-  return items.length > 0 ? `${title}\n${bullets(items)}` : ''
 }

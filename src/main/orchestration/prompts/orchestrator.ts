@@ -18,11 +18,10 @@ import {
   CRITERIA_PLANNING,
   IMAGE_PLANNING,
   ORCHESTRATOR_ASK,
+  REVIEW_DISABLED,
   SCOPE_PLANNING,
   VERIFICATION_PLANNING,
 } from './rules.ts'
-
-export const REVIEW_DISABLED = 'AI review is disabled by the user; review is ignored.'
 
 export interface OrchestratorPromptInput {
   readonly workers: readonly AgentConfig[]

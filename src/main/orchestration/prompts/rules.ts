@@ -1,10 +1,7 @@
 import { NEEDS_INPUT_TAG, PERMISSION_ALLOW_ANSWER } from '../../../shared/needsInput.ts'
-import { PROJECT_CONTEXT_CONTRACT } from '../../launch/projectRules.ts'
 import { CREATE_TASKS_TAG } from '../replies.ts'
 
 // Rules that several prompts share, each in one wording.
-
-export const PROJECT_TOOLS_NOTE = PROJECT_CONTEXT_CONTRACT
 
 export const TOOL_EFFICIENCY =
   'Use targeted search and bounded reads, batch independent reads, and do not re-read context that has not changed.'
@@ -35,6 +32,8 @@ export const WORKER_CREATE_TASKS = [
 ].join(' ')
 
 // Planning
+
+export const REVIEW_DISABLED = 'AI review is disabled by the user; review is ignored.'
 
 export const COST_PLANNING =
   'Cost: choose executor "orchestrator" only for tiny, fully understood edits that are already located, when doing them costs less than delegating; you then run with write access. Otherwise choose "worker", with the cheapest capable tier (for example trivial with a Haiku model) and the first matching worker. Set review to false for trivial, low-risk changes (typos, copy, mechanical edits), true otherwise.'
