@@ -21,7 +21,8 @@ export const CONFIG_ENV: Partial<Readonly<Record<AgentProvider, string>>> = {
   codex: 'CODEX_HOME',
 }
 
-const SUBSCRIPTIONS_KEY = 'subscriptions.accounts'
+/** The setting that holds all of this. */
+export const ACCOUNTS_KEY = 'subscriptions.accounts'
 const MAX_LABEL = 60
 
 /** A login that the user has added: a folder of its own for the tool. */
@@ -181,7 +182,7 @@ function load(): Accounts {
 
 function readStored(): unknown {
   try {
-    return setting<unknown>(SUBSCRIPTIONS_KEY, null)
+    return setting<unknown>(ACCOUNTS_KEY, null)
   } catch {
     return null
   }
@@ -204,5 +205,5 @@ function readAccount(entry: JsonRecord): readonly StoredAccount[] {
 }
 
 function save(accounts: Accounts): void {
-  writeSetting(SUBSCRIPTIONS_KEY, accounts)
+  writeSetting(ACCOUNTS_KEY, accounts)
 }

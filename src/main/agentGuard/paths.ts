@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { canonicalPath } from '../base/paths.ts'
+import { canonicalPath, isFolder } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
 import { entryBelow, REGENERABLE_DIRS, within, type AccessKind, type CommandTarget } from './targets.ts'
 import { isKivoPrivateTempName, isUnreadableTemp } from './tempRoots.ts'
@@ -291,8 +291,4 @@ function requireExpectedEntry(target: Target, root: Place | undefined, places: P
 
 function judgeEntry(path: string, kind: AccessKind, { cwd, call }: Target, places: Places): void {
   judge(locateTarget(path, cwd, kind, call), places)
-}
-
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }

@@ -1,8 +1,8 @@
 import { normalizeUsage } from '../../shared/agentUsage.ts'
 import type { FallbackFailure } from '../../shared/fallback.ts'
-import { asRecord, isRecord, type JsonRecord, listOf } from '../../shared/json.ts'
+import { asRecord, isRecord, type JsonRecord, listOf, stringOf } from '../../shared/json.ts'
 import type { AgentEvent } from '../../shared/types.ts'
-import { clip, stringifyContent, stringOf, structuredText, summarizeToolInput } from './toolText.ts'
+import { clip, stringifyContent, structuredText, summarizeToolInput } from './toolText.ts'
 
 /** What the lines of one run have told so far; the adapter reads it when the process has ended. */
 export interface ParserState {

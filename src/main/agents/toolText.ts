@@ -1,4 +1,4 @@
-import { asRecord } from '../../shared/json.ts'
+import { asRecord, stringOf } from '../../shared/json.ts'
 import { cut } from '../../shared/texts.ts'
 
 /** How much of a tool's output is kept. */
@@ -59,9 +59,4 @@ export function unwrapShell(command: string): string {
   return parts
     .map(([, single, double, escaped, bare]) => single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? escaped ?? bare)
     .join('')
-}
-
-/** The value when it is a text, else the empty text. */
-export function stringOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }

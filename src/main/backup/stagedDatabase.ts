@@ -5,10 +5,8 @@ import { asRecord, listOf } from '../../shared/json.ts'
 import type { RestorePreview } from '../../shared/types.ts'
 import { type Db, isFromNewerVersion } from '../db/open.ts'
 import { probe } from '../base/processes.ts'
-import { isManagedDir } from '../accounts/store.ts'
+import { ACCOUNTS_KEY, isManagedDir } from '../accounts/store.ts'
 import { BackupError, readCounts, tableExists } from './contents.ts'
-
-const ACCOUNTS_KEY = 'subscriptions.accounts'
 
 const INTEGRITY_TIMEOUT_MS = 600_000
 

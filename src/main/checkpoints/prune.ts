@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { asRecord, type JsonRecord } from '../../shared/json.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
 import { withRepositoryLock } from '../base/locks.ts'
@@ -322,10 +323,9 @@ function readFolders(storageRoot: string, ttlMs: number): readonly StoredFolder[
   })
 }
 
-function readManifest(folder: string): Readonly<Record<string, unknown>> {
+function readManifest(folder: string): JsonRecord {
   try {
-    const manifest: unknown = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
-    return typeof manifest === 'object' && manifest !== null ? (manifest as Readonly<Record<string, unknown>>) : {}
+    return asRecord(JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8')))
   } catch {
     return {}
   }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
@@ -168,14 +169,7 @@ export async function describeRepo(folder: string): Promise<string | null> {
 }
 
 function packageText(json: string): string | undefined {
-  let manifest: unknown
-  try {
-    manifest = JSON.parse(json)
-  } catch {
-    return undefined
-  }
-  if (typeof manifest !== 'object' || manifest === null) return undefined
-  const { description, name } = manifest as { description?: unknown; name?: unknown }
+  const { description, name } = asRecord(parseJson(json))
   const texts = [description, name].filter((text) => typeof text === 'string')
   return texts.map((text) => text.trim().replace(/\s+/g, ' ')).find((text) => text !== '')
 }

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { asRecord, extractJson, type JsonRecord, listOf, parseJson } from '../../shared/json.ts'
+import { asRecord, extractJson, type JsonRecord, listOf, parseJson, stringOf } from '../../shared/json.ts'
 import { TIERS, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { Tier } from '../../shared/types.ts'
@@ -138,8 +138,8 @@ function workPlan(value: JsonRecord, repo?: string): WorkPlan {
     workerIndex: Number.isInteger(workerIndex) ? workerIndex : -1,
     review: value['review'] !== false,
     executor: value['executor'] === 'orchestrator' ? 'orchestrator' : 'worker',
-    summary: textOf(value['summary']),
-    instructions: textOf(value['instructions']),
+    summary: stringOf(value['summary']),
+    instructions: stringOf(value['instructions']),
     acceptanceCriteria: parseAcceptanceCriteria(value['acceptanceCriteria']),
     verificationCommands: parseVerificationCommands(value['verificationCommands']),
     targetFiles,
@@ -221,10 +221,10 @@ export function parseDispatch(
     const loose = repo === WORKSPACE_TARGET && !wantsNew && hasLooseFiles(visible, settings)
     const exists = loose || visible.includes(repo)
     if (!exists && !(wantsNew && validNewRepo(repo, visible, settings))) continue
-    assignments.set(repo, { repo, newRepo: !exists, title: textOf(item['title']), ...workPlan(item, repo) })
+    assignments.set(repo, { repo, newRepo: !exists, title: stringOf(item['title']), ...workPlan(item, repo) })
   }
   return {
-    summary: textOf(value['summary']),
+    summary: stringOf(value['summary']),
     assignments: [...assignments.values()],
     question: trimmed(value['question']),
   }
@@ -299,12 +299,8 @@ function texts(value: unknown): readonly string[] {
   return listOf(value).filter((item) => typeof item === 'string')
 }
 
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
 function trimmed(value: unknown): string {
-  return textOf(value).trim()
+  return stringOf(value).trim()
 }
 
 function sentence(text: string): string {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { open, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { asRecord, isRecord, type JsonRecord, numberOf, present, textOf } from '../../../shared/json.ts'
+import { asRecord, isRecord, type JsonRecord, numberOf, parseJson, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { codexHome } from '../credentials.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
@@ -77,12 +77,7 @@ async function codexFromLog(home: string, now: number): Promise<SubscriptionUsag
 
 function loggedWindows(line: string, now: number): Windows {
   const nothing = { fiveHour: null, weekly: null }
-  let entry: JsonRecord
-  try {
-    entry = asRecord(JSON.parse(line))
-  } catch {
-    return nothing
-  }
+  const entry = asRecord(parseJson(line))
   const payload = asRecord(entry['payload'])
   const limits = payload['rate_limits']
   if (payload['type'] !== 'token_count' || !isRecord(limits)) return nothing

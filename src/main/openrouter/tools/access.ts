@@ -1,11 +1,10 @@
-import { statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import type { GuardContext } from '../../agentGuard/context.ts'
 import { pathGuard } from '../../agentGuard/paths.ts'
 import { entryBelow, within } from '../../agentGuard/targets.ts'
 import { isKivoPrivateTempName, systemTempRoots } from '../../agentGuard/tempRoots.ts'
-import { canonicalPath } from '../../base/paths.ts'
+import { canonicalPath, isFolder } from '../../base/paths.ts'
 
 /** What the tools of a run may read, as plain data. All paths are canonical. */
 export interface ReadScope {
@@ -45,10 +44,6 @@ function located(path: string): readonly string[] {
   } catch {
     return []
   }
-}
-
-export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }
 
 export type ReadCheck = (canonical: string) => boolean

@@ -1,7 +1,8 @@
 import { closeSync, constants, fstatSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import type { ToolOutcome } from '../toolOutcome.ts'
-import { isFolder, readCheck, type ReadScope } from './access.ts'
+import { isFolder } from '../../base/paths.ts'
+import { readCheck, type ReadScope } from './access.ts'
 import { globMatcher } from './glob.ts'
 import { answer, failure } from './outcomes.ts'
 

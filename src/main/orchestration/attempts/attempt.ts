@@ -29,7 +29,8 @@ export interface Attempt {
 }
 
 const TOOL_STATUS_MS = 800
-const MAX_STATUS_CHARS = 160
+/** Of the line that a card shows while agents are at work. */
+export const MAX_STATUS_CHARS = 160
 
 const ACTIVITIES: Readonly<Record<PromptKind, string>> = {
   orchestrator: 'planning',

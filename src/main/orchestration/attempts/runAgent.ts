@@ -20,14 +20,13 @@ import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
-import { type Attempt, runOnce } from './attempt.ts'
+import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
 import { ReviewDeliveryUnsupportedError } from '../../review/errors.ts'
 import { canDeliverReview } from '../../review/reviewContext.ts'
 import type { AgentAttemptOptions, AgentAttemptResult, PipelineControl } from '../types.ts'
 
 const MAX_ERROR_CHARS = 500
-const MAX_STATUS_CHARS = 160
 
 const NO_CAPABLE_REVIEWER_MESSAGE =
   'No available reviewer can read the full review (patch too large to inline and no project tools / verified native read access); worker changes were kept.'
