@@ -37,8 +37,6 @@ export const AGENT_TOOL_LIMITS = {
 
 export type MutatingTool = keyof typeof AGENT_TOOL_LIMITS
 
-export const READ_ONLY_TOOLS: readonly AgentToolName[] = AGENT_TOOL_NAMES.filter((name) => !isMutatingTool(name))
-
 export function isMutatingTool(name: AgentToolName): name is MutatingTool {
   return Object.hasOwn(AGENT_TOOL_LIMITS, name)
 }

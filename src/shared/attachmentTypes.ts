@@ -1,10 +1,10 @@
-export const IMAGE_MIME_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const
-export const DOCUMENT_MIME_TYPES = ['text/markdown', 'text/plain', 'application/pdf'] as const
-export const ATTACHMENT_MIME_TYPES = [...IMAGE_MIME_TYPES, ...DOCUMENT_MIME_TYPES] as const
+const IMAGE_MIME_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const
+const DOCUMENT_MIME_TYPES = ['text/markdown', 'text/plain', 'application/pdf'] as const
+const ATTACHMENT_MIME_TYPES = [...IMAGE_MIME_TYPES, ...DOCUMENT_MIME_TYPES] as const
 
 export type AttachmentMimeType = (typeof ATTACHMENT_MIME_TYPES)[number]
 
-export const ATTACHMENT_EXT_TO_MIME: ReadonlyMap<string, AttachmentMimeType> = new Map([
+const ATTACHMENT_EXT_TO_MIME: ReadonlyMap<string, AttachmentMimeType> = new Map([
   ['.png', 'image/png'],
   ['.jpg', 'image/jpeg'],
   ['.jpeg', 'image/jpeg'],

@@ -69,7 +69,7 @@ export function inferredModelTier(agent: ModelChoice): Tier | null {
 }
 
 /** Antigravity serves Claude models too, on a quota of their own. */
-export function isAgyClaudeModel({ provider, model }: ModelChoice): boolean {
+function isAgyClaudeModel({ provider, model }: ModelChoice): boolean {
   return provider === 'gemini' && model.toLowerCase().includes('claude')
 }
 
@@ -86,7 +86,7 @@ export interface ChainOptions {
 /** The hosted models that may serve a tier, best first. */
 export type OpenRouterSource = (tier: Tier) => readonly AgentConfig[]
 
-export function roleFallbackOpenRouterTier(agent: AgentConfig, role: AgentRole): Tier {
+function roleFallbackOpenRouterTier(agent: AgentConfig, role: AgentRole): Tier {
   if (role === 'orchestrator') return 'hard'
   if (role === 'reviewer') return 'standard'
   return agent.tier ?? 'standard'
@@ -205,7 +205,7 @@ export function modelExhaustionKey({ provider, model }: ModelChoice): string {
 }
 
 /** Every key that blocks an agent. */
-export function agentExhaustionKeys(agent: ModelChoice): readonly string[] {
+function agentExhaustionKeys(agent: ModelChoice): readonly string[] {
   const keys = [exhaustionKey(agent), modelExhaustionKey(agent)]
   if (agent.provider === 'openrouter') keys.push('openrouter')
   return [...new Set(keys)]

@@ -4,7 +4,7 @@ import type { ScheduleSpec } from './types.ts'
 const MINUTE = 60_000
 const DAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
-export function validTimestamp(value: unknown): value is number {
+function validTimestamp(value: unknown): value is number {
   return typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
 }
 

@@ -41,15 +41,15 @@ export function claudeDefaultDir(): string {
   return process.env['CLAUDE_CONFIG_DIR'] || join(homedir(), '.claude')
 }
 
-export function claudeDir(accountDir?: string): string {
+function claudeDir(accountDir?: string): string {
   return accountDir ?? claudeDefaultDir()
 }
 
-export function claudeStateFile(accountDir?: string): string {
+function claudeStateFile(accountDir?: string): string {
   return join(accountDir ?? (process.env['CLAUDE_CONFIG_DIR'] || homedir()), '.claude.json')
 }
 
-export function claudeKeychainService(accountDir?: string): string {
+function claudeKeychainService(accountDir?: string): string {
   const folder = accountDir ?? process.env['CLAUDE_CONFIG_DIR']
   if (!folder) return 'Claude Code-credentials'
   const digest = sha256(folder.normalize('NFC'))
@@ -129,7 +129,7 @@ export async function deleteClaudeKeychainEntry(accountDir: string): Promise<voi
 }
 
 /** The e-mail and plan that a Codex login names. Only shown, never relied on: the signature is not checked. */
-export function codexIdentity(login: unknown): { readonly email?: string; readonly plan?: string } {
+function codexIdentity(login: unknown): { readonly email?: string; readonly plan?: string } {
   const claims = decodeJwtPayload(asRecord(asRecord(login)['tokens'])['id_token'])
   if (!claims) return {}
   const account = Object.values(claims)
@@ -138,7 +138,7 @@ export function codexIdentity(login: unknown): { readonly email?: string; readon
   return present({ email: textOf(claims['email']), plan: textOf(account?.['chatgpt_plan_type']) })
 }
 
-export function decodeJwtPayload(token: unknown): JsonRecord | null {
+function decodeJwtPayload(token: unknown): JsonRecord | null {
   if (typeof token !== 'string') return null
   try {
     const payload: unknown = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8'))

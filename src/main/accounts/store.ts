@@ -47,7 +47,7 @@ export function configureSubscriptions(folder: string): void {
   root = folder
 }
 
-export function subscriptionsDir(): string {
+function subscriptionsDir(): string {
   if (root === undefined) throw new Error('Subscription storage is not configured.')
   return root
 }

@@ -101,7 +101,7 @@ export function isUnguardedProvider(provider: AgentProvider): boolean {
   return provider === 'gemini' || provider === 'cursor'
 }
 
-export function isVerifiedGuardEntry({
+function isVerifiedGuardEntry({
   cliVersion,
   profile,
   evidence,
@@ -147,7 +147,7 @@ function hasReleases(provider: AgentProvider): boolean {
 }
 
 /** The version in what a tool answers to "--version". */
-export function parseCliVersion(provider: AgentProvider, output: string): string | undefined {
+function parseCliVersion(provider: AgentProvider, output: string): string | undefined {
   if (isUnguardedProvider(provider)) return undefined
   if (provider === 'openrouter') return new RegExp(`^api-\\d+${SUFFIX}$`).exec(output.trim())?.[0]
   return new RegExp(String.raw`\b\d+\.\d+\.\d+${SUFFIX}\b`).exec(output)?.[0]
@@ -204,7 +204,7 @@ export interface DetectedRuntime {
   readonly cliVersion?: string | undefined
 }
 
-export function guardUnavailableReason({ provider, cliVersion }: DetectedRuntime, profile = 'agent'): string {
+function guardUnavailableReason({ provider, cliVersion }: DetectedRuntime, profile = 'agent'): string {
   const name = CLI_NAMES[provider]
   if (cliVersion === undefined) {
     return provider === 'openrouter'

@@ -71,7 +71,7 @@ export function loopbackFilters({ scratchDir, brokerSocket }: SandboxOptions): L
   }
 }
 
-export function loopbackRules(options: SandboxOptions): readonly string[] {
+function loopbackRules(options: SandboxOptions): readonly string[] {
   const { inbound, outbound, deniedOutbound } = loopbackFilters(options)
   return [
     ...inbound.flatMap((filter) => [`(allow network-bind ${filter})`, `(allow network-inbound ${filter})`]),

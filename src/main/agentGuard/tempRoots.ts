@@ -75,7 +75,7 @@ export function subpath(path: string): string {
   return `(subpath ${sbplString(path)})`
 }
 
-export function regexLiteral(path: string): string {
+function regexLiteral(path: string): string {
   return path.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
 }
 

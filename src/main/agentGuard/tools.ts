@@ -85,7 +85,7 @@ function judgeBash(input: JsonRecord, context: GuardContext, cwd: string): Guard
 }
 
 /** Judges a shell command that starts in `cwd`. Never throws. */
-export function checkGuardCommand(command: string, context: GuardContext, cwd: string): GuardVerdict {
+function checkGuardCommand(command: string, context: GuardContext, cwd: string): GuardVerdict {
   const check = pathGuard(context)
   const start = check([{ path: cwd, cwd, kind: 'cwd' }])
   if (!start.allow) return start

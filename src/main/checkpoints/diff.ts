@@ -107,7 +107,7 @@ const STATUS: Readonly<Record<string, ChangeRecord['status']>> = {
 }
 
 /** ":<mode> <mode> <id> <id> <status>", then the path; no renames. */
-export function parseDiffTreeRawZ(repo: string, output: string): readonly ChangeRecord[] {
+function parseDiffTreeRawZ(repo: string, output: string): readonly ChangeRecord[] {
   const pieces = splitNul(output)
   return pieces.flatMap((piece, at) => {
     const path = pieces[at + 1]
@@ -116,7 +116,7 @@ export function parseDiffTreeRawZ(repo: string, output: string): readonly Change
   })
 }
 
-export function sortChanges(changes: readonly ChangeRecord[]): readonly ChangeRecord[] {
+function sortChanges(changes: readonly ChangeRecord[]): readonly ChangeRecord[] {
   const compare = (a: string, b: string): number => (a < b ? -1 : Number(a > b))
   return changes.toSorted((a, b) => compare(a.repo, b.repo) || compare(a.path, b.path) || compare(a.status, b.status))
 }

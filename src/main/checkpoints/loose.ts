@@ -62,7 +62,7 @@ interface ReadFile {
 }
 
 /** Undefined when no regular file stands there, or only a link to one. */
-export async function readRegularFileNoFollow(
+async function readRegularFileNoFollow(
   path: string,
   budget: number,
 ): Promise<ReadFile | 'too large' | undefined> {

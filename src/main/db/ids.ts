@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 
-export const ID_ALPHABET = '0123456789abcdefghijklmnopqrstuvwxyz'
+const ID_ALPHABET = '0123456789abcdefghijklmnopqrstuvwxyz'
 
 export function newId(length: number): string {
   return Array.from(randomBytes(length), (byte) => ID_ALPHABET.charAt(byte % ID_ALPHABET.length)).join('')

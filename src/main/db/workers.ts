@@ -77,7 +77,7 @@ export function setGlobalRoleDefaults(input: unknown): RoleDefaults {
  * An entry taken over from older settings stays behind all subscription models until the user moves it:
  * to another tier, before an entry that was above it, or past another one of its kind.
  */
-export function partitionMigratedOnSave(
+function partitionMigratedOnSave(
   roster: Roster,
   migrated: Roster,
 ): { readonly explicit: Roster; readonly migrated: Roster } {

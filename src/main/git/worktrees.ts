@@ -279,7 +279,7 @@ export async function hooksOfMain(repo: string): Promise<readonly string[]> {
 }
 
 /** Keeps our folder out of git's sight without touching the user's own ignore file. */
-export function ensureExcluded(repo: string): void {
+function ensureExcluded(repo: string): void {
   if (!existsSync(join(repo, '.git'))) return
   const file = join(commonGitDir(repo), 'info/exclude')
   const text = existsSync(file) ? readFileSync(file, 'utf8') : ''

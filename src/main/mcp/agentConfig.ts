@@ -3,7 +3,7 @@ import { TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 /** What begins so must not reach the commands of the agent. */
-export const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
+const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
 
 /** The credentials of a run's servers: they travel in the agent's environment, never in a file or on a command line. */
 type SecretVariables = Record<string, string>

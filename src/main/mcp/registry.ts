@@ -104,7 +104,7 @@ export function listServerViews(): readonly McpServerView[] {
 }
 
 /** A server for the window: whether it can be used, without its secret. */
-export function serverView(server: StoredMcpServer, now = Date.now()): McpServerView {
+function serverView(server: StoredMcpServer, now = Date.now()): McpServerView {
   const secret = server.auth.kind === 'none' ? null : getSecret(server.id)
   const expiresAt = server.auth.kind === 'oauth' ? secret?.expiresAt : undefined
   return {

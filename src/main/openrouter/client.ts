@@ -52,7 +52,7 @@ interface ActiveCall {
 }
 
 /** Performs the requests to hosted models: each within the weekly budget, each tried once. */
-export class OpenRouterClient {
+class OpenRouterClient {
   readonly #active = new Set<ActiveCall>()
   #stopKeyWatcher: (() => void) | undefined
 

@@ -22,7 +22,7 @@ import { OpenRouterRefusal } from './refusal.ts'
 import { askService } from './service.ts'
 
 const DAY = 86_400_000
-export const WEEK = 7 * DAY
+const WEEK = 7 * DAY
 
 const LIMIT = 'openrouter.limitUnits'
 const LOOKUP_LIMIT_MS = 10_000
@@ -38,11 +38,11 @@ export function weekStart(time = Date.now()): number {
 }
 
 /** Null means unlimited. */
-export function limitUnits(): number | null {
+function limitUnits(): number | null {
   return setting<number | null>(LIMIT, null)
 }
 
-export function totals(week: number): WeekSums {
+function totals(week: number): WeekSums {
   const sums = sumRequests(week)
   if (!Object.values(sums).every(Number.isSafeInteger)) {
     throw new Error('OpenRouter ledger exceeds the supported monetary range.')

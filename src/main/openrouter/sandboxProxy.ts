@@ -145,7 +145,7 @@ export interface Authority {
 }
 
 /** The target of a tunnel: "host:port", with brackets around an IPv6 address. */
-export function parseAuthority(text: string): Authority | undefined {
+function parseAuthority(text: string): Authority | undefined {
   if (text.length > MAX_AUTHORITY) return undefined
   const [, inBrackets, plain, digits = ''] = /^(?:\[([^\]]*)\]|([^[].*)):(\d+)$/.exec(text) ?? []
   const host = inBrackets ?? plain

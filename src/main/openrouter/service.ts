@@ -3,7 +3,7 @@ import { request } from 'node:https'
 import { withTimeLimit } from '../base/timeLimit.ts'
 
 /** Every call to the service starts here. */
-export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
+const OPENROUTER_API = 'https://openrouter.ai/api/v1'
 
 /** After so long a silence the system asks whether the other end is still there. */
 const SILENCE_MS = 60_000

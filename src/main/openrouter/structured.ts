@@ -8,7 +8,7 @@ export function buildResponseFormat(schema: object): JsonRecord {
 const NEVER_STRICT = ['oneOf', 'patternProperties', 'dependencies', 'not']
 
 /** Whether providers can hold an answer to the schema word by word. They refuse a request that claims it wrongly. */
-export function isStrictJsonSchema(node: unknown): boolean {
+function isStrictJsonSchema(node: unknown): boolean {
   if (!isRecord(node) || NEVER_STRICT.some((key) => key in node)) return false
   const { type, properties, required, additionalProperties, items, anyOf, allOf } = node
   if (type === 'object' || properties !== undefined) {

@@ -34,7 +34,7 @@ async function loadImage(path: string): Promise<JsonRecord> {
 }
 
 /** By what the file holds, else by its name. */
-export function detectImageMime(path: string, bytes: Buffer): string | null {
+function detectImageMime(path: string, bytes: Buffer): string | null {
   const begins = (text: string, at = 0): boolean => bytes.toString('latin1', at, at + text.length) === text
   if (bytes.length >= 8 && begins('\x89PNG')) return 'image/png'
   if (begins('\xFF\xD8\xFF')) return 'image/jpeg'

@@ -160,7 +160,7 @@ export function assertRepoFile(projectId: string, repoPath: string, file?: strin
 }
 
 /** Runs a change of a checkout alone, however the checkout is reached, and only while it is still the same one. */
-export async function repositoryOperation<T>(
+async function repositoryOperation<T>(
   projectId: string,
   repoPath: string,
   run: (repo: ResolvedRepo) => T | Promise<T>,

@@ -40,7 +40,7 @@ export function relayUrl({ relay, customUrl }: RemoteAccessSettings): string {
   return validateRelayUrl(relay === 'custom' ? customUrl : (process.env['KIVO_RELAY_URL'] ?? DEFAULT_RELAY_URL))
 }
 
-export function validateSettings(input: unknown): RemoteAccessSettings {
+function validateSettings(input: unknown): RemoteAccessSettings {
   if (!isRecord(input)) return refuse()
   const { enabled, terminal, relay, customUrl } = input
   if (typeof enabled !== 'boolean' || (relay !== 'default' && relay !== 'custom')) return refuse()

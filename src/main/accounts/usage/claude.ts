@@ -256,14 +256,14 @@ function tokenState(login: ClaudeLogin | null, now: number): 'missing' | 'valid'
   return textOf(login.refreshToken) ? 'stale' : 'expired'
 }
 
-export function parseRetryAfter(header: string | null, now: number): number | undefined {
+function parseRetryAfter(header: string | null, now: number): number | undefined {
   const text = header?.trim() ?? ''
   if (text === '') return undefined
   const delay = /^\d+(\.\d+)?$/.test(text) ? Math.round(Number(text) * 1000) : Date.parse(text) - now
   return delay > 0 ? delay : undefined
 }
 
-export function formatAge(age: number): string {
+function formatAge(age: number): string {
   const minutes = Math.floor(Math.max(0, age) / 60_000)
   if (minutes < 1) return '<1 min ago'
   if (minutes < 60) return `${minutes} min ago`

@@ -21,7 +21,7 @@ import { needsToken } from './mcpAction.ts'
 import { describeAction, describeSchedule } from './preview.ts'
 
 /** So long an agent's question stays open. */
-export const APPROVAL_TTL_MS = 72 * 3_600_000
+const APPROVAL_TTL_MS = 72 * 3_600_000
 
 const MAX_PENDING = 20
 const MAX_PER_TURN = 5

@@ -34,7 +34,7 @@ const CREDENTIALS: readonly RegExp[] = [
   /[?&](?:access_token|token|api[-_]?key|key|client_secret|secret|password|sig)=[^&#\s]/i,
 ]
 
-export function looksLikeSecret(value: string): boolean {
+function looksLikeSecret(value: string): boolean {
   const text = value.trim()
   return CREDENTIALS.some((pattern) => pattern.test(text))
 }

@@ -72,7 +72,7 @@ async function configuredRemote(folder: string, branch: string): Promise<string>
 type PlannedUpdate = Pick<PushUpdate, 'url' | 'source' | 'target' | 'flag'>
 
 /** Git hides logins in what it prints, so that only the order tells which address is meant. */
-export function parseRehearsal(output: string, urls: readonly string[]): readonly PlannedUpdate[] {
+function parseRehearsal(output: string, urls: readonly string[]): readonly PlannedUpdate[] {
   const updates: PlannedUpdate[] = []
   let destinations = 0
   for (const line of output.split('\n')) {

@@ -58,17 +58,12 @@ export function leaveTurn(turn: ActiveChatTurn): void {
 }
 
 /** Whether the reply is still being worked on, and nobody has stopped it. */
-export function isChatTurnActive(projectId: string, messageId: string): boolean {
-  const turn = active.get(projectId)
-  return turn !== undefined && turn.messageId === messageId && isCurrent(turn)
-}
-
 export function isCurrent(turn: ActiveChatTurn): boolean {
   return active.get(turn.projectId) === turn && turn.stopping === undefined && !turn.finalizing
 }
 
 /** Stands for the end of a turn that was stopped; how it ends is told by `stopping`. */
-export class TurnStopped extends Error {
+class TurnStopped extends Error {
   override readonly name = 'TurnStopped'
 }
 

@@ -47,7 +47,7 @@ import { CHAT_RESPONSE_SCHEMA, type ChatResponse, validateChatResponse } from '.
 import { chatRuntime } from './runtime.ts'
 
 /** The longest that a turn may act for. */
-export const AGENT_TURN_TIMEOUT_MS = 30 * 60_000
+const AGENT_TURN_TIMEOUT_MS = 30 * 60_000
 
 const RECENT_DECISIONS = 20
 const MAX_ERROR = 4000

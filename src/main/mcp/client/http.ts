@@ -107,7 +107,7 @@ export class HttpMcpConnection extends McpConnection {
 }
 
 /** The answer to one request: the whole body, or one event of a stream that may tell other things besides. */
-export async function readHttpRpcBody(response: Response, id: number): Promise<unknown> {
+async function readHttpRpcBody(response: Response, id: number): Promise<unknown> {
   if (!response.headers.get('content-type')?.includes('text/event-stream')) return readJson(response)
   if (!response.body) throw new Error('Empty MCP SSE response.')
   let answer: JsonRecord | undefined

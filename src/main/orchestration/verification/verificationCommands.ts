@@ -77,7 +77,7 @@ const SHELL_SYNTAX = /[&|;<>`$()\n]/
 const SCRIPT_CALL_RE = /^(pnpm|npm|yarn|bun)(?: (?:-s|--silent))*( run)?(?: (?:-s|--silent))* (\S+)(.*)$/
 const RUNNER_RE = /^(?:pnpm exec|pnpm|yarn|bunx|bun x|npx|npm exec --no --) /
 
-export function commandKey(command: string, scripts: ReadonlyMap<string, string>): CommandKey {
+function commandKey(command: string, scripts: ReadonlyMap<string, string>): CommandKey {
   const text = normalize(command)
   const compound = SHELL_SYNTAX.test(command.trim())
   const call = compound ? undefined : scriptCall(text)
@@ -116,7 +116,7 @@ function scriptKey(script: string, rest: string): CommandKey {
 const TEST_FILTER_FLAGS = ['-t', '--testNamePattern', '-k']
 
 /** Whether the arguments only choose among the tests, so that a run without them covers this one. */
-export function onlyNarrows(args: readonly string[]): boolean {
+function onlyNarrows(args: readonly string[]): boolean {
   for (let index = 0; index < args.length; index += 1) {
     const word = args[index]!
     if (TEST_FILTER_FLAGS.includes(word)) {

@@ -58,7 +58,7 @@ export const interactive = define('interactive')
 export const mutation = define('mutation')
 
 /** For every operation that names a project or a task. */
-export function authorizeTarget(params: object, device: RemoteDevice): void {
+function authorizeTarget(params: object, device: RemoteDevice): void {
   const { projectId, taskId } = params as { readonly projectId?: unknown; readonly taskId?: unknown }
   if (typeof projectId === 'string') requireProject(device, projectId)
   if (typeof taskId !== 'string') return

@@ -7,7 +7,7 @@ import { PairingQr } from './pairingRecords.ts'
 import { id, LIMITS, publicKey, signature } from './protocol.ts'
 
 /** A device's long-lived key pair and the id that follows from it. */
-export const IdentitySchema = z.strictObject({ deviceId: id, publicKey, privateKey: signature })
+const IdentitySchema = z.strictObject({ deviceId: id, publicKey, privateKey: signature })
 export type Identity = Readonly<z.infer<typeof IdentitySchema>>
 
 export type KeyPair = { readonly publicKey: Uint8Array; readonly privateKey: Uint8Array }

@@ -34,7 +34,6 @@ export const pairReply = z.strictObject({
 export type PairReply = Readonly<z.infer<typeof pairReply>>
 
 export const pairConfirm = z.strictObject({ pairingId: id, signature })
-export type PairConfirm = Readonly<z.infer<typeof pairConfirm>>
 
 /** What both sides of a pairing sign. */
 export function pairTranscript(reply: Omit<PairReply, 'signature'>): string {

@@ -45,13 +45,13 @@ export const ErrorCode = z.enum([
 ])
 export type ErrorCode = z.infer<typeof ErrorCode>
 
-export const b64 = z.string().regex(/^[A-Za-z0-9_-]+$/)
+const b64 = z.string().regex(/^[A-Za-z0-9_-]+$/)
 export const id = b64.min(16).max(64)
 /** Any value of 32 bytes: a key, a hash, a nonce, a token. */
 export const publicKey = b64.length(43)
 export const signature = b64.length(86)
-export const opaque = z.string().min(1).max(LIMITS.payloadChars)
-export const pairingBlob = z.string().min(1).max(4096)
+const opaque = z.string().min(1).max(LIMITS.payloadChars)
+const pairingBlob = z.string().min(1).max(4096)
 export const absoluteUrl = z.string().refine((text) => URL.canParse(text), 'Not an absolute URL')
 
 export const base = { v: z.literal(1) }

@@ -34,7 +34,7 @@ const LOCK = `${LINKED_DEPENDENCIES_MARKER}.lock`
 const LOCK_OPTIONS: FileLockOptions = { subject: 'installed packages', pollMs: 20, waitMs: 60_000, staleMs: 50_000 }
 
 /** Kept by tools inside "node_modules", also when nothing is installed. */
-export const DEPENDENCY_CACHE_DIRS: readonly string[] = ['.vite', '.vite-temp', '.vitest-cache', '.cache']
+const DEPENDENCY_CACHE_DIRS: readonly string[] = ['.vite', '.vite-temp', '.vitest-cache', '.cache']
 
 /** What the marker says. */
 interface Loan {
@@ -55,7 +55,7 @@ interface Borrower extends ProcessIdentity {
 export type ReturnDependencies = () => Promise<void>
 
 /** Whether a "node_modules" folder holds packages or programs. */
-export function hasInstalledDependencies(folder: string): boolean {
+function hasInstalledDependencies(folder: string): boolean {
   const ignored = [...DEPENDENCY_CACHE_DIRS, LINKED_DEPENDENCIES_MARKER, LOCK]
   try {
     return readdirSync(folder).some((name) => !ignored.includes(name) && existsSync(join(folder, name)))

@@ -66,7 +66,7 @@ function fixedLines(result: TestCommandResult, budgetMs: number): readonly strin
   }
 }
 
-export function formatDurationSec(durationMs: number): string {
+function formatDurationSec(durationMs: number): string {
   const seconds = durationMs / 1000
   return seconds < 10 ? `${seconds.toFixed(1)}s` : `${Math.round(seconds)}s`
 }

@@ -117,7 +117,7 @@ function DocumentChip({ item, onDownload, busy }: DocumentChipProps) {
 }
 
 /** The kind of a document in a few capitals. */
-export function documentBadge(name: string, mimeType: string): string {
+function documentBadge(name: string, mimeType: string): string {
   const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toUpperCase()
   if (extension) return extension === 'MARKDOWN' ? 'MD' : extension
   if (mimeType === 'application/pdf') return 'PDF'

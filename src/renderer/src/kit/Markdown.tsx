@@ -60,7 +60,7 @@ export const Markdown = memo(function Markdown({ children, document = false, cla
 })
 
 /** The address if it may be used there; an empty text leaves the element without one. */
-export function safeUrl(url: string, key: string): string {
+function safeUrl(url: string, key: string): string {
   const allowed = key === 'src' ? /^(data|blob):/i : /^https?:\/\//i
   return allowed.test(url) ? url : ''
 }

@@ -4,7 +4,7 @@ import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { errorToast } from '../../kit/toast.tsx'
 
-export const TERMINAL_BG = '#18181f'
+const TERMINAL_BG = '#18181f'
 
 /** An emulator measures its font once, when it is opened. */
 const fontLoaded = document.fonts.load('12.5px "JetBrains Mono Variable"').catch(() => undefined)

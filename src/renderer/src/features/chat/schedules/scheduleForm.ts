@@ -88,7 +88,7 @@ function daySet(weekdays: readonly number[] = []): readonly number[] {
 }
 
 /** Whether the cadence is still the one that the form began with, as far as its fields can show. */
-export function isScheduleSpecUnchanged({ originalSpec: before, onceAt }: ScheduleForm, spec: ScheduleSpec): boolean {
+function isScheduleSpecUnchanged({ originalSpec: before, onceAt }: ScheduleForm, spec: ScheduleSpec): boolean {
   switch (before?.kind) {
     case 'once':
       return spec.kind === 'once' && onceAt === localDateTime(before.at)
