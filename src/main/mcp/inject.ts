@@ -1,3 +1,4 @@
+import { present } from '../../shared/json.ts'
 import type { McpTransport } from '../../shared/mcp.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import type { AgentProvider } from '../../shared/types.ts'
@@ -87,10 +88,7 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
     servers.push({
       name,
       transport,
-      ...(url === undefined ? {} : { url }),
-      ...(command === undefined ? {} : { command }),
-      ...(args === undefined ? {} : { args }),
-      ...(env === undefined ? {} : { env }),
+      ...present({ url, command, args, env }),
       headers,
     })
     if (isAgentRun) agentAllowed.push(name)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { isRecord, type JsonRecord, present } from '../../shared/json.ts'
 import { OpenRouterRefusal } from './refusal.ts'
 
 /** What a tool may be called in a request. */
@@ -48,9 +48,7 @@ export function normalizeTools(tools: unknown): {
       type: 'function',
       function: {
         name,
-        ...(description === undefined ? {} : { description }),
-        ...(parameters === undefined ? {} : { parameters }),
-        ...(strict === undefined ? {} : { strict }),
+        ...present({ description, parameters, strict }),
       },
     }
   })

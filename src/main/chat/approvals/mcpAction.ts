@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { present } from '../../../shared/json.ts'
 import type { McpAuth, McpServerConfig } from '../../../shared/mcp.ts'
 import { getProject } from '../../db/projects.ts'
 import { RESERVED_MCP_NAMES } from '../../mcp/builtIn.ts'
@@ -66,10 +67,7 @@ export function serverOf({ name, transport, url, command, args, env, auth, allow
   return {
     name,
     transport,
-    ...(url === undefined ? {} : { url }),
-    ...(command === undefined ? {} : { command }),
-    ...(args === undefined ? {} : { args }),
-    ...(env === undefined ? {} : { env }),
+    ...present({ url, command, args, env }),
     auth: auth as McpAuth,
     enabledByDefault: false,
     allowReadOnlyRoles: false,
