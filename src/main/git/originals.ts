@@ -10,8 +10,8 @@ import { readGit, resolveGitDir } from './run.ts'
 // the way in and out, and of a file's mode it knows only whether it can be run.
 
 const folderOf = (repo: string): string => join(resolveGitDir(repo), 'kivo-originals')
-const listOf = (repo: string): string => join(folderOf(repo), 'list')
-const idsOf = (repo: string): string => join(folderOf(repo), 'ids')
+const listFileOf = (repo: string): string => join(folderOf(repo), 'list')
+const idsFileOf = (repo: string): string => join(folderOf(repo), 'ids')
 const AT_ONCE = 200
 
 /** Copies the regular files among the paths into the git folder, where they outlive this process. */
@@ -24,8 +24,8 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
     // Many disks share the contents instead of writing them twice.
     await copyFile(join(repo, path), join(folder, String(index)), constants.COPYFILE_FICLONE)
   }
-  replaceText(idsOf(repo), JSON.stringify(await blobIds(repo, files)))
-  replaceText(listOf(repo), JSON.stringify(files))
+  replaceText(idsFileOf(repo), JSON.stringify(await blobIds(repo, files)))
+  replaceText(listFileOf(repo), JSON.stringify(files))
 }
 
 /** Under which names git would keep these files now. A landing can bring rules by which they would get others. */
@@ -48,9 +48,11 @@ export async function putBackOriginals(
   stash: string,
   isUntouched: (path: string) => boolean,
 ): Promise<void> {
-  if (!existsSync(listOf(repo))) return
-  const files = JSON.parse(readFileSync(listOf(repo), 'utf8')) as readonly string[]
-  const ids = existsSync(idsOf(repo)) ? (JSON.parse(readFileSync(idsOf(repo), 'utf8')) as readonly string[]) : []
+  if (!existsSync(listFileOf(repo))) return
+  const files = JSON.parse(readFileSync(listFileOf(repo), 'utf8')) as readonly string[]
+  const ids = existsSync(idsFileOf(repo))
+    ? (JSON.parse(readFileSync(idsFileOf(repo), 'utf8')) as readonly string[])
+    : []
   for (const [index, path] of files.entries()) {
     const copy = join(folderOf(repo), String(index))
     const entry = lookInside(repo, path)
