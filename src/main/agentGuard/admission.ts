@@ -101,13 +101,7 @@ export function isUnguardedProvider(provider: AgentProvider): boolean {
   return provider === 'gemini' || provider === 'cursor'
 }
 
-function isVerifiedGuardEntry({
-  cliVersion,
-  profile,
-  evidence,
-  ownerAdmitted,
-  proof,
-}: VerifiedProfile): boolean {
+function isVerifiedGuardEntry({ cliVersion, profile, evidence, ownerAdmitted, proof }: VerifiedProfile): boolean {
   if ([cliVersion, profile, evidence].some((text) => text.trim() === '')) return false
   return ownerAdmitted === true || (proof !== undefined && Object.values(proof).every(Boolean))
 }

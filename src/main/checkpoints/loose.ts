@@ -62,10 +62,7 @@ interface ReadFile {
 }
 
 /** Undefined when no regular file stands there, or only a link to one. */
-async function readRegularFileNoFollow(
-  path: string,
-  budget: number,
-): Promise<ReadFile | 'too large' | undefined> {
+async function readRegularFileNoFollow(path: string, budget: number): Promise<ReadFile | 'too large' | undefined> {
   // A pipe without a writer would keep its reader waiting for ever.
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
   const file = await open(path, flags).catch((error: NodeJS.ErrnoException) => {
