@@ -1,13 +1,63 @@
 import { expect, test, vi } from 'vitest'
 import { getDb } from '../../src/main/db/open.ts'
-import { createTask } from '../../src/main/db/tasks.ts'
+import { listRuns } from '../../src/main/db/runs.ts'
+import { createTask, getTask } from '../../src/main/db/tasks.ts'
 import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
 import { makeRepo } from '../support/repos.ts'
 
+const core = startCore()
+
+/** Lets every change of a task or a run need more room than there is. Gives what makes room again. */
+function fillDisk(): () => void {
+  const db = getDb()
+  const needRoom = (table: string): string =>
+    `CREATE TRIGGER full_${table} BEFORE UPDATE ON ${table} BEGIN INSERT INTO ballast VALUES (zeroblob(1000000)); END;`
+  db.exec(`CREATE TABLE ballast (data); ${needRoom('tasks')} ${needRoom('runs')}`)
+  const size = Number(db.pragma('page_count', { simple: true }))
+  db.pragma(`max_page_count = ${size}`)
+  return () => {
+    db.pragma(`max_page_count = ${size * 1000}`)
+    db.exec('DROP TRIGGER full_tasks; DROP TRIGGER full_runs')
+  }
+}
+
+test('agents can be stopped while the disk is full, and their cards say how they ended once it is not', async () => {
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ hang: true }] }] })
+  const start = async (title: string): Promise<{ readonly id: string; readonly pid: number }> => {
+    const { path } = makeRepo()
+    const { id } = createTask({ projectId: core.project(path).id, title, description: '' })
+    await tasks.start(id)
+    const hung = (): number | undefined => {
+      const worker = core.played(path).find(({ role }) => role === 'worker')?.pid
+      return core.agents.journal().find(({ event, pid }) => event === 'hang' && pid === worker)?.pid
+    }
+    return { id, pid: (await vi.waitUntil(hung, { timeout: 20_000 }))! }
+  }
+  const [stopped, killed] = [await start('Stopped'), await start('Killed')]
+  const makeRoom = fillDisk()
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await tasks.cancel(stopped.id)
+  process.kill(killed.pid)
+  for (const { id } of [stopped, killed]) {
+    await core.settled(id)
+    expect(getTask(id).runState).toBe('running')
+  }
+
+  makeRoom()
+  expect(await core.when(stopped.id, ({ runState }) => runState !== 'running')).toMatchObject({ statusText: 'Stopped' })
+  expect(await core.when(killed.id, ({ runState }) => runState !== 'running')).toMatchObject({
+    runState: 'failed',
+    statusText: 'The disk is full. Free some space and try again.',
+  })
+  const ends = [stopped, killed].map(({ id }) => listRuns(id).at(-1)?.status)
+  expect(ends).toEqual(['cancelled', 'failed'])
+})
+
 test('a task whose end cannot be stored still ends, and nothing else with it', async () => {
-  const core = startCore()
+  core.agents.play({})
   const { id } = createTask({ projectId: core.project(makeRepo().path).id, title: 'Lost', description: '' })
   const told = vi.spyOn(console, 'error').mockReturnValue()
   await tasks.start(id)

@@ -1,8 +1,8 @@
-import { cut, errorText } from '../../shared/texts.ts'
-import type { AgentConfig, NeedsInputKind, Task, TaskAttachment } from '../../shared/types.ts'
+import { cut, errorText, isDiskFull } from '../../shared/texts.ts'
+import type { AgentConfig, NeedsInputKind, RunStatus, Task, TaskAttachment } from '../../shared/types.ts'
 import { within } from '../../shared/within.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
-import { addRunEvent, listRuns } from '../db/runs.ts'
+import { addRunEvent, listRuns, updateRun } from '../db/runs.ts'
 import { findTask, getTask, type TaskChange, updateTask } from '../db/tasks.ts'
 import { setTasksRunning } from '../power/keepAwake.ts'
 import { inBackground } from '../base/processTurns.ts'
@@ -19,6 +19,9 @@ const MAX_FAILURE_CHARS = 1000
 
 /** How long a discard waits for agents and checks to leave the worktree. An agent is killed after 3 seconds. */
 const STOP_LIMIT_MS = 5000
+
+/** How soon it is tried again to settle a task whose end found the disk full. */
+const SETTLE_AGAIN_MS = 1000
 
 /** Takes a task from its start to a settled state. Its first write must come before its first wait. */
 export type Pipeline = (control: PipelineControl, taskId: string, options: TaskStartOptions) => Promise<void>
@@ -89,12 +92,21 @@ export function cancelTask(taskId: string): void {
   const entry = active.get(taskId)
   if (!entry) return
   const { control } = entry
+  const alreadyStopping = control.cancelled
   entry.startAgain = false
-  // Some agent tools take seconds to end.
-  if (!control.cancelled) setStatus(taskId, 'Stopping…')
   control.cancelled = true
   control.current?.cancel()
   control.verification?.abort()
+  if (!alreadyStopping) showStopping(taskId)
+}
+
+/** Some agent tools take seconds to end. One that has filled the disk is stopped all the same, though nothing can say so. */
+function showStopping(taskId: string): void {
+  try {
+    updateTask(taskId, { statusText: 'Stopping…' })
+  } catch (error) {
+    console.warn('A task could not say that it is being stopped', error)
+  }
 }
 
 export function cancelAll(): void {
@@ -134,20 +146,29 @@ function syncKeepAwake(): void {
   }
 }
 
-/** Writes how a pipeline ended that did not settle its task itself. Never fails: nobody awaits a pipeline. */
-function settleFailure(taskId: string, control: PipelineControl, error: unknown): void {
+/**
+ * Writes how a pipeline ended that did not settle its task itself. Never fails: nobody awaits a pipeline. While the disk is
+ * full it tries `again`, or the card would say for ever that agents are at work, and nobody could stop or start them.
+ */
+function settleFailure(taskId: string, control: PipelineControl, error: unknown, again = false): void {
   try {
     const task = findTask(taskId)
-    if (!task) return
-    if (!control.cancelled && !(error instanceof CancelledError)) {
-      updateTask(taskId, { runState: 'failed', statusText: cut(errorText(error), MAX_FAILURE_CHARS) })
-    } else if (task.runState === 'running') {
-      // Otherwise a move or a discard has settled the task already.
-      updateTask(taskId, { runState: 'idle', statusText: 'Stopped' })
-    }
+    if (!task || (again && active.has(taskId))) return
+    const stopped = control.cancelled || error instanceof CancelledError
+    closeRuns(taskId, stopped ? 'cancelled' : 'failed')
+    // A move or a discard may have settled the task already.
+    if ((stopped || again) && task.runState !== 'running') return
+    if (stopped) updateTask(taskId, { runState: 'idle', statusText: 'Stopped' })
+    else updateTask(taskId, { runState: 'failed', statusText: cut(errorText(error), MAX_FAILURE_CHARS) })
   } catch (failure) {
-    console.error('A task could not be settled', failure)
+    if (!again) console.error('A task could not be settled', failure)
+    if (isDiskFull(failure)) setTimeout(settleFailure, SETTLE_AGAIN_MS, taskId, control, error, true).unref()
   }
+}
+
+/** An attempt closes its own run, unless that could not be stored. */
+function closeRuns(taskId: string, status: RunStatus): void {
+  for (const run of listRuns(taskId)) if (run.status === 'running') updateRun(run.id, { status, endedAt: Date.now() })
 }
 
 /** What the user has asked for while the pipeline was ending. */
