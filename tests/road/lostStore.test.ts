@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { getDb } from '../../src/main/db/open.ts'
 import { listRuns } from '../../src/main/db/runs.ts'
@@ -19,7 +20,7 @@ function fillDisk(): () => void {
   db.pragma(`max_page_count = ${size}`)
   return () => {
     db.pragma(`max_page_count = ${size * 1000}`)
-    db.exec('DROP TRIGGER full_tasks; DROP TRIGGER full_runs')
+    db.exec('DROP TRIGGER full_tasks; DROP TRIGGER full_runs; DROP TABLE ballast')
   }
 }
 
@@ -54,6 +55,17 @@ test('agents can be stopped while the disk is full, and their cards say how they
   })
   const ends = [stopped, killed].map(({ id }) => listRuns(id).at(-1)?.status)
   expect(ends).toEqual(['cancelled', 'failed'])
+})
+
+test('a task that has filled the disk can be discarded, which makes room', async () => {
+  core.agents.play({})
+  const { id, worktreePath } = await core.run(makeRepo().path, 'Large')
+  const makeRoom = fillDisk()
+  const discarded = tasks.discard(id)
+  await Promise.race([discarded, vi.waitUntil(() => !existsSync(worktreePath!), { interval: 1 })])
+  makeRoom()
+  await discarded
+  expect(getTask(id)).toMatchObject({ statusText: 'Changes discarded', worktreePath: null, branch: null })
 })
 
 test('a task whose end cannot be stored still ends, and nothing else with it', async () => {

@@ -1,4 +1,5 @@
 import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
+import { isDiskFull } from '../../../shared/texts.ts'
 import type {
   ApplyResult,
   ConflictMode,
@@ -208,7 +209,7 @@ async function mergeMain(task: Task, worktree: string): Promise<readonly string[
 export async function discard(taskId: string): Promise<void> {
   await stopTask(taskId)
   const task = getTask(taskId)
-  if (hasOwnWorktree(task)) noteDiscard(taskId, true)
+  if (hasOwnWorktree(task)) announceDiscard(taskId)
   try {
     await dropWorktree(task)
   } catch (error) {
@@ -216,6 +217,15 @@ export async function discard(taskId: string): Promise<void> {
     throw error
   }
   finishDiscard(task)
+}
+
+/** What is to go may be what has filled the disk: then it goes without a note that would outlive a crash. */
+function announceDiscard(taskId: string): void {
+  try {
+    noteDiscard(taskId, true)
+  } catch (error) {
+    if (!isDiskFull(error)) throw error
+  }
 }
 
 function finishDiscard(task: Task): void {
