@@ -27,6 +27,15 @@ test.each<[command: string, ...targets: string[]]>([
   ['npm test 2>&1 | tail -20', 'read test'],
   ['cd /p && ls; pwd', 'cwd /p'],
   ['cd sub && ls\n', 'cwd sub'],
+  [
+    'cd sub && touch a 2>&1 | tee b && ls',
+    'cwd sub',
+    'write a in /p/sub',
+    'read a in /p/sub',
+    'write b in /p/sub',
+    'read b in /p/sub',
+  ],
+  ['cd /p && ls || true', 'cwd /p'],
   ['test a = =; A=b pwd > =', 'read a', 'read =', 'read =', 'write ='],
   // what only the shell knows, where nothing can come of it
   ['ls *.json src/[ab]?.ts', 'read .', 'read src/'],
@@ -35,6 +44,10 @@ test.each<[command: string, ...targets: string[]]>([
   ['npm test -- src/*.test.ts', 'read test', 'read src/'],
   ['cat $HOME/a "${HOME}/b c" <~/d', 'read /home/me/d', 'read /home/me/a', 'read /home/me/b c'],
   ['echo "$PATH" $USER > out; test $? = 0', 'write out', 'read 0', 'read =', 'read 0'],
+  ['grep -E "^(a|b)$" f; grep "a$\\|b$" f', 'read ^(a|b)$', 'read f', 'read a$\\|b$', 'read f'],
+  ['ls | grep ts$ | head', 'read ts$'],
+  // For zsh the digit is a file to remove.
+  ['rm a 2\\\n> f', 'write f', 'delete a', 'delete 2', 'read a', 'read 2'],
   // prefixes
   ['env -i -- A=1 command -- /usr/bin/wc f', 'read f'],
   ['CI=1 PORT=1 DATABASE_URL=x RAILS_ENV=test npm test', 'read test'],
@@ -114,6 +127,10 @@ test.each([
   // zsh calculates here, and takes the folder of the file there.
   ['echo $A[PATH=0]', EXPANSION],
   ['cat $HOME:h/a', EXPANSION],
+  // A line that goes on makes another name of it, and zsh calculates here too.
+  ['cat $HOME\\\nDIR/a', EXPANSION],
+  ['echo "$A\\\n[PATH=0]" && rg x', EXPANSION],
+  ['echo "$\\\n(id)"', EXPANSION],
   ['cat $FILE', EXPANSION],
   ['A=$B pwd', ENVIRONMENT],
   ['rm *', DYNAMIC],
@@ -156,6 +173,10 @@ test.each([
   ['# a comment\nls', 'Empty shell command'],
   ['cd sub; npm test', MOVED],
   ['cd sub;', MOVED],
+  ['cd sub && ls | head; rm a', MOVED],
+  ['cd sub && ls || rm a', MOVED],
+  ['cd sub && ls | cd ../.. && rm a', MOVED],
+  ['ls | cd sub && rm a', 'Ambiguous working directory'],
   ['grep -q x f && cd sub && ls; rm a', MOVED],
   ['git -C sub status || true', 'Ambiguous working directory'],
   ['cd -', 'Unverifiable working directory'],

@@ -54,7 +54,8 @@ function findTargets(
     return changed
   }
 
-  const namesDirectory = tokens.some(({ value, operator }) => !operator && (value === 'cd' || value === '-C'))
+  const further = startsWithMove(tokens) ? tokens.slice(1) : tokens
+  const namesDirectory = further.some(({ value, operator }) => !operator && (value === 'cd' || value === '-C'))
   for (let index = 0; index < tokens.length; index += 1) {
     const { value, operator, mayMatch = false } = tokens[index]!
     if (!operator) {
@@ -69,7 +70,8 @@ function findTargets(
       const changed = endCommand()
       // After "cd a && b; c" nobody knows where c runs: the directory has changed only if everything before went well.
       const goesOn = index < tokens.length - 1
-      if (value !== '&&' && (changed || (moved && goesOn))) refuse('Conditional working directory cannot be verified')
+      const isSure = value === '&&' || (value === '|' && !changed && !namesDirectory)
+      if (!isSure && (changed || (moved && goesOn))) refuse('Conditional working directory cannot be verified')
       if (value.startsWith('|') && namesDirectory) refuse('Ambiguous working directory')
     }
   }
@@ -80,6 +82,11 @@ function findTargets(
     if (!ended || (last?.operator && last.value !== ';' && last.value !== '\n')) refuse('Incomplete shell command')
   }
   return targets
+}
+
+/** "cd folder && …": all that follows runs there or not at all, both ends of a pipe too, as long as only "&&" and "|" join it. */
+function startsWithMove([command, , operator]: readonly ShellToken[]): boolean {
+  return command?.value === 'cd' && operator?.operator === true && operator.value === '&&'
 }
 
 function redirect(operator: string, target: ShellToken | undefined, directory: string): CommandTarget | undefined {

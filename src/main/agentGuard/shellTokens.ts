@@ -61,10 +61,16 @@ export function tokenize(command: string): readonly ShellToken[] {
     } else if (character === '\\') {
       if (next === '') refuse('Incomplete escape')
       index += 1
-      if (next === '\n') continue
+      if (next === '\n') {
+        // zsh takes a digit before the line break for a word, others for the number of a redirection.
+        if (started) plain = false
+        continue
+      }
       const kept = quote !== undefined && !'$`"\\'.includes(next)
       add(kept ? `\\${next}` : next)
       plain = false
+    } else if (character === '$' && isPlainDollar(command, index, quote !== undefined)) {
+      add(character)
     } else if (character === '$' || character === '`') {
       const [whole, name] = readVariable(command, index)
       index += whole.length - 1
@@ -125,9 +131,17 @@ function isZshPattern(command: string, index: number, withinWord: boolean): bool
   )
 }
 
-/** "$NAME", "${NAME}" or "$?". Behind it some shells take the value apart or calculate: that is refused. */
+/** One that no shell replaces, like the end of a line in "^(a|b)$". */
+function isPlainDollar(command: string, index: number, quoted: boolean): boolean {
+  return matchAt(quoted ? /\$(?:["|)]|\\[|)])/y : /\$(?:[ \n]|$)/y, command, index) !== null
+}
+
+/**
+ * "$NAME", "${NAME}" or "$?". Behind it some shells take the value apart or calculate: that is refused. So is the end of a
+ * line that goes on, for the name or what is calculated may go on with it.
+ */
 function readVariable(command: string, index: number): readonly [whole: string, name: string] {
-  const found = matchAt(/\$(?:(\w+)(?![\w\u0080-\uffff])|\{(\w+)\}|(\?))(?![:[])/y, command, index)
+  const found = matchAt(/\$(?:(\w+)(?![\w\u0080-\uffff])|\{(\w+)\}|(\?))(?![:[]|\\\n)/y, command, index)
   if (!found) return refuse('Shell expansion cannot be verified')
   return [found[0], found[1] ?? found[2] ?? found[3]!]
 }
