@@ -12,6 +12,9 @@ export interface Manner {
   readonly metadata?: object
   /** Laid over what the browser brings back. */
   readonly callback?: Readonly<Record<string, string>>
+  /** Laid over what it tells of a new client, and over the tokens. */
+  readonly client?: object
+  readonly tokens?: object
   /** Seconds. */
   readonly expiresIn?: number
   /** Answers requests for tokens with this status. */
@@ -60,7 +63,7 @@ export async function playAuthorization(): Promise<PlayedAuthorization> {
           ...manner.metadata,
         })
       case '/register':
-        return json({ client_id: 'registered', client_secret: 'client-secret' }, 201)
+        return json({ client_id: 'registered', client_secret: 'client-secret', ...manner.client }, 201)
       case '/authorize': {
         challenge = searchParams.get('code_challenge')
         const back = new URL(searchParams.get('redirect_uri')!)
@@ -94,6 +97,7 @@ export async function playAuthorization(): Promise<PlayedAuthorization> {
         refresh_token: `refresh-${issued}`,
         token_type: 'Bearer',
         ...(expiresIn === undefined ? {} : { expires_in: expiresIn }),
+        ...manner.tokens,
       },
       200,
     ]

@@ -69,6 +69,18 @@ describe('a login', () => {
     expect(service.calls).not.toContain('POST /register')
   })
 
+  test('takes null for what a server leaves out', async () => {
+    const id = addServer()
+    service.behave({
+      resource: { scopes_supported: null },
+      metadata: { code_challenge_methods_supported: null },
+      client: { client_secret: null },
+      tokens: { expires_in: null, refresh_token: null },
+    })
+    await loginToServer(id)
+    expect(await headers(id)).toEqual({ Authorization: 'Bearer access-1' })
+  })
+
   const DESCRIPTIONS = ['/.well-known/oauth-protected-resource/mcp', '/.well-known/oauth-authorization-server']
   test.each<[string, Manner, string?]>([
     ['Could not discover OAuth metadata for this MCP server.', { missing: [DESCRIPTIONS[0]!] }],

@@ -55,6 +55,7 @@ export async function request<T>(
 export function requestJson<T>(url: string, schema: z.ZodType<T>, options: OAuthRequest = {}): Promise<T> {
   return request(url, options, async (response) => {
     if (!response.ok) throw new OAuthRefusal(response.status)
-    return schema.parse(await response.json())
+    // Many write null for what they leave out.
+    return schema.parse(JSON.parse(await response.text(), (_, value: unknown) => value ?? undefined))
   })
 }
