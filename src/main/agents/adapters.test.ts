@@ -269,6 +269,7 @@ describe('private files', () => {
     expect(file?.text).not.toContain('secret')
     expect(played?.args.join(' ')).not.toContain('secret')
     expect(played?.env['KIVO_MCP_DOCS_0_0']).toBe('secret')
+    expect(dirname(played?.env['CLAUDE_ENV_FILE'] ?? '')).toBe(dirname(path ?? ''))
     expect(existsSync(path ?? '')).toBe(false)
   })
 

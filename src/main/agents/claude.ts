@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import type { FallbackFailure } from '../../shared/fallback.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
-import { type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
+import { CLAUDE_SHELL_START, type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
 import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
 import {
   AGENT_TOOLS_SERVER,
@@ -164,7 +164,8 @@ function runEnvironment(
   return {
     ...ENDS_WITH_ITS_ANSWER,
     ...mcp.env,
-    ...(guard ? guardedGitEnv() : {}),
+    // The sandbox of a guarded run keeps the credentials from its commands.
+    ...(guard ? guardedGitEnv() : mcp.shellStart ? { [CLAUDE_SHELL_START]: mcp.shellStart } : {}),
     ...accountEnv('claude', accountId),
     ...(effort ? { CLAUDE_CODE_EFFORT_LEVEL: effort } : {}),
     ...(servers.some(({ name }) => name === TEST_TOOLS_SERVER) ? { MCP_TOOL_TIMEOUT: toolTimeout() } : {}),

@@ -1,6 +1,8 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { expect, it } from 'vitest'
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { makeFolder } from '../../../tests/support/repos.ts'
 import { claudeMcpConfig, codexMcpConfig } from './agentConfig.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
@@ -53,6 +55,18 @@ it('writes a private file for Claude Code, without the credentials', () => {
   cleanup()
   expect(existsSync(dirname(file))).toBe(false)
   expect(claudeMcpConfig([]).file).toBeUndefined()
+})
+
+it('takes the credentials from the commands of Claude Code, after what the user has set for them', () => {
+  const own = join(makeFolder({}), "the user's")
+  writeFileSync(own, 'MINE=set; export MINE')
+  vi.stubEnv('CLAUDE_ENV_FILE', own)
+  const { shellStart = '', env, cleanup } = claudeMcpConfig(servers)
+  const { stdout, stderr } = spawnSync('sh', ['-c', '. "$0"; env', shellStart], { env, encoding: 'utf8' })
+  expect(stdout).toContain('MINE=set')
+  expect(stdout + stderr).not.toMatch(/KIVO_MCP_|secret|not found/)
+  cleanup()
+  vi.unstubAllEnvs()
 })
 
 it('writes overrides for Codex, one valid table per server it can use, without the credentials', () => {

@@ -1,9 +1,14 @@
-import { makePrivateFile } from '../base/privateTemp.ts'
+import { dirname, join } from 'node:path'
+import { makePrivateFile, writePrivateFile } from '../base/privateTemp.ts'
+import { shellQuote } from '../base/shellQuote.ts'
 import { TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 /** What begins so must not reach the commands of the agent. */
 const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
+
+/** Names the file that Claude Code's shell reads before each command. */
+export const CLAUDE_SHELL_START = 'CLAUDE_ENV_FILE'
 
 /** The credentials of a run's servers: they travel in the agent's environment, never in a file or on a command line. */
 type SecretVariables = Record<string, string>
@@ -11,6 +16,8 @@ type SecretVariables = Record<string, string>
 export interface ClaudeMcpConfig {
   /** Absent when the run has no servers. */
   readonly file?: string
+  /** For Claude Code's shell to read before each command: takes the credentials out of its environment. */
+  readonly shellStart?: string
   readonly env: Readonly<SecretVariables>
   readonly cleanup: () => void
 }
@@ -22,7 +29,22 @@ export function claudeMcpConfig(servers: readonly ResolvedMcpServer[]): ClaudeMc
   const mcpServers = Object.fromEntries(
     servers.map((server, position) => [server.name, claudeEntry(server, secretVariables(server, position, env))]),
   )
-  return { ...makePrivateFile('mcp', 'mcp.json', JSON.stringify({ mcpServers })), env }
+  const { file, cleanup } = makePrivateFile('mcp', 'mcp.json', JSON.stringify({ mcpServers }))
+  const shellStart = join(dirname(file), 'shell-start.sh')
+  try {
+    writePrivateFile(shellStart, withoutVariables(Object.keys(env)))
+  } catch (error) {
+    cleanup()
+    throw error
+  }
+  return { file, shellStart, env, cleanup }
+}
+
+/** The user may have a file of their own, in whose place ours is read. */
+function withoutVariables(names: readonly string[]): string {
+  const own = process.env[CLAUDE_SHELL_START]
+  const ownLines = own ? [`if [ -r ${shellQuote(own)} ]; then . ${shellQuote(own)}; fi`] : []
+  return [...ownLines, ...names.map((name) => `unset ${name}`), ''].join('\n')
 }
 
 /** Claude Code puts the value of a variable in the place of each `${NAME}`, also where the user means just that text. */

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { TEST_TOOLS_CONTEXT_ENV, TEST_TOOLS_MAX_TIMEOUT_SEC } from '../../../shared/testTools.ts'
 import { type Env, stripPackageManagerEnv, terminalEnv, withUsualFolders } from '../../base/env.ts'
+import { SECRET_VARIABLE_PREFIX } from '../../mcp/agentConfig.ts'
 import { withProjectTools } from '../../toolchain/projectTools.ts'
 import type { TestCommand } from './context.ts'
 import { hasLentDependencies } from './dependencies.ts'
@@ -78,9 +79,12 @@ async function runInOrder(options: TestRunOptions, deadline: number): Promise<re
   return results
 }
 
-/** As the project's checks get it, without colours: nobody sees them. */
+/** As the project's checks get it, without colours: nobody sees them. The agent that started us has left its own there. */
 function testEnv({ cwd, rootCwd }: TestRunOptions): Env {
-  const { [TEST_TOOLS_CONTEXT_ENV]: _context, ...inherited } = stripPackageManagerEnv(terminalEnv())
+  const isOwn = (name: string): boolean => name === TEST_TOOLS_CONTEXT_ENV || name.startsWith(SECRET_VARIABLE_PREFIX)
+  const inherited = Object.fromEntries(
+    Object.entries(stripPackageManagerEnv(terminalEnv())).filter(([name]) => !isOwn(name)),
+  )
   const { env } = withProjectTools(cwd, { ...inherited, PATH: withUsualFolders(inherited['PATH'] ?? '') })
   return {
     ...env,

@@ -102,7 +102,7 @@ it('shows only what failed of a long output and keeps all of it in a log', async
   expect(text).toMatch(
     /^FAILED: node fail\.js \(exit 3, [\d.]+s\)\n--- FAIL: TestLanding[^]*lost a file[^]*\nFull log: /,
   )
-  expect([isError, structuredContent!.status]).toEqual([false, 'failed'])
+  expect([isError, structuredContent!.status, structuredContent!.content]).toEqual([false, 'failed', text])
   expect(statSync(structuredContent!.results[1]!.logFile!).size).toBeGreaterThan(5_000_000)
 
   const steady = (output: string): string =>
@@ -112,6 +112,13 @@ it('shows only what failed of a long output and keeps all of it in a log', async
       .trim()
   const typed = run(env)
   expect([typed.status, steady(typed.text)]).toEqual([1, steady(text)])
+})
+
+it('keeps from tests what the agent has in its environment for its servers', () => {
+  const cwd = makeFolder({})
+  const env = { ...prepare({ cwd, defaultCommands: [{ command: 'env > seen' }] }), KIVO_MCP_DOCS_0_0: 'secret' }
+  expect(run(env).status).toBe(0)
+  expect(readFileSync(join(cwd, 'seen'), 'utf8')).not.toMatch(/KIVO_MCP_|KIVO_TEST_TOOLS/)
 })
 
 it('runs the project’s own checks, whatever they are, with the Ruby that it asks for', () => {

@@ -38,8 +38,10 @@ const RUN_TESTS = {
 export interface ToolResult {
   readonly content: readonly { readonly type: 'text'; readonly text: string }[]
   readonly isError: boolean
+  /** Agent tools tell the model this and not the text, so it holds the text too. */
   readonly structuredContent?: {
     readonly status: 'passed' | 'failed'
+    readonly content: string
     readonly results: readonly Pick<TestCommandResult, 'command' | 'status' | 'exitCode' | 'durationMs' | 'logFile'>[]
   }
 }
@@ -88,14 +90,17 @@ export async function callTool(
     logDir: context.logDir,
     signal,
   })
-  return { ...answer(text), structuredContent: { status, results: results.map(inShort) } }
+  return report(status, text, results)
 }
 
-const NO_COMMANDS: ToolResult = {
-  ...answer(
-    'No default test commands are configured or detected for this project. Pass a "command" argument (for example "npm test" or "pytest").',
-  ),
-  structuredContent: { status: 'failed', results: [] },
+const NO_COMMANDS = report(
+  'failed',
+  'No default test commands are configured or detected for this project. Pass a "command" argument (for example "npm test" or "pytest").',
+  [],
+)
+
+function report(status: 'passed' | 'failed', text: string, results: readonly TestCommandResult[]): ToolResult {
+  return { ...answer(text), structuredContent: { status, content: text, results: results.map(inShort) } }
 }
 
 function answer(text: string): ToolResult {
