@@ -27,9 +27,15 @@ const hello = (content: string): ModelTurn => ({ tool: 'Write', input: { file_pa
 const run = (command: string): ModelTurn => ({ tool: 'Bash', input: { command, description: command } })
 const greet: ModelTurn = { tool: 'mcp__greeter__greet', input: {} }
 
-test('Claude Code asks, is answered in the same session, and its work lands on main', async () => {
-  const card = await startCard('claude', await play([greet, QUESTION, hello('Hello in blue\n'), 'Added hello.txt.']))
+const runTests: ModelTurn = { tool: 'mcp__kivo_tests__run_tests', input: { command: 'npm test' } }
+
+test('Claude Code asks, is answered in the same session, and its work lands on main without the keys of its servers', async () => {
+  const work = [greet, run('env > shell.txt'), runTests, QUESTION, hello('Hello in blue\n'), 'Added hello.txt.']
+  const card = await startCard('claude', await play(work))
   await answerAndLand(card)
+  const seen = ['shell.txt', 'seen.txt'].map((file) => card.repo.read(file))
+  expect(seen).toEqual([expect.stringContaining('PATH='), expect.stringContaining('PATH=')])
+  expect(seen.join('')).not.toContain('pa$$word')
 })
 
 const hasSandbox = ['bwrap', 'socat'].every((program) => spawnSync('which', [program]).status === 0)
