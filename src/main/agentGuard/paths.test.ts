@@ -46,6 +46,9 @@ test.each<[AccessKind, string, string]>([
   ['read', 'big/inner/a', BLOCKED],
   ['read', 'private', BLOCKED],
   ['read', '/etc/hosts', 'allowed'],
+  // Texts that a command prints or searches for, and no paths.
+  ['read', 'loose/file/a', 'allowed'],
+  ['read', '長い文'.repeat(30), 'allowed'],
   ['cwd', 'private', 'allowed'],
   ['cwd', 'private/keys/a', BLOCKED],
   ['delete', 'big', BLOCKED],

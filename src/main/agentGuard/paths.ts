@@ -30,6 +30,7 @@ export function pathGuard(context: GuardContext): PathGuard {
     try {
       const call: Call = { deadline, questions: new Map(), found: new Map(), checkedFolders: new Set() }
       for (const { path, cwd, kind } of targets) {
+        if (kind === 'read' && leadsNowhere(path, cwd, call)) continue
         const target = locateTarget(path, cwd, kind, call)
         places ??= locatePlaces(context)
         judge(target, places)
@@ -139,6 +140,19 @@ function walk(path: string, cwd: string, call: Call): Pick<Target, 'physical' | 
   }
   // With a slash at the end even a command that removes links follows them.
   return { physical, entry: /\/\.?$/.test(text) ? physical : entry }
+}
+
+/**
+ * Whether no program can read there, for a name is too long or lies below a file. Mostly it is no path at all but a text to
+ * print or to search for.
+ */
+function leadsNowhere(path: string, cwd: string, call: Call): boolean {
+  try {
+    walk(path, cwd, call)
+    return false
+  } catch (error) {
+    return ['ENAMETOOLONG', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
 }
 
 interface Found {
