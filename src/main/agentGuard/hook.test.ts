@@ -92,6 +92,7 @@ test.concurrent.each([
   ['echo hi > src/new', ''],
   ['echo hi > /tmp/guard-scratch', ''],
   ['cd src && touch a b', ''],
+  ['mkdir -p src/new src', ''],
   ['git commit -m "A change" -- tracked', ''],
   ['rm -r src', ''],
   ['rm -rf dist node_modules/a', ''],

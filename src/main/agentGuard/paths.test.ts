@@ -66,6 +66,8 @@ test.each<[AccessKind, string, string]>([
   ['write-directory', 'loose', 'allowed'],
   ['write-directory', 'loose/file', 'Expected a directory output target'],
   ['write', 'loose', 'Expected a file write target'],
+  ['make-directory', 'repo/src', 'allowed'],
+  ['make-directory', '../outside', 'Write outside guarded roots'],
   ['delete', 'repo/src', IGNORED],
   ['delete', 'repo/dist/b.log', 'allowed'],
   ['cache', 'repo/node_modules/.cache/eslint/', 'allowed'],

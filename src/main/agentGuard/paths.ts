@@ -296,7 +296,7 @@ function requireExpectedEntry(target: Target, root: Place | undefined, places: P
     }
     return
   }
-  if (!lstatSync(entry, { throwIfNoEntry: false })?.isDirectory()) return
+  if (!lstatSync(entry, { throwIfNoEntry: false })?.isDirectory() || kind === 'make-directory') return
   if (kind === 'cache' && root && isRegenerable(physical, root)) return
   if (kind !== 'delete') refuse('Expected a file write target')
   if (root && isRegenerable(physical, root)) return

@@ -5,6 +5,8 @@ export type AccessKind =
   | 'delete'
   /** The directory that a command enters or runs in. */
   | 'cwd'
+  /** A directory that is made unless it is there. */
+  | 'make-directory'
   /** A directory that a command fills with files. */
   | 'write-directory'
   /** A file or directory for what a tool can make again. */

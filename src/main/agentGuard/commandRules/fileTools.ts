@@ -1,3 +1,4 @@
+import type { AccessKind } from '../targets.ts'
 import { refuse } from '../verdict.ts'
 import {
   hasShortOption,
@@ -13,7 +14,7 @@ import {
 
 const READERS = ['cat', 'head', 'tail', 'wc', 'ls', 'pwd', 'echo', 'true', 'false', 'cut', 'stat', 'du', 'df', 'which']
 const REMOVERS = ['rm', 'rmdir', 'unlink', 'shred', 'trash']
-const WRITERS = ['truncate', 'chmod', 'chown', 'chgrp', 'touch', 'mkdir', 'tee']
+const WRITERS = ['truncate', 'chmod', 'chown', 'chgrp', 'touch', 'tee']
 
 const FIND_ACTIONS = new Set([
   '-delete',
@@ -44,6 +45,7 @@ export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[]
   ...READERS.map((name) => [name, readArguments] as const),
   ...REMOVERS.map((name) => [name, reading((command) => inspectMutation(command, 'delete'))] as const),
   ...WRITERS.map((name) => [name, reading((command) => inspectMutation(command, 'write'))] as const),
+  ['mkdir', reading((command) => inspectMutation(command, 'make-directory'))],
   ...['cp', 'mv', 'ln', 'install', 'patch', 'apply_patch'].map(
     (name) => [name, refused('Use guarded Write/Edit for file mutations')] as const,
   ),
@@ -145,7 +147,7 @@ const SIZE_OPTIONS: Readonly<Record<string, readonly string[]>> = {
   shred: ['-n', '--iterations', '-s', '--size'],
 }
 
-function inspectMutation(command: SimpleCommand, kind: 'write' | 'delete'): void {
+function inspectMutation(command: SimpleCommand, kind: AccessKind): void {
   const { name, args } = command
   const paths: string[] = []
   for (let index = 0; index < args.length; index += 1) {
