@@ -17,10 +17,7 @@ export interface FileLockOptions {
 export async function withFileLock<T>(path: string, options: FileLockOptions, work: () => T | Promise<T>): Promise<T> {
   const deadline = Date.now() + options.waitMs
   while (!tryLock(path)) {
-    if (isStale(path, options.staleMs)) {
-      rmSync(path, { force: true })
-      continue
-    }
+    if (isStale(path, options.staleMs) && removeStale(path, options.staleMs)) continue
     if (Date.now() > deadline) throw new Error(`Timed out waiting for ${options.subject} lock (${path}).`)
     await wait(options.pollMs)
   }
@@ -49,6 +46,24 @@ function tryLock(path: string): boolean {
     throw error
   } finally {
     closeSync(file)
+  }
+}
+
+/**
+ * One at a time, and only after another look: whoever removes a lock that he has found stale some time ago may meet the
+ * new one of somebody who was quicker.
+ */
+function removeStale(path: string, staleMs: number): boolean {
+  const turn = `${path}.stale`
+  if (!tryLock(turn)) {
+    if (isStale(turn, staleMs)) rmSync(turn, { force: true })
+    return false
+  }
+  try {
+    if (isStale(path, staleMs)) rmSync(path, { force: true })
+    return true
+  } finally {
+    rmSync(turn, { force: true })
   }
 }
 

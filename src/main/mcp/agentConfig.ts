@@ -5,7 +5,7 @@ import { TEST_TOOLS_SERVER } from './builtIn.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
 /** What begins so must not reach the commands of the agent. */
-const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
+export const SECRET_VARIABLE_PREFIX = 'KIVO_MCP_'
 
 /** Names the file that Claude Code's shell reads before each command. */
 export const CLAUDE_SHELL_START = 'CLAUDE_ENV_FILE'
