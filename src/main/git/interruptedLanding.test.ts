@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import {
   type Files,
@@ -72,6 +74,25 @@ test.each([
     openRepo(`${repo.path}/.kivo/worktrees/work-abcde`).write(late)
   })
   expect(commit !== undefined).toBe(whole)
+})
+
+test('names the commit of a user who signs, and has git show all signatures', async () => {
+  const gpg = `#!/bin/sh
+case "$*" in
+  *--verify*) printf '\\n[GNUPG:] GOODSIG 1 User\\n'; echo 'gpg: Good signature' >&2 ;;
+  *) printf '\\n[GNUPG:] SIG_CREATED \\n' >&2; printf -- '-----BEGIN PGP SIGNATURE-----\\n\\n-----END PGP SIGNATURE-----\\n' ;;
+esac`
+  const program = join(makeFolder(), 'gpg')
+  writeFileSync(program, gpg, { mode: 0o755 })
+  const [{ commit }, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    main.git('config', 'gpg.program', program)
+    main.git('config', 'commit.gpgSign', 'true')
+    main.git('config', 'log.showSignature', 'true')
+    squash(main)
+    main.commit(`Task\n\nApplied from kivo task task1 (${BRANCH})`)
+  })
+  expect(repo.git('log', '-1', '--format=%h')).toContain('Good signature')
+  expect(commit).toBe(repo.git('rev-parse', '--short', 'HEAD'))
 })
 
 test('forgets a merge that was committed', async () => {

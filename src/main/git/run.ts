@@ -64,6 +64,9 @@ const LOCK_EXISTS_RE = /index\.lock'?:? File exists|Unable to create '.*\.lock':
 const MAX_OUTPUT = 64 * 1024 * 1024
 const MAX_TOLD_ARGUMENTS = 500
 
+/** Names as they are, and no line about a signature before a commit's own, whatever the user has set. */
+const READABLE = ['-c', 'core.quotePath=false', '-c', 'log.showSignature=false']
+
 /** Every git command of this process carries it, so that the next start can end one that a killed core has left. */
 export const GIT_MARK = randomUUID()
 
@@ -153,7 +156,7 @@ export async function runGit(
   await processTurn()
   let running: ReturnType<typeof startProcess>
   try {
-    running = startProcess('git', ['-c', 'core.quotePath=false', ...args], {
+    running = startProcess('git', [...READABLE, ...args], {
       cwd,
       env: { ...gitEnvironment(cwd), ...env },
       ...(input === undefined ? {} : { stdin: input }),
