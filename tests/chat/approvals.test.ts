@@ -156,6 +156,7 @@ test('a rejected action never runs', async () => {
 
 test('a task is applied as the user has seen it, and not once it has changed', async () => {
   const repo = makeRepo()
+  repo.git('config', 'color.ui', 'always')
   const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
   const { ask } = agentOf(getProject(projectId))
   const early = await ask({ kind: 'task_apply', taskId: id })

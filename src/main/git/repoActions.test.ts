@@ -151,6 +151,10 @@ test('a file’s diff is one that the window can read', async () => {
   expect(await fileDiff(repo.path, { staged: true })).toBe(diff)
   expect(await fileDiff(repo.path, { file: 'new é', untracked: true })).toContain('+++ b/new é\t\n@@ -0,0 +1 @@\n+1\n')
   await expect(fileDiff(repo.path, { file: 'none', untracked: true })).rejects.toThrow('none')
+  mkdirSync(join(repo.path, 'folder'))
+  symlinkSync('folder', join(repo.path, 'link'))
+  expect(await fileDiff(repo.path, { file: 'link', untracked: true })).toContain('+++ b/link\n@@ -0,0 +1 @@\n+folder\n')
+  expect(repo.git('status', '--porcelain')).toContain('?? link')
 })
 
 test('a commit runs the user’s hooks and passes on what they say', async () => {

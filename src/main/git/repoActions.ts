@@ -1,13 +1,15 @@
 import type { FileDiffRequest, FileSelection, RepoActionResult } from '../../shared/types.ts'
 import { runShell } from '../commands/shell.ts'
+import { look } from './checkoutFiles.ts'
 import { discardChanges } from './discard.ts'
+import { withIndexCopy } from './indexCopy.ts'
 import { repoStatus } from './repos.ts'
 import {
   commitArgs,
   failureText,
   git,
   GitError,
-  hasCommits,
+  gitWithoutHooks,
   isMerging,
   isRepositoryRoot,
   PATHS_FROM_INPUT,
@@ -70,6 +72,7 @@ export async function fileDiff(folder: string, { file, staged, untracked }: File
     const scope = [...(staged ? ['--cached', '--find-renames'] : []), ...names]
     return readGit(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...scope])
   }
+  if (look(folder, file)?.isSymbolicLink()) return linkDiff(folder, file)
   try {
     return await readGit(folder, ['diff', '--no-index', ...PLAIN_PATCH, '--', '/dev/null', file])
   } catch (error) {
@@ -77,6 +80,15 @@ export async function fileDiff(folder: string, { file, staged, untracked }: File
     if (error instanceof GitError && error.stdout !== '') return error.stdout
     throw error
   }
+}
+
+/** Of a new link. Compared with nothing, one that leads to a folder is taken for that folder. */
+function linkDiff(folder: string, file: string): Promise<string> {
+  return withIndexCopy(folder, async (env) => {
+    const announce = ['--literal-pathspecs', 'add', ...sparseArgs(folder), '--intent-to-add', '--', file]
+    await gitWithoutHooks(folder, announce, { env })
+    return gitWithoutHooks(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, '--', file], { env })
+  })
 }
 
 export async function commit(folder: string, message: string): Promise<RepoActionResult> {
