@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { look, lookInside } from '../git/checkoutFiles.ts'
 import { withIndexCopy } from '../git/indexCopy.ts'
 import { isNested } from '../git/repos.ts'
-import { gitWithoutHooks, splitNul } from '../git/run.ts'
+import { gitWithoutHooks, runGit, splitNul } from '../git/run.ts'
 import { resolveGitState } from './gitState.ts'
 import { AS_STORED, storeConvertedFiles } from './rawFiles.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
@@ -59,10 +59,11 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     }
     if (found.removed.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], found.removed)
     await put(found.added)
+    const ignored = await ignoredFolders(repo, found.replaced, env)
 
     const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
     let tree = await writeTree()
-    let { uncoveredPaths } = found
+    let uncoveredPaths = dedupeStrings([...found.uncoveredPaths, ...ignored.map((path) => join(repo, path))])
     if (options.since !== undefined) {
       const gone = await git([
         'diff-tree',
@@ -85,6 +86,17 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     const { nestedRepos, submodules, symlinkCandidates } = found
     return { ...state, tree, nestedRepos, submodules, uncoveredPaths, symlinkCandidates }
   })
+}
+
+/** Git's status is silent about an ignored folder as long as the index has a file in its place. */
+async function ignoredFolders(
+  repo: string,
+  replaced: readonly string[],
+  env: Readonly<Record<string, string>>,
+): Promise<readonly string[]> {
+  if (replaced.length === 0) return []
+  const { stdout } = await runGit(repo, ['check-ignore', '-z', '--stdin'], { env, input: replaced.join('\0') })
+  return splitNul(stdout)
 }
 
 interface IndexEntry {
@@ -128,6 +140,8 @@ function parseStatus(output: string): readonly StatusEntry[] {
 interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree'> {
   readonly added: readonly string[]
   readonly removed: readonly string[]
+  /** Those of the removed files in whose places there are folders now. */
+  readonly replaced: readonly string[]
 }
 
 function sortOut(
@@ -154,6 +168,7 @@ function sortOut(
 
   const added: string[] = []
   const removed = entries.map(({ path }) => path).filter(isLeftOut)
+  const replaced: string[] = []
   const uncovered = [...excluded].map((path) => join(repo, path))
   if (look(repo, OWN_FOLDER)) uncovered.push(join(repo, OWN_FOLDER))
   const links = entries.filter(({ mode, path }) => mode === LINK && !isLeftOut(path)).map(({ path }) => path)
@@ -176,6 +191,7 @@ function sortOut(
     } else if (!state.endsWith(' ')) {
       const entry = lookInside(repo, path)
       if (entry?.isSymbolicLink()) links.push(path)
+      if (entry?.isDirectory()) replaced.push(path)
       if (!entry?.isFile() && !entry?.isSymbolicLink()) removed.push(path)
       // One that nobody can read stays as it was last staged.
       else if (isCapturable(repo, path)) added.push(path)
@@ -184,6 +200,7 @@ function sortOut(
   return {
     added,
     removed,
+    replaced,
     nestedRepos,
     submodules,
     uncoveredPaths: dedupeStrings(uncovered),

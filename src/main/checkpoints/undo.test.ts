@@ -60,11 +60,13 @@ function makeProject(): { readonly project: Project; readonly a: TestRepo; reado
     'windows.bat': 'a\r\nb\n',
     'picture.big': 'picture',
     run: '#!/bin/sh\n',
+    cache: 'once a file',
   })
   a.git('update-index', '--assume-unchanged', 'windows.bat')
   a.git('update-index', '--skip-worktree', 'picture.big', 'moved.txt')
   symlinkSync('edited.txt', join(a.path, 'link'))
   a.write({ '.env': 'SECRET', 'own.txt': 'mine\r\n', 'edited.txt': 'one, edited\n' })
+  a.write({ '.gitignore': '.env\n*.log\ncache\n', cache: null, 'cache/kept': 'mine' })
   chmodSync(join(a.path, 'own.txt'), 0o600)
   a.git('add', 'edited.txt')
   const b = makeEmptyRepo(join(root, 'b'))
