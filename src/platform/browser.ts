@@ -23,6 +23,7 @@ export interface Browser {
   readonly end: Promise<{ readonly crashed: boolean; readonly output: string }>
   /** Closes the window and waits; a browser that hangs is killed. Never rejects. */
   readonly close: () => Promise<void>
+  readonly isClosing: () => boolean
 }
 
 const CLOSE_LIMIT_MS = 3000
@@ -54,6 +55,7 @@ export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEv
       await end
       clearTimeout(timer)
     },
+    isClosing: () => closing,
   }
 }
 

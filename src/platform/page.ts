@@ -25,13 +25,19 @@ interface ScriptContext {
 /** The browser takes several times as long for the same text in one large message, and the page stands still meanwhile. */
 const PART_LENGTH = 65_536
 
+export interface PageOwner {
+  /** The page has gone for good. */
+  readonly closed: () => Promise<void>
+  readonly crashed: () => Promise<unknown>
+}
+
 /** The one page of the window, held by the browser's debugging protocol. */
 export class Page {
   readonly #pipe: BrowserPipe
   readonly #source: PageSource
   readonly #bridge: string
   readonly #windowId: number
-  readonly #onClosed: () => Promise<void>
+  readonly #owner: PageOwner
   readonly #attached = signal()
   readonly #entered = signal()
   #targetId = ''
@@ -40,12 +46,12 @@ export class Page {
   readonly #documents = new Map<number, Map<string, Buffer>>()
   #outbox: string[] = []
 
-  constructor(pipe: BrowserPipe, source: PageSource, bridge: string, windowId: number, onClosed: () => Promise<void>) {
+  constructor(pipe: BrowserPipe, source: PageSource, bridge: string, windowId: number, owner: PageOwner) {
     this.#pipe = pipe
     this.#source = source
     this.#bridge = bridge
     this.#windowId = windowId
-    this.#onClosed = onClosed
+    this.#owner = owner
   }
 
   /** Resolves when the window shows our page, which it does not before the core is ready. */
@@ -73,6 +79,10 @@ export class Page {
     return this.#send('Page.bringToFront')
   }
 
+  reload(): Promise<unknown> {
+    return this.#send('Page.reload')
+  }
+
   /** Events of one turn of the event loop travel together, for the way costs more than they do. */
   deliver(message: CoreMessage): void {
     this.#outbox.push(encode(message, base64))
@@ -94,10 +104,10 @@ export class Page {
       case 'Target.attachedToTarget':
         return this.#attach(params as { sessionId: string; targetInfo: Target })
       case 'Target.targetDestroyed':
-        if ((params as Target).targetId === this.#targetId) return this.#onClosed()
+        if ((params as Target).targetId === this.#targetId) return this.#owner.closed()
         return
       case 'Target.targetCrashed':
-        if ((params as Target).targetId === this.#targetId) return this.#send('Page.reload')
+        if ((params as Target).targetId === this.#targetId) return this.#owner.crashed()
         return
     }
     if (sessionId !== this.#sessionId) return

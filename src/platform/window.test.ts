@@ -1,15 +1,20 @@
 import { build } from 'esbuild'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { IPC } from '../shared/api.ts'
 import { PAGE_RECEIVER } from '../shared/wire.ts'
+import { findBrowser } from './browser.ts'
 import { handleRequest, sendToWindows } from './channels.ts'
 import { closeWindow, openWindow } from './window.ts'
 
+const onClosed = vi.fn()
+const onGivenUp = vi.fn()
+
 let folder: string
 beforeEach(() => {
+  vi.clearAllMocks()
   folder = mkdtempSync(join(tmpdir(), 'window-'))
 })
 afterEach(async () => {
@@ -20,7 +25,7 @@ afterEach(async () => {
 /** Opens the real window on a page with this script. */
 async function show(script: string): Promise<void> {
   const page = join(folder, 'page')
-  mkdirSync(page)
+  mkdirSync(page, { recursive: true })
   writeFileSync(join(page, 'index.html'), '<!doctype html><script type="module" src="/script.js"></script>')
   writeFileSync(join(page, 'script.js'), script)
   const bridge = await build({ entryPoints: ['src/preload/index.ts'], bundle: true, format: 'iife', write: false })
@@ -32,8 +37,8 @@ async function show(script: string): Promise<void> {
     page: { folder: page },
     bridge: bridge.outputFiles[0]!.text,
     ready: Promise.resolve(),
-    onClosed: () => undefined,
-    onGivenUp: () => undefined,
+    onClosed,
+    onGivenUp,
   })
 }
 
@@ -93,3 +98,31 @@ test('a page that reloads in the middle of large messages starts anew', async ()
   expect(length).toBe(200_000)
   expect(areBytes(file, 100_000)).toBe(true)
 }, 30_000)
+
+test('a page that can not start is a failure, and one that keeps crashing costs the window only', async () => {
+  const [program, starter, broken, pid] = ['program', 'starter', 'broken', 'pid'].map((name) => join(folder, name))
+  const write = (file: string, command: string): void => writeFileSync(file, `#!/bin/sh\n${command}\n`, { mode: 0o700 })
+  write(program!, `exec '${findBrowser()}' --no-sandbox '--renderer-cmd-prefix=${starter}' "$@"`)
+  write(starter!, `[ -e '${broken}' ] && exit 1\necho $$ > '${pid}'\nexec "$@"`)
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+
+  writeFileSync(broken!, '')
+  await expect(show('')).rejects.toThrow('The browser could not open a window.')
+
+  rmSync(broken!)
+  await show('')
+  writeFileSync(broken!, '')
+  process.kill(Number(readFileSync(pid!, 'utf8')), 'SIGKILL')
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 20_000)
+  expect(onClosed).not.toHaveBeenCalled()
+}, 60_000)
+
+test('a window that is asked for while the last one closes opens after it', async () => {
+  await show('')
+  const closing = closeWindow()
+  const shown = received(IPC.projectsRemove)
+  await show(`kivo.projects.remove('again')`)
+  expect(await shown).toEqual(['again'])
+  await closing
+}, 60_000)

@@ -26,7 +26,7 @@ interface OpenWindow {
   readonly ready: Promise<void>
 }
 
-/** A browser that crashes again and again is not started for ever. */
+/** A window that crashes again and again is not brought back for ever. */
 const CRASH_LIMIT = 3
 const CRASH_WINDOW_MS = 60_000
 
@@ -44,6 +44,8 @@ onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => {
 
 /** Opens the main window, or brings it forward when it is open. */
 export async function openWindow(options: WindowOptions): Promise<void> {
+  // On macOS the user can close the window and ask for it again at once.
+  if (current?.browser.isClosing()) await current.browser.end
   if (!current) await profileFree(options.profile)
   if (current) {
     await current.ready
@@ -70,6 +72,7 @@ function open(options: WindowOptions): OpenWindow {
   let alive = true
   let shown = false
   let closedByUser = false
+  let pageLost = false
   const browser = startBrowser(options, (event) => {
     page.handle(event).catch(async (error: unknown) => {
       // What comes from a window that closes can't be answered.
@@ -77,9 +80,18 @@ function open(options: WindowOptions): OpenWindow {
       if (alive) console.warn(`The window failed at ${event.method}`, error)
     })
   })
-  const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, () => {
-    closedByUser = true
-    return browser.close()
+  const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, {
+    closed() {
+      // A browser that we close for its page's sake tells of that page's end as well.
+      if (!pageLost) closedByUser = true
+      return browser.close()
+    },
+    crashed() {
+      // Only a page that was there can be loaded again.
+      if (shown && !crashedTooOften()) return page.reload()
+      pageLost = true
+      return browser.close()
+    },
   })
   const leaveChannels = joinChannels({ deliver: (message) => page.deliver(message) })
   const end = browser.end.then(({ crashed }) => {
@@ -87,7 +99,8 @@ function open(options: WindowOptions): OpenWindow {
     current = undefined
     leaveChannels()
     if (!shown && !closedByUser) return
-    if (crashed) reopen(options)
+    if (pageLost) options.onGivenUp()
+    else if (crashed) reopen(options)
     else options.onClosed()
   })
   const ready = show(browser, page, options.ready, end).then(
@@ -115,9 +128,7 @@ async function show(browser: Browser, page: Page, ready: Promise<void>, end: Pro
 
 /** What the window shows lives in the core, so a crash costs nothing but a moment. An attempt that fails is one more crash. */
 function reopen(options: WindowOptions): void {
-  crashes = [...crashes, Date.now()].filter((at) => at > Date.now() - CRASH_WINDOW_MS)
-  if (crashes.length > CRASH_LIMIT) {
-    crashes = []
+  if (crashedTooOften()) {
     options.onGivenUp()
     return
   }
@@ -126,4 +137,12 @@ function reopen(options: WindowOptions): void {
     console.error('The window could not be opened again', error)
     reopen(options)
   })
+}
+
+/** Counts one more crash. After the last that is borne the count begins anew. */
+function crashedTooOften(): boolean {
+  crashes = [...crashes, Date.now()].filter((at) => at > Date.now() - CRASH_WINDOW_MS)
+  if (crashes.length <= CRASH_LIMIT) return false
+  crashes = []
+  return true
 }
