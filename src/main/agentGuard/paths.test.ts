@@ -41,6 +41,10 @@ const BLOCKED = 'Private or uncovered path'
 const IGNORED = 'Gitignored path has no checkpoint coverage'
 const PRIVATE_TEMP = 'kIVO private temp data'
 
+test('refuses a way back from below a file, which many programs take out of the text before they look', () => {
+  expect(judge('read', 'loose/file/a/../../../private/keys/a')).toContain('ENOTDIR')
+})
+
 test.each<[AccessKind, string, string]>([
   ['read', 'big', 'allowed'],
   ['read', 'big/inner/a', BLOCKED],

@@ -144,9 +144,10 @@ function walk(path: string, cwd: string, call: Call): Pick<Target, 'physical' | 
 
 /**
  * Whether no program can read there, for a name is too long or lies below a file. Mostly it is no path at all but a text to
- * print or to search for.
+ * print or to search for. With ".." it can lead somewhere all the same: many programs take that out of the text first.
  */
 function leadsNowhere(path: string, cwd: string, call: Call): boolean {
+  if (path.split('/').includes('..')) return false
   try {
     walk(path, cwd, call)
     return false
