@@ -10,6 +10,7 @@ import {
   git,
   GitError,
   gitWithoutHooks,
+  hasCommits,
   isMerging,
   isRepositoryRoot,
   PATHS_FROM_INPUT,
