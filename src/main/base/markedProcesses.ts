@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 
 /**
@@ -11,6 +11,7 @@ export const MARK_VARIABLE = 'KIVO_RUN_MARK'
 
 const LOOK_AGAIN_MS = 50
 const KILL_LIMIT_MS = 1000
+const READ_AT_ONCE = 50
 const PS_OPTIONS = { timeout: 5000, killSignal: 'SIGKILL', maxBuffer: 64 * 1024 * 1024 } as const
 
 /** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
@@ -52,10 +53,18 @@ async function findMarked(entry: string): Promise<readonly number[]> {
   return markedInTable(stdout, entry)
 }
 
-/** Reads without waiting: a few milliseconds for all processes, where as many reads beside each other take ten times as long. */
-function findInProc(entry: string): readonly number[] {
+/**
+ * Reads one after the other, for many reads beside each other take ten times as long. On a full computer all of them take
+ * longer than anybody should wait: others get their turn in between.
+ */
+async function findInProc(entry: string): Promise<readonly number[]> {
+  const found: number[] = []
   const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
-  return pids.filter((pid) => environmentHolds(pid, entry)).map(Number)
+  for (const [index, pid] of pids.entries()) {
+    if (index % READ_AT_ONCE === 0) await turn()
+    if (environmentHolds(pid, entry)) found.push(Number(pid))
+  }
+  return found
 }
 
 function environmentHolds(pid: string, entry: string): boolean {
