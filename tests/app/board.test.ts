@@ -57,13 +57,16 @@ const dialog = (): Locator => app.page.getByRole('dialog')
 /** With the mouse, from the title of a card to the middle of whatever it is dropped on. */
 async function drag(title: string, onto: Locator): Promise<void> {
   const { mouse } = app.page
+  // Waits until the card has come to rest, and nothing lies over it any more.
+  await card(title).hover({ position: { x: 40, y: 15 } })
   const from = (await card(title).boundingBox())!
   const to = (await onto.boundingBox())!
-  await mouse.move(from.x + 40, from.y + 15)
   await mouse.down()
   await mouse.move(from.x + 50, from.y + 25, { steps: 3 })
   await mouse.move(to.x + to.width / 2, to.y + to.height / 2, { steps: 10 })
   await mouse.up()
+  // For 50 ms every click counts as the end of the drag. Nobody is as quick as that.
+  await app.page.waitForTimeout(100)
 }
 
 /** Starts a task from its card and gives the process of its worker. */
