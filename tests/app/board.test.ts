@@ -69,6 +69,17 @@ async function drag(title: string, onto: Locator): Promise<void> {
   await app.page.waitForTimeout(100)
 }
 
+/** "Card 0" and so on in the backlog, the newest first. */
+async function openProjectWithCards(count: number): Promise<void> {
+  const { id: projectId } = await openProject()
+  await app.kivo(
+    async (kivo, { projectId, count }) => {
+      for (let at = 0; at < count; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
+    },
+    { projectId, count },
+  )
+}
+
 /** Starts a task from its card and gives the process of its worker. */
 async function startWorking({ id, title }: Task): Promise<number> {
   await card(title).hover()
@@ -175,10 +186,7 @@ test('a card carried by keys out of a long column tells where it is and lands th
 })
 
 test('cards that have been scrolled away take no part in a drag until they are back', async () => {
-  const project = await openProject()
-  await app.kivo(async (kivo, projectId) => {
-    for (let at = 0; at < 150; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
-  }, project.id)
+  await openProjectWithCards(150)
   await card('Card 0').waitFor()
   // The dragging library describes the cards that it knows.
   const known = (): Promise<number> => column('Backlog').locator('article[aria-describedby]').count()
@@ -194,10 +202,7 @@ test('cards that have been scrolled away take no part in a drag until they are b
 })
 
 test('a card at the end of a long column opens at once, and is in sight when the tasks are opened again', async () => {
-  const project = await openProject()
-  await app.kivo(async (kivo, projectId) => {
-    for (let at = 0; at < 60; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
-  }, project.id)
+  await openProjectWithCards(60)
   // The press comes right behind the scrolling, before the card is ready to be carried.
   await card('Card 0').click()
   await app.page.getByRole('complementary', { name: 'Task details' }).waitFor()
@@ -212,10 +217,7 @@ test('a card at the end of a long column opens at once, and is in sight when the
 })
 
 test('a key in a dialog leaves the board behind it as it is', async () => {
-  const project = await openProject()
-  await app.kivo(async (kivo, projectId) => {
-    for (let at = 0; at < 40; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
-  }, project.id)
+  await openProjectWithCards(40)
   await card('Card 0').waitFor()
   await app.page.keyboard.press('Control+n')
   await dialog().waitFor()
