@@ -1,4 +1,6 @@
+import Database from 'better-sqlite3'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { OpenRouterBudget } from '../../src/shared/openrouterViews.ts'
@@ -203,6 +205,17 @@ test('a search that never ends holds up nobody, and ends with its task', async (
   await vi.waitFor(async () => expect(await told(task)).toContain('tool_result'), PATIENCE)
 })
 
+/** Only what the provider has begun to generate has an id, by which its cost can be looked up. */
+function hasUnpaidGeneration(): boolean {
+  const db = new Database(join(home, 'data/kivo.db'), { readonly: true })
+  try {
+    const unpaid = 'SELECT 1 FROM openrouter_requests WHERE generation_id IS NOT NULL AND actual_units IS NULL'
+    return db.prepare(unpaid).get() !== undefined
+  } finally {
+    db.close()
+  }
+}
+
 test('what a request did cost is found out after the application was killed in its midst', async () => {
   const { task } = await addTask('Interrupted', { 'a.txt': '' })
   const spent = (): Promise<OpenRouterBudget> => app.kivo((kivo) => kivo.openrouter.budget())
@@ -210,7 +223,7 @@ test('what a request did cost is found out after the application was killed in i
   service.play([{ text: 'A long answer', cost: 0.5, hold: new Promise(() => undefined) }])
   await app.kivo((kivo, id) => kivo.tasks.start(id, { workerIndex: 0 }), task.id)
   await vi.waitFor(async () => expect(await spent()).toMatchObject({ pendingRequests: 1 }), PATIENCE)
-  await vi.waitFor(() => expect(service.chats().at(-1)).toMatchObject({ model: WORKER.model }), PATIENCE)
+  await vi.waitFor(() => expect(hasUnpaidGeneration()).toBe(true), PATIENCE)
   app.process.kill('SIGKILL')
   await once(app.process, 'exit')
   app = await startApp({ home, path: agents.path, env })
