@@ -1,17 +1,17 @@
-import { constants, statSync, type Stats } from 'node:fs'
-import { type FileHandle, mkdir, open } from 'node:fs/promises'
+import { statSync, type Stats } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { dirname, extname } from 'node:path'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { IMAGE_TYPES } from '../userContent.ts'
 import { readCheck, resolveTarget } from './access.ts'
 import { answer, failure } from './outcomes.ts'
+import { notRegular, readRegular, writeRegular } from './regularFiles.ts'
 import { type BuiltinTool, count, defineTool, filled, shownPath, writableTarget } from './workspace.ts'
 
 const DEFAULT_READ_LINES = 500
 const MAX_READ_LINES = 2000
 const MAX_READ_FILE_BYTES = 2_097_152
 const MAX_IMAGE_FILE_BYTES = 10_485_760
-const READ_PIECE = 262_144
 
 const FILE_PATH = { type: 'string', description: 'Path of the file, absolute or relative to the workspace' } as const
 
@@ -135,41 +135,4 @@ function splitBytes(bytes: Buffer, separator: Buffer): readonly Buffer[] {
     start = at + separator.length
   }
   return [...pieces, bytes.subarray(start)]
-}
-
-function notRegular(path: string): string {
-  return `Not a regular file: ${path}`
-}
-
-/** Null when there is more than the limit. The size that the system tells is no measure: some files have none and no end. */
-async function readRegular(path: string, limit = Infinity): Promise<Buffer | null> {
-  return withRegular(path, constants.O_RDONLY, async (file) => {
-    const pieces: Buffer[] = []
-    let size = 0
-    while (size <= limit) {
-      const { bytesRead, buffer } = await file.read({ buffer: Buffer.allocUnsafe(READ_PIECE) })
-      if (bytesRead === 0) return Buffer.concat(pieces)
-      pieces.push(buffer.subarray(0, bytesRead))
-      size += bytesRead
-    }
-    return null
-  })
-}
-
-function writeRegular(path: string, bytes: Buffer): Promise<void> {
-  return withRegular(path, constants.O_WRONLY | constants.O_CREAT, async (file) => {
-    await file.truncate()
-    await file.writeFile(bytes)
-  })
-}
-
-/** Opens a file without waiting for anybody, as a pipe would. */
-async function withRegular<T>(path: string, flags: number, use: (file: FileHandle) => Promise<T>): Promise<T> {
-  const file = await open(path, flags | constants.O_NONBLOCK)
-  try {
-    if (!(await file.stat()).isFile()) throw new Error(notRegular(path))
-    return await use(file)
-  } finally {
-    await file.close()
-  }
 }

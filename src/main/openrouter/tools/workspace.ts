@@ -1,5 +1,6 @@
 import { relative } from 'node:path'
 import type { JsonRecord } from '../../../shared/json.ts'
+import { checkGuardPath } from '../../agentGuard/paths.ts'
 import { within } from '../../agentGuard/targets.ts'
 import type { FunctionTool } from '../chatTools.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
@@ -51,10 +52,16 @@ export function count(value: unknown): number | undefined {
   return Number.isInteger(value) && Number(value) >= 1 ? Number(value) : undefined
 }
 
-/** The path of a file that a tool may write; undefined when it may not. In a guarded run the guard has judged it before. */
+/**
+ * The path of a file that a tool may write; undefined when it may not. In a guarded run the guard has judged the words of
+ * the call, but where they lead can have changed since.
+ */
 export function writableTarget({ cwd, guard }: Workspace, path: string): string | undefined {
   const target = resolveTarget(cwd, path)
-  return guard || within(cwd, target) || isUnguardedTempScratch(target) ? target : undefined
+  const isAllowed = guard
+    ? checkGuardPath(target, guard.context, cwd).allow
+    : within(cwd, target) || isUnguardedTempScratch(target)
+  return isAllowed ? target : undefined
 }
 
 /** How the model sees a path: from the working folder on. */
