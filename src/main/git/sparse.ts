@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
+import { linkedRepositories } from './submodules.ts'
 import { type GitOptions, gitWithoutHooks, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
@@ -14,11 +15,17 @@ export function sparseArgs(checkout: string): readonly string[] {
 }
 
 /**
- * Stages all changes of a checkout, new files too. Nobody is there to settle line ends: where the user has git refuse to
- * convert some, it does what it does for everybody else.
+ * Stages all changes of a checkout, new files too unless only `known` ones are wanted. Nobody is there to settle line ends:
+ * where the user has git refuse to convert some, it does what it does for everybody else.
  */
-export async function stageAll(checkout: string, options?: GitOptions): Promise<void> {
-  await gitWithoutHooks(checkout, ['-c', 'core.safecrlf=warn', 'add', ...sparseArgs(checkout), '-A'], options)
+export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
+  const links = await linkedRepositories(checkout, options)
+  const others = links.length === 0 ? [] : ['--', '.', ...links.map((path) => `:(exclude,literal)${path}`)]
+  const add = ['-c', 'core.safecrlf=warn', 'add', ...sparseArgs(checkout), which, ...others]
+  await gitWithoutHooks(checkout, add, options)
+  if (links.length === 0) return
+  // "git add" would look for changes inside, by the settings in there, which can name programs to run.
+  await gitWithoutHooks(checkout, ['update-index', '-z', '--stdin'], { ...options, input: links.join('\0') })
 }
 
 /**

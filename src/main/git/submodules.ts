@@ -1,16 +1,42 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BroughtPath } from './mainCheckout.ts'
-import { readGit, splitNul } from './run.ts'
+import { commonGitDir, git, type GitOptions, NO_HOOKS, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // Work in a repository inside the worktree: the task's own commits hold no more of it than a commit's id.
+// Its settings can name programs that git runs as soon as it looks for changes in there, and an agent may have written
+// them: a guarded one could leave its sandbox that way.
 
-/** Submodules checked out in the worktree that hold changes or commits found nowhere else. They go with the worktree. */
+const LINK_MODE = '160000'
+
+/** How an index writes this mode. Reading all of it takes long in a large repository, and most have no such entry. */
+const LINK_MODE_BYTES = Buffer.from([0, 0, 0xe0, 0])
+
+/** Repositories inside a checkout that its index links to: submodules, or what an agent has put in their place. */
+export async function linkedRepositories(checkout: string, { env }: GitOptions): Promise<readonly string[]> {
+  const file = env?.['GIT_INDEX_FILE'] ?? join(resolveGitDir(checkout), 'index')
+  if (!existsSync(file)) return []
+  const index = readFileSync(file)
+  // Behind "link" stands the name of another index, which holds most entries.
+  if (!index.includes(LINK_MODE_BYTES) && !index.includes('link')) return []
+  const entries = splitNul(await git(checkout, ['ls-files', '--stage', '-z'], env ? { env } : {}))
+  const links = entries
+    .filter((entry) => entry.startsWith(LINK_MODE))
+    .map((entry) => entry.slice(entry.indexOf('\t') + 1))
+  return [...new Set(links)].filter((path) => existsSync(join(checkout, path, '.git')))
+}
+
+/**
+ * Submodules checked out in the worktree that hold changes or commits found nowhere else. They go with the worktree. One
+ * whose settings don't lie in the repository's own git folder is not looked into, and counts as changed.
+ */
 export async function unsavedSubmodules(worktree: string): Promise<readonly string[]> {
   if (!existsSync(join(worktree, '.gitmodules'))) return []
   const unsaved = `$(git status --porcelain)$(git log -1 --format=%h HEAD --branches --not --remotes --tags $(git rev-parse -q --verify FETCH_HEAD))`
-  const command = `test -z "${unsaved}" || echo "$displaypath"`
-  return (await readGit(worktree, ['submodule', '--quiet', 'foreach', '--recursive', command]))
+  const isOwn = `case "$(git rev-parse --absolute-git-dir)" in "$KIVO_GIT_FOLDER"/*) true;; *) false;; esac`
+  const command = `${isOwn} && test -z "${unsaved}" || echo "$displaypath"`
+  const args = [...NO_HOOKS, '-c', 'core.fsmonitor=false', 'submodule', '--quiet', 'foreach', '--recursive', command]
+  return (await git(worktree, args, { env: { ...READ_ONLY_ENV, KIVO_GIT_FOLDER: commonGitDir(worktree) } }))
     .split('\n')
     .filter(Boolean)
 }

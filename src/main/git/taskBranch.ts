@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
 import { checkedOutBranch, commitArgs, git, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
-import { sparseArgs } from './sparse.ts'
+import { stageAll } from './sparse.ts'
 import { withWorktreeLock } from './worktrees.ts'
 
 /** How a worktree came back to the task's branch. */
@@ -93,7 +93,7 @@ async function abortRebase(worktree: string): Promise<string | undefined> {
 /** Commits the changed files to no branch, before they are reset. Gives a sentence that tells where. */
 async function keepFiles(worktree: string): Promise<string> {
   const commit = await withIndexCopy(worktree, async (env) => {
-    await git(worktree, [...NO_HOOKS, 'add', ...sparseArgs(worktree), '-u'], { env })
+    await stageAll(worktree, { env }, '-u')
     const tree = (await git(worktree, ['write-tree'], { env })).trim()
     if (tree === (await readGit(worktree, ['rev-parse', 'HEAD^{tree}'])).trim()) return undefined
     const message = 'kivo: files of an unfinished change'

@@ -77,7 +77,13 @@ export async function captureReviewContext(
 /** A verdict counts only for the commits that were reviewed. */
 export async function validateReviewContext({ repo, cwd, cumulative }: ReviewContext): Promise<void> {
   const now = await reviewRange(repo, cwd, cumulative)
-  const status = await reviewGit(cwd, ['status', '--porcelain=v1', '-z', '--untracked-files=all'])
+  const status = await reviewGit(cwd, [
+    'status',
+    '--porcelain=v1',
+    '-z',
+    '--untracked-files=all',
+    '--ignore-submodules=dirty',
+  ])
   if (now.baseCommit !== cumulative.baseCommit || now.headCommit !== cumulative.headCommit || status !== '') {
     throw new Error(
       'Stale review context: HEAD, base commit, or worktree changed during review. Worker changes were kept; run review again.',
