@@ -35,7 +35,7 @@ test('who has only one agent tool is told what that one has said', async () => {
   core.agents.play({ rules: [{ end: 'fail', message: 'Not logged in · Please run /login' }] })
   const task = await core.run(makeRepo().path, 'Only')
   process.env['PATH'] = PATH
-  expect(task.statusText).toBe('Orchestrator · Opus 5.5 failed: Not logged in · Please run /login')
+  expect(task.statusText).toBe('Orchestrator · Opus 5.5 failed: Not logged in — log in in Settings → Subscriptions')
 })
 
 // From here on the core remembers what the agents have told of their limits.

@@ -146,6 +146,14 @@ describe.each(TOOLS)('%s', (provider, tool) => {
     expect(result).toMatchObject({ exitCode: 127, isError: true })
     expect(classifyFallbackFailure(result)).toEqual({ scope: 'provider', reason: 'is unavailable' })
   })
+
+  it('is called out of date when it refuses our options', async () => {
+    const refusal = "error: option '--permission-mode <mode>' argument 'auto' is invalid."
+    installTool(tool, `echo "${refusal}" >&2; exit 1`)
+    const { result } = await run(provider)
+    expect(result.errorMessage).toBe(`${tool} is out of date. Update it, then try again.\n${refusal}`)
+    expect(classifyFallbackFailure(result)).toEqual({ scope: 'provider', reason: 'is unavailable' })
+  })
 })
 
 describe('arguments', () => {

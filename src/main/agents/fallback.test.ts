@@ -24,6 +24,7 @@ it.each<[string, string | undefined]>([
   ["sandbox-exec: execvp() of 'agy' failed: No such file or directory", 'is unavailable'],
   ['Failed to start claude: spawn claude EACCES', 'is unavailable'],
   ['Please login first', 'is unavailable'],
+  ['codex is out of date. Update it, then try again.', 'is unavailable'],
   ['Selected model is at capacity. Please try a different model.', 'is busy'],
   ['The model x does not exist', 'model is unavailable'],
   ['Model gpt-9 was not found', 'model is unavailable'],

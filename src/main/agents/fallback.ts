@@ -19,11 +19,11 @@ const USAGE_LIMIT = anyOf(
   /too many requests/,
 )
 
-/** Not installed, or not logged in. */
+/** Not installed, out of date, or not logged in. */
 const UNAVAILABLE = anyOf(
   /\benoent\b/,
   /failed to start (?:claude|codex|agy|cursor-agent): /,
-  /\b(?:claude|codex|agy|cursor-agent) ended without an answer/,
+  /\b(?:claude|codex|agy|cursor-agent) (?:ended without an answer|is out of date)/,
   /execvp\(\) of '[^'"]+' failed:\s*no such file or directory/,
   /not logged in/,
   /not authenticated/,

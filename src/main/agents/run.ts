@@ -150,7 +150,14 @@ function plainOutput(tell: AgentListener): (type: 'system' | 'stderr', text: str
 /** The exit codes of a shell or of "env" for a program that can't be run, or whose interpreter is missing. */
 const NOT_STARTED: ReadonlySet<number | null> = new Set([126, 127])
 
+/** How the tools' own command lines refuse an option, or a value of it, that their version does not have. */
+const UNKNOWN_OPTION =
+  /^(?:error: (?:unknown option|unexpected argument|invalid value|option '[^']+' argument)|flag provided but not defined)/m
+
 function lastWords(name: string, exitCode: number | null, silent: boolean, stderr: string): string {
+  if (silent && exitCode !== 0 && UNKNOWN_OPTION.test(stderr)) {
+    return `${name} is out of date. Update it, then try again.\n${stderr}`
+  }
   if (silent && exitCode === 0) return `${name} ended without an answer${stderr === '' ? '' : `: ${stderr}`}`
   if (silent && NOT_STARTED.has(exitCode) && stderr !== MISSING_FOLDER && !stderr.includes('Failed to start ')) {
     return `Failed to start ${name}: ${stderr || `it exited with ${exitCode}`}`

@@ -19,6 +19,7 @@ import { findProgram } from '../../base/findProgram.ts'
 import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
+import { NOT_LOGGED_IN } from '../../accounts/usage/records.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
 import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
@@ -179,11 +180,17 @@ export function hasTool({ provider }: AgentConfig): boolean {
   return provider === 'openrouter' || findProgram(AGENT_COMMANDS[provider]) !== null
 }
 
-export function failureReason({ errorMessage }: AgentResult): string {
-  const [, missing] = MISSING_TOOL.exec(errorMessage ?? '') ?? []
-  return missing
-    ? `\`${missing}\` was not found. Install an agent tool, log in to it, and try again.`
-    : errorMessage || 'unknown error'
+/** How the tools say that they have no login, or that theirs was refused. */
+const NO_LOGIN =
+  /not logged in|login required|please log ?in|authentication required|unauthenticated|failed to authenticate|unexpected status 401/i
+
+export function failureReason({ errorMessage = '' }: AgentResult): string {
+  const [, missing] = MISSING_TOOL.exec(errorMessage) ?? []
+  if (missing) return `\`${missing}\` was not found. Install an agent tool, log in to it, and try again.`
+  if (!NO_LOGIN.test(errorMessage)) return errorMessage || 'unknown error'
+  // Claude Code names a command that only its own window knows.
+  const told = errorMessage.replace(/^Not logged in · Please run \/login$/, '')
+  return told === '' ? NOT_LOGGED_IN : `${NOT_LOGGED_IN}\n${told}`
 }
 
 interface Candidates {
