@@ -100,6 +100,26 @@ test('a small follow-up goes to the warm session; when the agent has forgotten i
   expect(fresh?.prompt).toContain('And the other typo')
 })
 
+test('a worker that was stopped goes on in its session, and is not told that it starts fresh', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Knit')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [{ hang: true }] }] })
+  await tasks.requestChanges(id, 'Longer')
+  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', 20_000)
+  await tasks.cancel(id)
+  await core.settled(id)
+  await tasks.start(id)
+  await core.settled(id)
+  const [stopped, resumed] = core
+    .played(repo.path)
+    .filter(({ role }) => role === 'worker')
+    .slice(-2)
+  expect(resumed?.session).toBe(stopped?.session)
+  expect(resumed?.prompt).toContain('Longer')
+  expect(resumed?.prompt).not.toContain('you start fresh')
+})
+
 test('a follow-up that failed is done when the task runs again, and is not forgotten over a question', async () => {
   const repo = makeRepo()
   core.agents.play({})
@@ -164,7 +184,7 @@ test('what was said to a task before it was stopped still counts when all of it 
   core.agents.play({ rules: [{ when: { role: 'orchestrator' }, times: 1, do: [{ hang: true }] }] })
   const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Stop', description: 'Do it.' })
   await tasks.start(id)
-  await vi.waitUntil(() => core.agents.journal().some(({ event }) => event === 'hang'), 20_000)
+  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', 20_000)
   await tasks.steer(id, 'Use tabs')
   await tasks.cancel(id)
   await core.settled(id)

@@ -300,10 +300,11 @@ function brief(
     return { prompt: promptFor(mode), mode, images: unseen, readable: images, resumeSessionId }
   }
   if (role === 'worker' || role === 'reviewer') {
-    const mode = { ...base, images, ...(compatible ? { continuation: true } : { fresh: true }) }
-    const prompt = (compatible ? promptFor : freshPromptFor)(mode)
     // An earlier review would colour the new one; a worker's own session is worth keeping, whatever it has missed.
     const resumed = role === 'worker' || compatible ? resumeSessionId : null
+    const knowledge = compatible ? { continuation: true } : { fresh: resumed === null }
+    const mode = { ...base, images, ...knowledge }
+    const prompt = (compatible ? promptFor : freshPromptFor)(mode)
     return { prompt, mode, images, readable: [], resumeSessionId: resumed }
   }
   const mode = { ...base, images }
