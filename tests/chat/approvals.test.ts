@@ -93,9 +93,10 @@ test('an approved commit takes exactly the listed files, once, and the chat goes
 test('nothing is committed when a listed file has changed, or another one is staged', async () => {
   const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
   const { ask } = newProject(repo.path)
-  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
   const commit = (): Promise<ChatApproval> =>
     ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
+  await expect(commit()).rejects.toThrow('Nothing to commit')
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
   const changed = await commit()
   repo.write({ 'a.txt': 'newer\n' })
   approve(changed.id)

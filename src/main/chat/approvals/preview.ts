@@ -90,6 +90,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
   const { cwd, head, index, status, files } = await gitState(abs, paths)
+  if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
   return description({ action, cwd, head, index, files }, [
     'Commit message:',
     message,
