@@ -72,6 +72,10 @@ it.each([
     "Refused: git push 'a b' – no",
   ],
   [`${LOG}Command blocked by PreToolUse hook: No way`, 'Command blocked by PreToolUse hook: No way'],
+  [
+    '2026-12-24T05:08:05.529259Z ERROR codex_api::endpoint::responses_websocket: failed to connect',
+    'failed to connect',
+  ],
   ['Another line', 'Another line'],
 ])('cuts down %s', (line, expected) => {
   expect(plainLogLine(line)).toBe(expected)

@@ -158,9 +158,9 @@ function outputOf(item: JsonRecord): string {
 }
 
 const REFUSED_COMMAND = /exec_command failed: CreateProcess \{ message: "Rejected\((\\".*\\")\)" \}$/
-const LOG_LINE = /^\d{4}-\d\d-\d\dT\S+ +ERROR codex_core::tools::router: error=/
+const LOG_LINE = /^\d{4}-\d\d-\d\dT\S+ +(?:ERROR|WARN) [\w:]+: (?:error=)?/
 
-/** A line of Codex's own log about a tool call, cut down to what happened; any other line as it stands. */
+/** A line of Codex's own log, cut down to what happened; any other line as it stands. */
 export function plainLogLine(line: string): string {
   const text = line.replace(LOG_LINE, '')
   const [, quoted] = REFUSED_COMMAND.exec(text) ?? []

@@ -8,6 +8,7 @@ import { Markdown } from '../../kit/Markdown.tsx'
 import { Notice } from '../../kit/Notice.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
 import { markdownBlocks } from './markdownBlocks.ts'
+import { readable } from './readable.ts'
 import { parseQuestionSystemEvent, withoutAnsweredQuestion } from './timelineEvents.ts'
 
 export interface EventRowProps {
@@ -18,7 +19,7 @@ export interface EventRowProps {
 export const EventRow = memo(function EventRow({ event }: EventRowProps) {
   switch (event.type) {
     case 'text':
-      return <Message text={stripNeedsInputTags(event.text)} />
+      return <Message text={readable(event.text)} />
     case 'thinking':
       return (
         <p className="mt-2 line-clamp-4 text-sm wrap-anywhere whitespace-pre-line text-muted italic select-text">
@@ -68,6 +69,7 @@ function toldText(event: StoredEvent): string | null {
 
 function Message({ text }: { readonly text: string }) {
   const blocks = markdownBlocks(text)
+  if (text === '') return null
   return (
     <div className="mt-2 space-y-1.5">
       {blocks.map((block, at) => (

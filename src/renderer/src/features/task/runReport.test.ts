@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentRole, Run, RunStatus, StoredEvent, Task } from '../../../../shared/types.ts'
-import { costText, outcomeOf, readable, runReport } from './runReport.ts'
+import { readable } from '../../components/timeline/readable.ts'
+import { costText, outcomeOf, runReport } from './runReport.ts'
 
 test.each([
   ['Plain text', 'Plain text'],

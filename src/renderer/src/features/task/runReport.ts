@@ -1,13 +1,10 @@
-import { asRecord, listOf, parseJson, textOf, type JsonRecord } from '../../../../shared/json.ts'
-import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
+import { listOf, parseJson } from '../../../../shared/json.ts'
 import { cut } from '../../../../shared/texts.ts'
 import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
+import { FOR_THE_PIPELINE, readable } from '../../components/timeline/readable.ts'
 import type { RunFeed } from '../../components/timeline/runFeed.ts'
 
 const MAX_ERROR = 600
-
-/** What a worker writes for the pipeline: the tasks that it wants, and which loose files it has changed. */
-const FOR_THE_PIPELINE = /<(create_tasks|changed_files)>([\s\S]*?)<\/\1>/g
 
 /** How a finished task ended, in the words of its agents. */
 export interface RunReport {
@@ -92,24 +89,4 @@ function looseFiles(text: string): readonly string[] {
 
 function shortened(text: string): string {
   return text.length > MAX_ERROR ? `${cut(text, MAX_ERROR)}…` : text
-}
-
-/** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
-export function readable(text: string): string {
-  if (!text.startsWith('{')) return stripNeedsInputTags(text.replace(FOR_THE_PIPELINE, '')).trim()
-  let reply: JsonRecord
-  try {
-    reply = asRecord(JSON.parse(text))
-  } catch {
-    return text
-  }
-  const summary = textOf(reply['summary'])?.trim() ?? ''
-  const verdict = reply['verdict']
-  if (verdict !== 'approve' && verdict !== 'changes') return summary || text
-  const points = listOf(reply['comments'])
-    .filter((comment): comment is string => typeof comment === 'string' && comment.trim() !== '')
-    .map((comment) => `- ${comment.trim()}`)
-  return [verdict === 'approve' ? '**Approved**' : '**Changes requested**', summary, points.join('\n')]
-    .filter((part) => part !== '')
-    .join('\n\n')
 }
