@@ -79,7 +79,8 @@ const MAY_NOT_WRITE =
 function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
   const guarded = isGuardedRun(options)
   const files = privateFiles()
-  const state = parserState(null, rateLimitRecorder(options.accountId))
+  const toldCostUsd = options.resumeSessionId ? options.toldCostUsd : 0
+  const state = parserState(null, rateLimitRecorder(options.accountId), toldCostUsd)
   // What can't stand on the command line is told with the prompt: a long text, or one that was never UTF-8.
   const systemAppend = [options.systemAppend ?? '', guarded && !options.readOnly ? SANDBOX_FILES : '']
     .filter((text) => text !== '')

@@ -5,7 +5,10 @@ import { classifyFallbackFailure } from './fallback.ts'
 import { parserState, type ParserState } from './parsers.ts'
 
 function parse(...lines: readonly object[]): { readonly events: readonly AgentEvent[]; readonly state: ParserState } {
-  const state = parserState()
+  return parseWith(parserState(), ...lines)
+}
+
+function parseWith(state: ParserState, ...lines: readonly object[]): ReturnType<typeof parse> {
   return { events: lines.flatMap((line) => parseClaudeLine(line, state)), state }
 }
 
@@ -98,6 +101,16 @@ it('keeps the answers of all turns, and counts the cost of each once', () => {
   const { events, state } = parse(done(question, cost(1)), done('The command has ended.', cost(2)))
   expect(state.finalText).toBe(`${question}\n\nThe command has ended.`)
   expect(events.flatMap((event) => (event.type === 'usage' ? [event.costUsd] : []))).toEqual([2, 4])
+})
+
+it('counts what a run has cost that was stopped before it could tell', () => {
+  const resumed = parserState(null, undefined, 3)
+  const cost = (total_cost_usd: number, costUSD: number): object => ({
+    total_cost_usd,
+    model_usage_since_last_result: { a: { costUSD } },
+  })
+  const { events } = parseWith(resumed, done('One', cost(10, 5)), done('Two', cost(12, 2)))
+  expect(events.flatMap((event) => (event.type === 'usage' ? [event.costUsd] : []))).toEqual([7, 2])
 })
 
 it('tells a repeated tool call once, and one without an id each time', () => {

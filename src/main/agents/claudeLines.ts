@@ -121,7 +121,7 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
     state.refusal = undefined
   }
   return [
-    normalizeUsage('claude', entry['usage'], costSinceLastResult(entry)),
+    normalizeUsage('claude', entry['usage'], newCost(entry, state)),
     { type: 'result', text: text || structuredText(structured), isError: state.isError },
   ]
 }
@@ -133,12 +133,20 @@ function refusalOf(entry: JsonRecord): FallbackFailure | undefined {
   return named ?? (isBusy ? { scope: 'provider', reason: 'is busy' } : undefined)
 }
 
-/** The total counts everything that the session has cost so far, in earlier runs too. Older versions tell nothing else. */
-function costSinceLastResult(entry: JsonRecord): unknown {
+/**
+ * The total counts everything that the session has cost so far: also what runs have used that were stopped, and told
+ * nothing. Older versions have no other figure.
+ */
+function newCost(entry: JsonRecord, state: ParserState): number | undefined {
+  const total = counter(entry['total_cost_usd'])
+  const { toldCostUsd } = state
+  const untold = total === undefined || toldCostUsd === undefined ? undefined : total - toldCostUsd
   const usage = entry['model_usage_since_last_result']
-  if (!usage) return entry['total_cost_usd']
-  return Object.values(asRecord(usage)).reduce<number>(
+  const sinceLastResult = Object.values(asRecord(usage)).reduce<number>(
     (sum, model) => sum + (counter(asRecord(model)['costUSD']) ?? 0),
     0,
   )
+  const cost = usage ? Math.max(sinceLastResult, untold ?? 0) : (counter(untold) ?? total)
+  if (toldCostUsd !== undefined) state.toldCostUsd = toldCostUsd + (cost ?? 0)
+  return cost
 }

@@ -25,6 +25,8 @@ export interface AgentRunOptions {
   /** Files that the agent must be able to read, such as a private review packet. */
   readonly referenceFiles?: readonly string[]
   readonly resumeSessionId?: string | null
+  /** What earlier runs have told of the resumed session's cost. */
+  readonly toldCostUsd?: number
   /** The subscription account to run under; absent: the active one. */
   readonly accountId?: string
   readonly effort?: string

@@ -19,6 +19,8 @@ export interface ParserState {
   streamedText: string
   resultEmitted: boolean
   turnFailed: boolean
+  /** What has been told of the session's cost so far; undefined when nobody knows. */
+  toldCostUsd: number | undefined
   readonly startedTools: Set<unknown>
   readonly finishedTools: Set<unknown>
   /** Calls that are told only when they fail. */
@@ -31,6 +33,7 @@ export type LineParser = (line: unknown, state: ParserState) => readonly AgentEv
 export function parserState(
   sessionId: string | null = null,
   onRateLimit: ParserState['onRateLimit'] = () => undefined,
+  toldCostUsd?: number,
 ): ParserState {
   return {
     sessionId,
@@ -44,6 +47,7 @@ export function parserState(
     streamedText: '',
     resultEmitted: false,
     turnFailed: false,
+    toldCostUsd,
     startedTools: new Set(),
     finishedTools: new Set(),
     untoldTools: new Map(),

@@ -103,6 +103,16 @@ export function sessionAccount(
     .get(taskId, provider, cliSessionId) as string | null | undefined
 }
 
+/** What the runs of an agent session have told of its cost. */
+export function sessionCost(taskId: string, cliSessionId: string): number {
+  return sql(
+    `SELECT total(json_extract(event, '$.costUsd')) FROM run_events JOIN runs ON runs.id = run_id
+     WHERE task_id = ? AND cli_session_id = ? AND json_extract(event, '$.type') = 'usage'`,
+  )
+    .pluck()
+    .get(taskId, cliSessionId) as number
+}
+
 export function addRunEvent(runId: string, taskId: string, event: StoredEvent): RunEvent {
   const ts = Date.now()
   const { lastInsertRowid } = sql('INSERT INTO run_events (run_id, ts, event) VALUES (?, ?, ?)').run(

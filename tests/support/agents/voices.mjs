@@ -37,7 +37,7 @@ const claude = {
 }
 
 function claudeResult(answer) {
-  const cost = { total_cost_usd: 0.005, model_usage_since_last_result: { model: { costUSD: 0.001 } } }
+  const cost = { total_cost_usd: 0.001, model_usage_since_last_result: { model: { costUSD: 0.001 } } }
   return { type: 'result', subtype: 'success', is_error: false, ...answer, usage: tokens, ...cost }
 }
 

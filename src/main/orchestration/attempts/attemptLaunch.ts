@@ -6,7 +6,7 @@ import type { AgentConfig, AgentRole, AttemptMetricsEvent, Project, Task } from 
 import type { AgentRunOptions, LaunchProfile } from '../../agents/contract.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { getProject } from '../../db/projects.ts'
-import { latestSessionAttempt, type SessionAttempt } from '../../db/runs.ts'
+import { latestSessionAttempt, type SessionAttempt, sessionCost } from '../../db/runs.ts'
 import { findTask } from '../../db/tasks.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { mcpRunMessage, resolveMcpForRun } from '../../mcp/inject.ts'
@@ -186,6 +186,7 @@ export async function prepareLaunch(preparation: LaunchPreparation): Promise<Age
     readOnly,
     images: briefing.images,
     resumeSessionId: briefing.resumeSessionId,
+    ...(briefing.resumeSessionId ? { toldCostUsd: sessionCost(task.id, briefing.resumeSessionId) } : {}),
     ...present({
       guard,
       jsonSchema,
