@@ -11,7 +11,7 @@ import { installTools } from './tools.mjs'
 
 /** Exact versions: what they print is what the tests expect. */
 const PROGRAMS = {
-  '@anthropic-ai/claude-code': '2.1.356',
+  '@anthropic-ai/claude-code': '2.1.357',
   '@openai/codex': '0.177.3',
 }
 
