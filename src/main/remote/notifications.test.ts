@@ -64,6 +64,18 @@ test('pushes keep their distance, and the last one tells of the newest task', as
   await expect(foreign).rejects.toThrow('not_found: Notification not found.')
 })
 
+test('a clock that is set back holds up no push', async () => {
+  const phone = pairPhone()
+  const [first, second] = [newTask(phone), newTask(phone)]
+  const { pushes } = startDesktop()
+  settle(first)
+  await vi.advanceTimersByTimeAsync(0)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  settle(second)
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(pushes).toHaveLength(2)
+})
+
 test('a phone in use hears at once, one in the pocket is woken, and a user at the desktop needs neither', async () => {
   const phone = pairPhone()
   const [first, second, third] = [newTask(phone), newTask(phone), newTask(phone)]

@@ -1,7 +1,10 @@
 /** The relay passes on no more than so many pushes. */
 const INTERVAL_MS = 5200
 
-/** When the last push left. Connections come and go; the pace is kept over all of them and all phones. */
+/**
+ * When the last push left, on the clock that nobody can set. Connections come and go; the pace is kept over all of them
+ * and all phones.
+ */
 export interface PushPace {
   lastSent: number
 }
@@ -24,7 +27,7 @@ export function createPushQueue(
 
   const schedule = (): void => {
     if (timer || stopped || pending.size === 0) return
-    timer = setTimeout(sendNext, Math.max(0, pace.lastSent + INTERVAL_MS - Date.now()))
+    timer = setTimeout(sendNext, Math.max(0, pace.lastSent + INTERVAL_MS - performance.now()))
   }
   const sendNext = (): void => {
     timer = undefined
@@ -33,7 +36,7 @@ export function createPushQueue(
     const [phoneId, hint] = next
     pending.delete(phoneId)
     if (isAllowed(phoneId)) {
-      pace.lastSent = Date.now()
+      pace.lastSent = performance.now()
       // The phone sees it when it is opened the next time.
       send(phoneId, hint).catch(() => undefined)
     }
