@@ -24,7 +24,10 @@ const HOUR = 3_600_000
 const core = startCore()
 let stopTransitions = startTaskTransitions()
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 afterAll(async () => {
   stopTransitions()
   await core.close()
@@ -86,6 +89,28 @@ test('what is more than a day late is left out', async () => {
   const { status, lastStatus, nextRunAt } = getChatSchedule(daily.id)!
   expect({ status, lastStatus }).toEqual({ status: 'active', lastStatus: 'interrupted' })
   expect(nextRunAt).toBeGreaterThan(Date.now())
+})
+
+test('a daily run keeps to the local time when the computer comes to another time zone', async () => {
+  const project = newProject()
+  vi.setSystemTime('2026-01-15T07:00Z')
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  const { id } = schedule(project, { kind: 'daily', time: '09:00' }, -HOUR)
+  vi.stubEnv('TZ', 'America/New_York')
+  vi.setSystemTime('2026-01-15T09:00Z')
+  await look()
+  expect([turns(project), getChatSchedule(id)?.nextRunAt]).toEqual([[], Date.parse('2026-01-15T14:00Z')])
+  vi.setSystemTime('2026-01-15T14:00Z')
+  await look()
+  expect(turns(project)).toHaveLength(1)
+})
+
+test('a daily run that was put to another time comes then', async () => {
+  const project = newProject()
+  await look()
+  schedule(project, { kind: 'daily', time: '09:00' }, 60_000)
+  await look()
+  expect(turns(project)).toHaveLength(1)
 })
 
 test('after fifty turns of a day the next one waits, and the user hears of it once', async () => {

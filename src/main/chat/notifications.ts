@@ -68,7 +68,9 @@ function notifyChatApproval({ id, status, title, projectId, conversationId }: Ch
 export function notifyChatUser(projectId: string, text: string): boolean {
   if (operationsStopping()) return false
   const now = Date.now()
-  if (now - (readChatState<number>(`notifyUser:${projectId}`) ?? -Infinity) < USER_NOTICE_INTERVAL_MS) return false
+  const last = readChatState<number>(`notifyUser:${projectId}`) ?? -Infinity
+  // A time from ahead was noted while the clock was wrong.
+  if (Math.abs(now - last) < USER_NOTICE_INTERVAL_MS) return false
   writeChatState(`notifyUser:${projectId}`, now)
   return deliver(text, { projectId })
 }

@@ -9,6 +9,7 @@ import { taskFollowUpReady } from '../taskTransitions.ts'
 import { agentModeAvailability } from '../turns/availability.ts'
 import { chatBusy, startChatTurn } from '../turns/service.ts'
 import { runWatch } from '../watch.ts'
+import { dueByClock, followTimeZone, hasClockChanged } from './clockChanges.ts'
 import { readChatState, writeChatState } from './state.ts'
 
 const SCHEDULER_TICK_MS = 30_000
@@ -42,6 +43,7 @@ export function startChatScheduler(notices: SchedulerNotices): () => void {
 
 /** One look at everything that could be due: follow-ups first, then schedules, then failed tasks. */
 export async function runDueTurns(notices: SchedulerNotices, isStopped: () => boolean = () => false): Promise<void> {
+  followTimeZone()
   const now = Date.now()
   const canAct = (project: Project): Promise<boolean> => isAgentAvailable(project, notices, isStopped)
   const budgetLimited = (projectId: string, kind: BudgetLimitKind): void => {
@@ -50,6 +52,9 @@ export async function runDueTurns(notices: SchedulerNotices, isStopped: () => bo
   }
   const runtime = { canAct, budgetLimited }
   expireApprovals(now)
+  if (hasClockChanged(now)) {
+    for (const schedule of listProjects().flatMap(({ id }) => openChatSchedules(id))) keepToClock(schedule, now)
+  }
   for (const purpose of ['follow_up', 'recurring'] as const) {
     for (const { id } of listProjects().flatMap((project) => inOrder(project.id, purpose))) {
       if (isStopped()) return
@@ -59,6 +64,17 @@ export async function runDueTurns(notices: SchedulerNotices, isStopped: () => bo
   for (const { id } of listProjects()) {
     if (isStopped()) return
     await runWatch(id, now, runtime).catch(report)
+  }
+}
+
+function keepToClock(schedule: ChatSchedule, now: number): void {
+  const { id, status, nextRunAt } = schedule
+  if (status !== 'active' || nextRunAt === null || now - nextRunAt > DAY) return
+  try {
+    const due = dueByClock(schedule, now)
+    if (due !== nextRunAt) updateChatSchedule(id, { nextRunAt: due })
+  } catch (error) {
+    report(error)
   }
 }
 
@@ -140,7 +156,8 @@ async function isAgentAvailable(
 /** Whether nothing of the kind has happened for so long; if so, it has now. */
 function isFirstWithin(key: string, pause: number): boolean {
   const now = Date.now()
-  if (now - (readChatState<number>(key) ?? -Infinity) < pause) return false
+  // A time from ahead was noted while the clock was wrong.
+  if (Math.abs(now - (readChatState<number>(key) ?? -Infinity)) < pause) return false
   writeChatState(key, now)
   return true
 }
