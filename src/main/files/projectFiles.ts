@@ -22,12 +22,12 @@ export function listProjectFilesCached(
   repos: readonly string[],
 ): Promise<readonly string[]> {
   const known = listings.get(projectId)
-  if (known && Date.now() - known.listedAt < REUSE_MS) return Promise.resolve(known.files)
+  if (known && performance.now() - known.listedAt < REUSE_MS) return Promise.resolve(known.files)
   const running = pending.get(projectId)
   if (running) return running
   const listing = listProjectFiles(projectPath, repos)
     .then((files) => {
-      listings.set(projectId, { listedAt: Date.now(), files })
+      listings.set(projectId, { listedAt: performance.now(), files })
       return files
     })
     .finally(() => pending.delete(projectId))

@@ -312,9 +312,9 @@ export function readSetting(folder: string, args: readonly string[]): Promise<st
   const config = `${mtimeMs} ${size}`
   const key = [common, ...args].join('\0')
   const known = settings.get(key)
-  if (known?.config === config && Date.now() < known.until) return known.value
+  if (known?.config === config && performance.now() < known.until) return known.value
   const value = readGit(folder, args)
-  settings.set(key, { config, until: Date.now() + SETTING_KNOWN_MS, value })
+  settings.set(key, { config, until: performance.now() + SETTING_KNOWN_MS, value })
   value.catch(() => settings.delete(key))
   return value
 }

@@ -72,7 +72,7 @@ export async function admitAgents(chain: readonly AgentConfig[]): Promise<Admiss
  * Whether anybody could act in the project's chat; never fails. The window asks again with every request to a hosted
  * model, and no tool may be started for that.
  */
-export function agentModeAvailability(project: Project, now = Date.now()): Promise<AgentModeAvailability> {
+export function agentModeAvailability(project: Project, now = performance.now()): Promise<AgentModeAvailability> {
   let agents: readonly AgentConfig[]
   try {
     agents = chatAgentChain(project, { structuredOutput: true, imageInput: false })
