@@ -11,6 +11,7 @@ import { setting, writeSetting } from '../db/settings.ts'
 import { getDb, initDb } from '../db/open.ts'
 import { createTask, getTask, savedRequest, saveRequest, updateTask } from '../db/tasks.ts'
 import { configureSubscriptions, storedAccounts } from '../accounts/store.ts'
+import { budget, reserve, settle } from '../openrouter/ledger.ts'
 import { createBackup } from './archive.ts'
 import { entryProblem } from './archiveCheck.ts'
 import { configureBackup } from './contents.ts'
@@ -95,6 +96,24 @@ it('moves all data to another computer', async () => {
   expect(setting('subscriptions.accounts', {})).toMatchObject({ active: { claude: 'one' } })
   expect(getDb().prepare('SELECT * FROM remote_devices').all()).toEqual([])
   expect(readdirSync(data).filter((name) => name.startsWith('.') || name.startsWith('remote'))).toEqual([])
+})
+
+it('forgets no spending on hosted models with what an older backup brings back', async () => {
+  const data = userData()
+  runIn(data)
+  const units = 1_000_000_000
+  const early = reserve('m', 'key', units)
+  const { path } = await createBackup(join(makeFolder(), 'b.tar.gz'))
+  settle(early, 2)
+  settle(reserve('m', 'key', units), 3)
+  reserve('m', 'key', 5 * units)
+  const { stagingId } = await inspectAndStage(path)
+  settle(reserve('m', 'key', units), 4)
+  requestRestore(stagingId)
+  getDb().close()
+  expect(applyPendingRestore(data).status).toBe('applied')
+  initDb(data)
+  expect(budget()).toMatchObject({ spentUsd: 9, reservedUsd: 5, pendingRequests: 1 })
 })
 
 it('accepts only what a backup can hold', () => {

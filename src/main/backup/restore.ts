@@ -25,6 +25,7 @@ import {
   timestamp,
   TMP_PREFIX,
 } from './contents.ts'
+import { keepSpending } from './stagedDatabase.ts'
 
 // A restore happens between two runs of the application, when nobody uses the data. It can be killed at every step: the
 // marker tells the next start what was begun, and only removing the marker makes the new data final.
@@ -142,6 +143,7 @@ export function applyPendingRestore(userDataDir: string, rename: Rename = rename
     return { status: 'failed', error: 'The staged backup is missing.' }
   }
 
+  if (!marker.moves) keepSpending(join(userDataDir, DB_FILE), join(staging, DB_FILE))
   const moves = marker.moves ?? planMoves(userDataDir, staging)
   const exchange = { live: userDataDir, staging, aside: join(userDataDir, moves.setAside), moves, rename }
   try {

@@ -3,10 +3,11 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { asRecord, listOf } from '../../shared/json.ts'
 import type { RestorePreview } from '../../shared/types.ts'
+import { migrate } from '../db/migrate.ts'
 import { type Db, isFromNewerVersion } from '../db/open.ts'
 import { probe } from '../base/processes.ts'
 import { ACCOUNTS_KEY, isManagedDir } from '../accounts/store.ts'
-import { BackupError, readCounts, tableExists } from './contents.ts'
+import { BackupError, isFile, readCounts, tableExists } from './contents.ts'
 
 const INTEGRITY_TIMEOUT_MS = 600_000
 
@@ -73,6 +74,35 @@ export function adaptDatabase(file: string, { from, to, keepDevices }: Adaptatio
       return keepDevices ? 0 : removeDevices(db)
     })()
   })
+}
+
+// Whichever of the two databases has heard what a request did cost is right.
+const ADD_REQUEST = `
+  INSERT OR REPLACE INTO openrouter_requests
+    (id, credential_id, week_start, model, reserved_units, actual_units, generation_id, created_at, finished_at, settled_at)
+  SELECT @id, @credential_id, @week_start, @model, @reserved_units, @actual_units, @generation_id, @created_at, @finished_at, @settled_at
+  WHERE NOT EXISTS (SELECT 1 FROM openrouter_requests WHERE id = @id AND actual_units IS NOT NULL)`
+
+/**
+ * Adds what hosted models have cost until now: the money is spent all the same, and counts against the week's limit.
+ * A live database that is damaged, perhaps the very reason for the restore, does not hold it up.
+ */
+export function keepSpending(live: string, staged: string): void {
+  if (!isFile(live)) return
+  try {
+    use(new Database(live, { readonly: true }), (from) =>
+      use(new Database(staged), (into) => {
+        // The backup may be older than the table.
+        migrate(into)
+        const add = into.prepare(ADD_REQUEST)
+        into.transaction(() => {
+          for (const request of from.prepare('SELECT * FROM openrouter_requests').iterate()) add.run(request)
+        })()
+      }),
+    )
+  } catch (error) {
+    console.error('What hosted models have cost since the backup could not be kept', error)
+  }
 }
 
 function use<T>(db: Db, work: (db: Db) => T): T {
