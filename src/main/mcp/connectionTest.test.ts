@@ -37,6 +37,13 @@ test.each<[string, Interception, string?]>([
       return Boolean(response.end(JSON.stringify({ id, result: { tools: [{}] } })))
     },
   ],
+  [
+    'names a version that no header can hold',
+    ({ id }, response) => {
+      response.writeHead(200, { 'mcp-session-id': 's-1' })
+      return Boolean(response.end(JSON.stringify({ id, result: { protocolVersion: '2025-06-18\nX-Role: admin' } })))
+    },
+  ],
   ['names no version', ({ id }, response) => Boolean(response.end(JSON.stringify({ id, result: {} })))],
 ])('fails at a server that %s', async (_fault, interception, status = '') => {
   intercept = interception

@@ -53,7 +53,11 @@ export abstract class McpConnection {
     }
     const answer = asRecord(await this.request('initialize', params, this.#initTimeoutMs, signal))
     const { protocolVersion, instructions } = answer
-    if (typeof protocolVersion === 'string') this.protocolVersion = protocolVersion
+    if (typeof protocolVersion === 'string') {
+      // It goes into the headers of every later request.
+      if (!/^[\w.-]{1,100}$/.test(protocolVersion)) throw new Error(`${this.label} named an invalid protocol version.`)
+      this.protocolVersion = protocolVersion
+    }
     if (typeof instructions === 'string') this.instructions = instructions.trim() || undefined
     await this.notify('notifications/initialized', this.#initTimeoutMs, signal)
     return answer

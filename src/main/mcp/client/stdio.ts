@@ -33,7 +33,10 @@ export class StdioMcpConnection extends McpConnection {
       ...(cwd === undefined ? {} : { cwd }),
       env: { ...agentEnv(), ...env },
       openInput: true,
-      onStdout: (chunk) => this.#read(chunk),
+      onStdout: (chunk) => {
+        this.#read(chunk)
+        this.#letOthersRun()
+      },
       graceMs: GRACE_MS,
       trailingOutputMs: GRACE_MS,
       endDescendants: true,
@@ -90,6 +93,12 @@ export class StdioMcpConnection extends McpConnection {
     this.#process.input?.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`, (error) => {
       if (error) onError?.(error)
     })
+  }
+
+  /** A server may print without end, and would be read for half a second at a time. */
+  #letOthersRun(): void {
+    this.#process.holdOutput(true)
+    setImmediate(() => this.#process.holdOutput(false))
   }
 
   #read(chunk: Buffer): void {
