@@ -38,6 +38,12 @@ export interface ChatMessageCardProps {
 }
 
 /**
+ * A conversation can have thousands of messages: the browser lays out only those near the view. The margin leaves room
+ * for the rings around what has the focus.
+ */
+const OUT_OF_SIGHT = '[content-visibility:auto] [contain-intrinsic-height:auto_200px] [overflow-clip-margin:6px]'
+
+/**
  * One message of a conversation. A reply that is being written changes several times a second: the others must not be
  * drawn with it, so that callbacks have to stay the same.
  */
@@ -48,7 +54,7 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
   return (
     <article
       aria-label={speakerOf(message)}
-      className={cn(!reply && 'ml-[18%] rounded-md bg-card px-3.5 pt-[7px] pb-2.5')}
+      className={cn(OUT_OF_SIGHT, !reply && 'ml-[18%] rounded-md bg-card px-3.5 pt-[7px] pb-2.5')}
     >
       <Head message={message} onJumpApproval={props.onJumpApproval} />
       {content !== '' &&
