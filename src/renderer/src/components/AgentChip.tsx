@@ -24,7 +24,9 @@ export function AgentChip({ provider, label, className }: AgentChipProps) {
       }}
     >
       <ProviderDot provider={provider} className="size-1.5" />
-      {label}
+      <span title={label} className="truncate leading-4">
+        {label}
+      </span>
     </span>
   )
 }

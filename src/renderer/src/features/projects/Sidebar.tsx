@@ -48,7 +48,7 @@ function ProjectList() {
   const activeProjectId = useStore((state) => state.activeProjectId)
   const at = projects.findIndex(({ id }) => id === activeProjectId)
   return (
-    <div className="relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
+    <div className="fade-foot relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
       {at >= 0 && (
         // As large as the first row, from which it slides to that of the active project.
         <i
