@@ -1,10 +1,11 @@
-import { useEffect, type ComponentType } from 'react'
+import { useEffect, useRef, type ComponentType } from 'react'
 import { AskHost } from '../kit/ask.tsx'
 import { ToastHost } from '../kit/toast.tsx'
 import { Tooltips } from '../kit/Tooltips.tsx'
 import { useShortcuts } from './shortcuts.ts'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
 import { UsagePanel } from '../features/usage/UsagePanel.tsx'
+import { useLostFocus } from '../lib/useLostFocus.ts'
 import { useActiveProject, useStore } from '../store/useStore.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
 import { later } from './later.tsx'
@@ -57,13 +58,15 @@ function Main() {
   const ready = useStore((state) => state.ready)
   const project = useActiveProject()
   const tab = useStore((state) => (project && state.projectTab[project.id]) || 'tasks')
+  const screen = useRef<HTMLDivElement>(null)
+  useLostFocus(screen, (_, giveBack) => giveBack())
   const covered = useStore((state) => state.drawerExpanded && state.selectedTaskId !== null) && tab === 'tasks'
   return (
     <main className="relative flex min-w-0 flex-1 flex-col overflow-hidden rounded-tl-[10px] border-t border-l border-line bg-canvas">
       <div className="relative flex min-h-0 flex-1">
         <div className="@container flex min-w-0 flex-1 flex-col">
           {ready && project && <ProjectTabs key={project.id} projectId={project.id} tab={tab} />}
-          <div className="min-h-0 flex-1" inert={covered}>
+          <div ref={screen} className="min-h-0 flex-1" inert={covered}>
             {ready && <TabScreen key={`${project?.id} ${tab}`} project={project} tab={tab} />}
           </div>
         </div>

@@ -78,6 +78,7 @@ function TaskComposer({
     placeholder,
     'aria-label': placeholder,
     ref: input,
+    'data-autofocus': autoFocus || undefined,
     onPaste,
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return

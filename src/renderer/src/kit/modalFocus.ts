@@ -1,8 +1,6 @@
 import { useEffect, type RefObject } from 'react'
+import { FOCUSABLE } from '../lib/focusable.ts'
 import { rememberFocus } from '../lib/rememberFocus.ts'
-
-const FOCUSABLE =
-  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex="0"]'
 
 // A loss has no main action of these kinds, so that its way out comes first.
 const FIRST = [

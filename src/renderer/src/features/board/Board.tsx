@@ -1,8 +1,7 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
-import { useDeferredValue, useEffect, useMemo, useRef } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { COLUMNS } from '../../../../shared/settings.ts'
-import { useLostFocus } from '../../lib/useLostFocus.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { BoardColumn } from './BoardColumn.tsx'
 import { columnOf, followColumns, type Columns } from './columns.ts'
@@ -23,7 +22,6 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const shown = held?.columns ?? columns
   const target = held && columnOf(held.columns, held.card)
   const board = useRef<HTMLDivElement>(null)
-  useLostFocus(board, (_, giveBack) => giveBack())
   // The first picture shows the cards in front. Hundreds of others follow at once, and a press gets in between.
   const whole = useDeferredValue(true, false)
   return (
@@ -33,7 +31,7 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
           <BoardColumn key={id} id={id} ids={shown[id]} whole={whole} target={target === id} carried={held?.card} />
         ))}
       </div>
-      <SelectedInSight whole={whole} />
+      <SelectedInSight board={board} whole={whole} />
       {createPortal(
         <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
           {held && <DragCopy id={held.card} action={held.action} />}
@@ -61,17 +59,36 @@ function useColumns(projectId: string): Columns {
   return useStore(({ tasks }) => columns(tasks))
 }
 
+interface SelectedInSightProps {
+  readonly board: RefObject<HTMLElement | null>
+  /** All cards are drawn. */
+  readonly whole: boolean
+}
+
 /**
  * The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight.
  * Draws nothing, and is a component of its own so that a choice doesn't draw the whole board.
  */
-function SelectedInSight({ whole }: { readonly whole: boolean }) {
+function SelectedInSight({ board, whole }: SelectedInSightProps) {
   const id = useStore((state) => state.selectedTaskId)
   const column = useStore(({ tasks, selectedTaskId }) => tasks[selectedTaskId ?? '']?.column)
   useEffect(() => {
     const card = document.getElementById(`task-${id}`)
-    // The column first, which has room around its cards.
-    for (const part of [card?.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [id, column, whole])
+    const shown = board.current
+    if (!card || !shown) return
+    const show = (): void => {
+      // The column first, which has room around its cards.
+      for (const part of [card.closest('section'), card]) part?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    }
+    show()
+    // Right after the start the drawer comes later than the choice.
+    let width = shown.clientWidth
+    const resized = new ResizeObserver(() => {
+      if (shown.clientWidth < width) show()
+      width = shown.clientWidth
+    })
+    resized.observe(shown)
+    return () => resized.disconnect()
+  }, [id, column, whole, board])
   return null
 }

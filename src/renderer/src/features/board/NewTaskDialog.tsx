@@ -2,6 +2,7 @@ import { useEffect, useState, type KeyboardEvent } from 'react'
 import type { TaskMode } from '../../../../shared/types.ts'
 import { AttachButton } from '../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
+import { ask } from '../../kit/ask.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
@@ -80,6 +81,23 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
     })
   }
 
+  // Until the task exists its text has no other home.
+  const close = (): void => {
+    if (busy) return
+    const written = title !== (prefill?.title ?? '') || description !== (prefill?.description ?? '')
+    if (!written && files.items.length === 0) {
+      set({ newTaskOpen: false })
+      return
+    }
+    ask({
+      title: main === PLAN ? 'Discard this plan?' : 'Discard this task?',
+      description: 'What you have written is lost.',
+      confirm: 'Discard',
+      cancel: 'Keep writing',
+      danger: true,
+    }).then((agreed) => agreed && set({ newTaskOpen: false }), console.error)
+  }
+
   const body = {
     ...dropZone,
     onKeyDown: (event: KeyboardEvent) => {
@@ -91,8 +109,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   return (
     <Dialog
       open={open}
-      // Until the task exists its text has no other home.
-      onClose={() => !busy && set({ newTaskOpen: false })}
+      onClose={close}
       width={680}
       title={main === PLAN ? 'New plan' : 'New task'}
       description={project && `in ${project.name}`}

@@ -12,7 +12,8 @@ export interface DisclosureProps {
 export function Disclosure({ title, children, className }: DisclosureProps) {
   const [open, setOpen] = useState(false)
   return (
-    <div className={className}>
+    // What changes in it is not read out.
+    <div aria-live="off" className={className}>
       <button
         type="button"
         aria-expanded={open}

@@ -48,7 +48,8 @@ function ProjectList() {
   const activeProjectId = useStore((state) => state.activeProjectId)
   const at = projects.findIndex(({ id }) => id === activeProjectId)
   return (
-    <div className="fade-foot relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto">
+    // What goes on below the edge fades out there. At the end only the padding does.
+    <div className="relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] pb-3">
       {at >= 0 && (
         // As large as the first row, from which it slides to that of the active project.
         <i

@@ -53,23 +53,38 @@ function Counts({ counts }: { readonly counts: StateCounts }) {
   return (
     <span className="flex flex-none gap-1.5 text-cap/4 font-[600] tabular-nums">
       {counts.running > 0 && (
-        <span title="Running" className="flex items-center gap-[3px] text-running">
+        <span
+          role="img"
+          aria-label={`${counts.running} running`}
+          title="Running"
+          className="flex items-center gap-[3px] text-running"
+        >
           <i className="size-1.5 animate-beat rounded-full bg-current" />
           {counts.running}
         </span>
       )}
       {counts.waiting > 0 && (
-        <span title="Waiting for you" className="text-waiting">
+        <span
+          role="img"
+          aria-label={`${counts.waiting} waiting for you`}
+          title="Waiting for you"
+          className="text-waiting"
+        >
           {counts.waiting}
         </span>
       )}
       {counts.needs_input > 0 && (
-        <span title="Needs your input" className="text-waiting">
+        <span
+          role="img"
+          aria-label={`${counts.needs_input} in need of your input`}
+          title="Needs your input"
+          className="text-waiting"
+        >
           ?{counts.needs_input}
         </span>
       )}
       {counts.failed > 0 && (
-        <span title="Failed" className="text-failed">
+        <span role="img" aria-label={`${counts.failed} failed`} title="Failed" className="text-failed">
           {counts.failed}
         </span>
       )}

@@ -14,7 +14,7 @@ export function UsagePanel() {
   return (
     <section
       aria-label="Usage"
-      className="-mx-2 mt-2 min-h-0 overflow-x-hidden overflow-y-auto fade-foot border-t border-line px-4 pt-1 text-cap"
+      className="-mx-2 mt-2 min-h-0 overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] border-t border-line px-4 pt-1 pb-3 text-cap"
     >
       <div className="-mr-2 flex h-8 items-center">
         <h2 className="caption">Usage</h2>

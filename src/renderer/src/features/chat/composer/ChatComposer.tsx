@@ -142,7 +142,9 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
 
 function composerState(chat: ChatProjectState) {
   const { runningConversationId, activeConversationId, conversations } = chat
-  const elsewhere = runningConversationId === activeConversationId ? null : runningConversationId
+  // A first message makes its conversation, which is told of before it shows.
+  const here = chat.sending || runningConversationId === activeConversationId
+  const elsewhere = here ? null : runningConversationId
   return {
     loaded: chat.loaded,
     settled: chat.loaded && !chat.loading && !chat.switchingConversation,

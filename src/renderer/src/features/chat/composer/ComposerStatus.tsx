@@ -17,7 +17,8 @@ export function ComposerStatus(props: ComposerStatusProps) {
   return (
     <p role="status" className="flex min-w-0 flex-1 items-center gap-2 text-sm text-faint">
       {work !== null && <Spinner />}
-      <span className="truncate">{work ?? hintOf(props)}</span>
+      {/* Two lines are no higher than the buttons beside them. */}
+      <span className="line-clamp-2 leading-[13px]">{work ?? hintOf(props)}</span>
     </p>
   )
 }

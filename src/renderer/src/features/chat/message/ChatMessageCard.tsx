@@ -139,7 +139,7 @@ function Head({ message, onJumpApproval }: Pick<ChatMessageCardProps, 'message' 
       {source === 'user' && scheduleId !== null && <Chip>Manual schedule run</Chip>}
       {approvalId !== null && <ChatLink onClick={() => onJumpApproval(approvalId)}>After approval</ChatLink>}
       {role === 'assistant' && (
-        <span className="truncate text-faint">
+        <span title={`${provider} · ${model}`} className="min-w-24 flex-1 truncate text-faint">
           {provider} · {model}
         </span>
       )}

@@ -82,13 +82,15 @@ export function ScheduleCard(props: ScheduleCardProps) {
       badge={mode === 'agent' ? <Chip tone="accent">Agent</Chip> : <Chip>Consult</Chip>}
     >
       {times.length > 0 && (
-        <p className="mt-1 text-cap/[15px] text-faint tabular-nums">
-          {times.map((time, at) => (
-            <span key={time} className="inline-block">
-              {time}
-              {at < times.length - 1 && ' ·\u00a0'}
-            </span>
-          ))}
+        // The dot before the first of each line lies outside.
+        <p className="mt-1 overflow-hidden text-cap/[15px] text-faint tabular-nums">
+          <span className="-ml-2.5 flex flex-wrap">
+            {times.map((time) => (
+              <span key={time} className="flex before:w-2.5 before:text-center before:content-['·']">
+                {time}
+              </span>
+            ))}
+          </span>
         </p>
       )}
       {status === 'pending_approval' && (
