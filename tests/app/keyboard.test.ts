@@ -62,6 +62,36 @@ test('a card keeps the focus when its task moves to another column', async () =>
   await eventually(() => card.evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
+test('the keyboard goes on with the next card when one is deleted', async () => {
+  const { page } = app
+  const ids = await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list())[0]!.id
+    const create = async (title: string) => (await kivo.tasks.create({ projectId, title, description: '' })).id
+    return [await create('Last'), await create('Goes'), await create('First')]
+  })
+  const card = page.locator(`#task-${ids[1]}`)
+  await card.focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Delete task' }).press('Enter')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).press('Enter')
+  await card.waitFor({ state: 'detached' })
+  await eventually(() => page.evaluate('document.activeElement.id')).toBe(`task-${ids[0]}`)
+})
+
+test('a new task is thrown away only when its writer says so', async () => {
+  const { page } = app
+  const field = page.getByLabel('What should be done?')
+  await page.keyboard.press('Control+n')
+  await field.fill('Long thought')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Keep writing' }).press('Enter')
+  await eventually(dialogs).toBe(1)
+  expect(await field.inputValue()).toBe('Long thought')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Discard', exact: true }).press('Enter')
+  await eventually(dialogs).toBe(0)
+})
+
 test('what is written while a message is on its way is the next message', async () => {
   const { page } = app
   await app.kivo(async (kivo) => {

@@ -14,7 +14,7 @@ export function rememberFocus(): (leaving?: Element) => void {
     // A button of the drawer can be gone with its task's state: then the tab that shows what came of it goes on.
     if (heir?.id === DETAILS_ID) focusDetails()
     else if (heir instanceof HTMLElement) heir.focus({ preventScroll: true })
-    if (document.activeElement === document.body) nearest(around)?.focus({ preventScroll: true })
+    if (document.activeElement === now) nearest(around)?.focus({ preventScroll: true })
   }
 }
 

@@ -2,9 +2,11 @@ import { useEffect, type RefObject } from 'react'
 import { rememberFocus } from './rememberFocus.ts'
 import { useLatest } from './useLatest.ts'
 
+const places = new Set<Element>()
+
 /**
  * A press can take away its own button, as Stop does, and leave the keyboard nowhere. `onLost` learns what had the focus
- * and can hand it back, should the same thing have been drawn anew.
+ * and can hand it back, should the same thing have been drawn anew. Of places within each other the innermost sees to it.
  */
 export function useLostFocus(
   place: RefObject<HTMLElement | null>,
@@ -15,10 +17,14 @@ export function useLostFocus(
     const element = place.current
     if (!element) return
     let held: { readonly holder: Element; readonly giveBack: () => void } | null = null
+    const isOurs = (holder: Element): boolean =>
+      element.contains(holder) &&
+      ![...places].some((other) => other !== element && element.contains(other) && other.contains(holder))
     const onFocus = (): void => {
       const holder = document.activeElement
-      held = holder && element.contains(holder) ? { holder, giveBack: rememberFocus() } : null
+      held = holder && isOurs(holder) ? { holder, giveBack: rememberFocus() } : null
     }
+    places.add(element)
     onFocus()
     // Whoever presses beside everything wants no focus.
     const onPress = (): void => {
@@ -33,6 +39,7 @@ export function useLostFocus(
     document.addEventListener('focusin', onFocus)
     addEventListener('pointerdown', onPress, true)
     return () => {
+      places.delete(element)
       changed.disconnect()
       document.removeEventListener('focusin', onFocus)
       removeEventListener('pointerdown', onPress, true)

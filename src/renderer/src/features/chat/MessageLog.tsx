@@ -70,7 +70,7 @@ export function MessageLog(props: MessageLogProps) {
       role="log"
       aria-label="Project conversation"
       // Else a key in the field below takes the browser through all that stands here.
-      className="min-h-0 flex-1 contain-strict overflow-x-hidden overflow-y-auto px-6 py-3.5 @max-[960px]:px-4"
+      className="min-h-0 flex-1 contain-strict overflow-x-hidden overflow-y-auto px-6 py-3.5 [scrollbar-gutter:stable] @max-[960px]:px-4"
     >
       <div className="mx-auto flex min-h-full max-w-[820px] flex-col justify-end gap-3.5">
         {chat.approvalsError !== null && (

@@ -71,7 +71,7 @@ export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval 
 
 function Line({ icon, children }: { readonly icon?: ReactNode; readonly children: ReactNode }) {
   return (
-    <p role="status" className="mt-2.5 flex gap-2 text-sm text-muted">
+    <p className="mt-2.5 flex gap-2 text-sm text-muted">
       {icon && <span className="flex h-(--lh-sm) flex-none items-center">{icon}</span>}
       <span>{children}</span>
     </p>

@@ -95,9 +95,12 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
           {title}
         </h4>
         {orphaned && <Chip>From cleared chat</Chip>}
-        <Chip tone={tone} icon={icon} {...(status === 'stale' && { className: 'opacity-80' })}>
-          {label}
-        </Chip>
+        {/* The sentence below is read out, and says the same. */}
+        <span aria-live="off" className="flex flex-none">
+          <Chip tone={tone} icon={icon} {...(status === 'stale' && { className: 'opacity-80' })}>
+            {label}
+          </Chip>
+        </span>
       </header>
       <div data-section="kivo-preview">
         <Caption icon={<ShieldCheck size={12} aria-hidden />} title="kIVO preview" source="Computed by kIVO" />
