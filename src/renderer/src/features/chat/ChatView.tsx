@@ -58,7 +58,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
   }
 
   return (
-    <div className="@container flex h-full flex-col">
+    <div className="@container/chat flex h-full flex-col">
       <ChatHeader
         project={project}
         mode={mode}
@@ -85,7 +85,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
             onDelete={(conversation) => setQuestion({ about: 'delete', conversation })}
           />
         )}
-        <div className="flex min-w-0 flex-1 flex-col">
+        <div className="@container flex min-w-0 flex-1 flex-col">
           <MessageLog
             chatStore={chatStore}
             project={project}

@@ -4,6 +4,7 @@ import type { ChatApproval, ChatMode, Project } from '../../../../shared/types.t
 import { Button } from '../../kit/Button.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { Notice } from '../../kit/Notice.tsx'
+import { cn } from '../../lib/cn.ts'
 import { inBackground } from '../../lib/inBackground.ts'
 import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 import { isChatTurnBusy, partitionApprovals } from '../../store/chat/rules.ts'
@@ -69,10 +70,14 @@ export function MessageLog(props: MessageLogProps) {
       ref={log}
       role="log"
       aria-label="Project conversation"
-      // Else a key in the field below takes the browser through all that stands here.
-      className="min-h-0 flex-1 contain-strict overflow-x-hidden overflow-y-auto px-6 py-3.5 [scrollbar-gutter:stable] @max-[960px]:px-4"
+      className={cn(
+        // Else a key in the field below takes the browser through all that stands here.
+        'min-h-0 flex-1 contain-strict overflow-x-hidden overflow-y-auto py-3.5',
+        // With a scroll bar or without, the messages stand on one line with that field.
+        'pl-[max(var(--edge),calc(50cqw-410px))] [--edge:24px] @max-[960px]/chat:[--edge:16px]',
+      )}
     >
-      <div className="mx-auto flex min-h-full max-w-[820px] flex-col justify-end gap-3.5">
+      <div className="flex min-h-full w-[min(100cqw-2*var(--edge),820px)] flex-col justify-end gap-3.5">
         {chat.approvalsError !== null && (
           <div role="alert">
             <Notice

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { PairingEvent, PairingOffer } from '../../../../shared/remoteAccess.ts'
 import { Button } from '../../kit/Button.tsx'
 import { openBox } from './parts.tsx'
@@ -15,8 +15,15 @@ export interface PairingBoxProps {
 /** The code for a phone, and what came of it. */
 export function PairingBox({ pairing, connected, doing, act }: PairingBoxProps) {
   const { offer, result, start, cancel, close } = pairing
+  const box = useRef<HTMLElement>(null)
+  const readable = Boolean(offer)
+  useEffect(() => {
+    // No phone can read half a code.
+    box.current?.scrollIntoView({ block: 'nearest' })
+  }, [readable])
   return (
     <section
+      ref={box}
       role="dialog"
       aria-label="Pair phone"
       className={`mt-3 self-start px-[19px] pt-3.5 pb-4 text-sm text-muted tabular-nums ${openBox}`}

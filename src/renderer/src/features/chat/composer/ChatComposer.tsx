@@ -61,8 +61,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
   }
 
   return (
-    // The messages above stand beside a scroll bar, and the field on one line with them.
-    <div data-view-foot className="flex-none overflow-hidden px-6 pb-3.5 [scrollbar-gutter:stable] @max-[960px]:px-4">
+    <div data-view-foot className="flex-none px-6 pb-3.5 @max-[960px]/chat:px-4">
       <div className="mx-auto grid max-w-[820px] grid-cols-[minmax(0,1fr)] gap-2">
         {chat.error !== null && (
           <div role="alert">

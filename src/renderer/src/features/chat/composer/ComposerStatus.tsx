@@ -18,7 +18,7 @@ export function ComposerStatus(props: ComposerStatusProps) {
     <p role="status" className="flex min-w-0 flex-1 items-center gap-2 text-sm text-faint">
       {work !== null && <Spinner />}
       {/* Two lines are no higher than the buttons beside them. */}
-      <span className="line-clamp-2 leading-[13px]">{work ?? hintOf(props)}</span>
+      <span className="-my-0.5 line-clamp-2 py-0.5 leading-[13px]">{work ?? hintOf(props)}</span>
     </p>
   )
 }
