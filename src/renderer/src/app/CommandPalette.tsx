@@ -208,7 +208,9 @@ function Item({ icon, hotkey, value, onSelect, children }: ItemProps) {
       }}
     >
       <span className="grid w-3.5 flex-none place-items-center text-faint">{icon}</span>
-      <span className="truncate">{children}</span>
+      <span title={children} className="truncate">
+        {children}
+      </span>
       {hotkey && <Kbd className="ml-auto">{hotkey}</Kbd>}
     </Command.Item>
   )

@@ -10,7 +10,7 @@ export function TierPill({ tier }: { readonly tier: Tier }) {
   return (
     <Chip
       tone={TONES[tier]}
-      className="w-[66px] justify-center px-0 text-[10.5px] font-[600] tracking-[0.02em] uppercase"
+      className="w-[72px] justify-center px-0 text-[10.5px] font-[600] tracking-[0.02em] uppercase"
     >
       {title}
     </Chip>

@@ -52,7 +52,7 @@ function PopupPanel({
       tabIndex={-1}
       style={place}
       className={cn(
-        'fixed z-(--z-list) max-h-[min(420px,calc(100vh-16px))] overflow-y-auto rounded-md bg-pop p-1 shadow-pop outline-none',
+        'fixed z-(--z-list) max-h-[min(420px,calc(100vh-16px))] max-w-[420px] overflow-y-auto rounded-md bg-pop p-1 shadow-pop outline-none',
         className,
       )}
     >

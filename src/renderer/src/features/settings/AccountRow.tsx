@@ -72,7 +72,7 @@ export function AccountRow({ account, command, doing, run, onActivate, onLogIn, 
           {chip.text}
         </Chip>
       </div>
-      <p className="truncate pl-[22px] text-sm/[18px] text-muted">
+      <p title={account.email} className="truncate pl-[22px] text-sm/[18px] text-muted">
         {account.email && `${account.email} · `}
         {account.plan && `${capitalized(account.plan)} · `}
         {isDefault ? (

@@ -40,7 +40,9 @@ export function RoleDefaultRow({ role, title, hint, agent, hosted, onChange }: R
         {fallbacks.map((fallback, index) => (
           <Fragment key={`${fallback.provider}:${fallback.model}`}>
             {index > 0 && ' → '}
-            <span className="whitespace-nowrap">{formatAgent(fallback)}</span>
+            <span title={formatAgent(fallback)} className="inline-block max-w-full truncate align-bottom">
+              {formatAgent(fallback)}
+            </span>
           </Fragment>
         ))}
       </p>

@@ -103,7 +103,7 @@ export function SubscriptionsSettings() {
             )}
           </header>
           {accounts.listing ? (
-            <div className="grid gap-1.5">
+            <div className="grid grid-cols-[minmax(0,1fr)] gap-1.5">
               {accounts.listing[section.provider].map((account) => (
                 <AccountRow
                   key={account.id}
@@ -119,7 +119,8 @@ export function SubscriptionsSettings() {
               ))}
             </div>
           ) : (
-            <Loading />
+            // As high as one account: what stands below would jump when they come.
+            <Loading className="h-[85px] items-start" />
           )}
         </section>
       ))}

@@ -13,9 +13,12 @@ export interface Accounts {
   readonly showActive: (account: SubscriptionAccount) => void
 }
 
+/** Each tool has to be asked how it is, which takes a while. Until then the list of the last time shows. */
+let lastListing: AccountListing | undefined
+
 /** The logins of all agent tools, kept up to date. */
 export function useAccounts(): Accounts {
-  const [listing, setListing] = useState<AccountListing>()
+  const [listing, setListing] = useState(lastListing)
   const [error, setError] = useState('')
   const asked = useRef(0)
   const shown = useRef(0)
@@ -24,6 +27,7 @@ export function useAccounts(): Accounts {
     const next = await answer
     if (turn < shown.current) return
     shown.current = turn
+    lastListing = next
     setListing(next)
     setError('')
   }, [])
