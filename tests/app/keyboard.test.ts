@@ -78,20 +78,6 @@ test('the keyboard goes on with the next card when one is deleted', async () => 
   await eventually(() => page.evaluate('document.activeElement.id')).toBe(`task-${ids[0]}`)
 })
 
-test('a new task is thrown away only when its writer says so', async () => {
-  const { page } = app
-  const field = page.getByLabel('What should be done?')
-  await page.keyboard.press('Control+n')
-  await field.fill('Long thought')
-  await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Keep writing' }).press('Enter')
-  await eventually(dialogs).toBe(1)
-  expect(await field.inputValue()).toBe('Long thought')
-  await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Discard', exact: true }).press('Enter')
-  await eventually(dialogs).toBe(0)
-})
-
 test('what is written while a message is on its way is the next message', async () => {
   const { page } = app
   await app.kivo(async (kivo) => {

@@ -2,7 +2,6 @@ import { useEffect, useState, type KeyboardEvent } from 'react'
 import type { TaskMode } from '../../../../shared/types.ts'
 import { AttachButton } from '../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
-import { ask } from '../../kit/ask.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
@@ -81,23 +80,6 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
     })
   }
 
-  // Until the task exists its text has no other home.
-  const close = (): void => {
-    if (busy) return
-    const written = title !== (prefill?.title ?? '') || description !== (prefill?.description ?? '')
-    if (!written && files.items.length === 0) {
-      set({ newTaskOpen: false })
-      return
-    }
-    ask({
-      title: main === PLAN ? 'Discard this plan?' : 'Discard this task?',
-      description: 'What you have written is lost.',
-      confirm: 'Discard',
-      cancel: 'Keep writing',
-      danger: true,
-    }).then((agreed) => agreed && set({ newTaskOpen: false }), console.error)
-  }
-
   const body = {
     ...dropZone,
     onKeyDown: (event: KeyboardEvent) => {
@@ -109,7 +91,8 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   return (
     <Dialog
       open={open}
-      onClose={close}
+      // Until the task exists its text has no other home.
+      onClose={() => !busy && set({ newTaskOpen: false })}
       width={680}
       title={main === PLAN ? 'New plan' : 'New task'}
       description={project && `in ${project.name}`}
