@@ -4,6 +4,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import {
   type Files,
+  makeEmptyRepo,
   makeFolder,
   makeRepo,
   makeWorktree,
@@ -217,6 +218,20 @@ describe('applying', () => {
     repo.write({ 'sub/f': '2' })
     expect((await apply(repo, tree, { stash: true })).ok).toBe(lands)
     expect([repo.read('b'), repo.read('sub/f'), repo.git('stash', 'list').split('\n').length]).toEqual(['2', '2', 1])
+  })
+
+  test('asks for no stash while only repositories inside the checkout have changed', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, {})
+    repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, 'sub')
+    repo.commit('Submodule')
+    repo.write({ 'sub/f': '2' })
+    makeEmptyRepo(join(repo.path, 'libs/new')).write({ f: '1' })
+    makeEmptyRepo(join(repo.path, 'libs/old')).commit('First', { f: '1' })
+    repo.write({ 'libs/own': '1' })
+    expect(await apply(repo, tree)).toEqual({ ok: false, reason: 'dirty', files: ['libs/'] })
+    repo.write({ 'libs/own': null })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(repo.git('status', '--porcelain')).toBe(' M sub\n?? libs/')
   })
 
   test('says what is left to do when the user’s changes collide with what landed', async () => {

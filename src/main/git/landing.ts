@@ -5,7 +5,7 @@ import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } fr
 import { noteLanding } from './interruptedLanding.ts'
 import {
   type BroughtPath,
-  dirtyFiles,
+  changesToSetAside,
   operationInProgress,
   overlookedEdits,
   pathsNewToMain,
@@ -252,7 +252,7 @@ async function prepareMain(
     commitAll(worktree, `kivo: ${title}`, pending),
     currentBranch(repo),
     headCommit(repo),
-    dirtyFiles(repo),
+    changesToSetAside(repo),
     overlookedEdits(repo),
     commitArgs(repo),
   ])

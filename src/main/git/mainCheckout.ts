@@ -36,6 +36,24 @@ export async function dirtyFiles(repo: string, ...options: readonly string[]): P
     .filter((path) => path !== '' && !path.startsWith('.kivo/'))
 }
 
+/**
+ * Uncommitted paths that are in the way of a landing. Repositories inside this one are not: a landing passes them by, and
+ * no stash would take them or the changes in them.
+ */
+export async function changesToSetAside(repo: string): Promise<readonly string[]> {
+  const dirty = await dirtyFiles(repo, '--ignore-submodules=dirty')
+  if (!dirty.some((path) => path.endsWith('/'))) return dirty
+  const holdingFiles = new Set<string>()
+  for (const path of splitNul(await readGit(repo, ['ls-files', '-o', '-z', '--exclude-standard']))) {
+    // Where another repository begins git lists its folder in place of files.
+    if (path.endsWith('/')) continue
+    for (let end = path.indexOf('/'); end !== -1; end = path.indexOf('/', end + 1)) {
+      holdingFiles.add(path.slice(0, end + 1))
+    }
+  }
+  return dirty.filter((path) => !path.endsWith('/') || holdingFiles.has(path))
+}
+
 /** What a worktree holds that is not committed and would go with it. */
 export function unsavedFiles(worktree: string): Promise<readonly string[]> {
   return dirtyFiles(worktree, '--untracked-files=normal')
