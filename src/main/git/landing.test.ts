@@ -234,6 +234,14 @@ describe('applying', () => {
     expect(repo.git('status', '--porcelain')).toBe(' M sub\n?? libs/')
   })
 
+  test.each(['squash', 'merge'] as const)('names the commit after any title (%s)', async (strategy) => {
+    const [repo, tree] = diverged({ a: '1' }, {}, {})
+    tree.write({ a: '2' })
+    const title = `#1\0\n# ${'long '.repeat(40_000)}`
+    expect(await apply(repo, tree, { title, strategy })).toMatchObject({ ok: true })
+    expect(repo.git('log', '-1', '--format=%s')).toMatch(/^#1 # long .{400,}…$/)
+  })
+
   test('says what is left to do when the user’s changes collide with what landed', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     repo.write({ a: 'mine' })

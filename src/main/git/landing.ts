@@ -29,6 +29,7 @@ import {
 } from './run.ts'
 import { writeConflicts } from './sparse.ts'
 import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
+import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { forkPoint } from './taskDiff.ts'
 import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
@@ -174,7 +175,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       return refusal('Main already has these changes. Move the task to Done.')
     }
     const ready = await setAside(options, main, `kivo: before applying ${taskId}`)
-    const message = `${title}\n\nApplied from kivo task ${taskId} (${branch})`
+    const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     try {
       const { committer } = ready
       if (strategy === 'merge') {

@@ -166,7 +166,8 @@ test('a commit runs the user’s hooks and passes on what they say', async () =>
   repo.git('add', 'a')
   expect(await commit(repo.path, 'Add a')).toMatchObject({ ok: false, message: expect.stringContaining('Not today') })
   repo.write({ allowed: '' })
-  expect(await commit(repo.path, 'Add a')).toEqual({ ok: true, message: expect.stringMatching(/^\[main \w+\] Add a$/) })
+  const message = `Add a\n\n${'and say more '.repeat(20_000)}\0`
+  expect(await commit(repo.path, message)).toEqual({ ok: true, message: expect.stringMatching(/^\[main \w+\] Add a$/) })
 })
 
 test('a push sets the upstream of a new branch and passes on a refusal', async () => {

@@ -99,7 +99,9 @@ export async function commit(folder: string, message: string): Promise<RepoActio
   // A merge is worth its commit also when it brings no difference.
   if (staged.trim() === '' && !isMerging(folder)) return { ok: false, message: 'Nothing is staged.' }
   try {
-    const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-m', message])
+    // A command line has no room for long messages, and git keeps no NUL in any.
+    const input = message.replaceAll('\0', '')
+    const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-F', '-'], { input })
     return { ok: true, message: output.split('\n')[0] ?? '' }
   } catch (error) {
     // The error's own message begins with the whole command, and so with everything that the user wrote.

@@ -27,6 +27,7 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { stageAll } from './sparse.ts'
+import { subjectLine } from './subjectLine.ts'
 
 /** A merge that can't be committed because files still hold conflict markers. */
 export class ConflictMarkersError extends GitError {
@@ -336,7 +337,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     refuseEmbedded(worktree, pending.untracked)
     const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
     try {
-      await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', message])
+      await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', subjectLine(message)])
       return true
     } catch (error) {
       // What was staged and then undone in the files comes to nothing.
