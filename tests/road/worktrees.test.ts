@@ -5,7 +5,7 @@ import { afterAll, afterEach, expect, test } from 'vitest'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
 import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
 import { createWorktree } from '../../src/main/git/worktrees.ts'
-import { settleDiscards, settleWorktrees } from '../../src/main/operations/tasks/changes.ts'
+import { settleDiscards, settleLandings, settleWorktrees } from '../../src/main/operations/tasks/changes.ts'
 import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
@@ -119,6 +119,14 @@ test('a discard that was cut short is finished at the next start, and a folder d
   expect(getTask(kept.id).worktreePath).toBe(kept.worktreePath)
   expect(repo.git('branch', '--list', 'kivo/*')).toContain(kept.branch)
   expect(repo.git('branch', '--list', 'kivo/*')).not.toContain(cut.branch)
+})
+
+test('a task whose repository is gone keeps its status at the next start', async () => {
+  const project = core.project(join(makeRepo().path, 'gone'))
+  const { id } = createTask({ projectId: project.id, title: 'Paint', description: 'Do it.' })
+  updateTask(id, { repo: '.', worktreePath: join(project.path, '.kivo/worktrees', id), statusText: 'Looks good' })
+  await settleLandings()
+  expect(getTask(id).statusText).toBe('Looks good')
 })
 
 test('a worktree that a killed core was making goes with its card, which may have another title by then', async () => {

@@ -1,9 +1,11 @@
+import { join } from 'node:path'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Run, Task } from '../../../shared/types.ts'
 import { getProject } from '../../db/projects.ts'
 import { listRuns } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { repoRoot } from '../../git/repos.ts'
+import { resolveGitDir } from '../../git/run.ts'
 import { assertWorktree } from '../../git/worktrees.ts'
 import { requireInProject } from '../../orchestration/planning/binding.ts'
 import { isRunning } from '../../orchestration/control.ts'
@@ -72,6 +74,16 @@ export function hasOwnWorktree(task: Task): boolean {
 /** The main checkout of the task's repository. */
 export function taskRepo({ projectId, repo }: Task): string {
   return repoRoot(getProject(projectId).path, repo)
+}
+
+/** False when it was deleted, or lies on a disk that is not there now: what was interrupted in it waits for a later start. */
+export function isRepoThere({ projectId, repo }: Task): boolean {
+  try {
+    resolveGitDir(join(getProject(projectId).path, repo || '.'))
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Fails unless the saved worktree lies in the project. */

@@ -32,6 +32,7 @@ import {
   assertIdle,
   checkWorktreePath,
   hasOwnWorktree,
+  isRepoThere,
   taskRepo,
   validateTaskWorktree,
   worksInPlace,
@@ -124,10 +125,14 @@ async function finishTask(task: Task, commit: string): Promise<void> {
   })
 }
 
+function tasksWithWorktree(): readonly Task[] {
+  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
+  return tasks.filter((task) => hasOwnWorktree(task) && isRepoThere(task))
+}
+
 /** Finishes or takes back what a killed core was landing. Nobody else may work on the repositories yet. */
 export async function settleLandings(): Promise<void> {
-  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
-  for (const task of tasks.filter(hasOwnWorktree)) {
+  for (const task of tasksWithWorktree()) {
     try {
       const repo = taskRepo(task)
       const note = interruptedLanding(repo)
@@ -237,8 +242,7 @@ function finishDiscard(task: Task): void {
 
 /** Finishes what the user had confirmed before the core was killed. */
 export async function settleDiscards(): Promise<void> {
-  const tasks = listProjects().flatMap(({ id }) => listTasks(id))
-  for (const task of tasks.filter((task) => hasOwnWorktree(task) && isBeingDiscarded(task.id))) {
+  for (const task of tasksWithWorktree().filter(({ id }) => isBeingDiscarded(id))) {
     try {
       await dropWorktree(task)
       finishDiscard(task)
@@ -251,7 +255,7 @@ export async function settleDiscards(): Promise<void> {
 /** Lets tasks know of what a killed core was making for them: else nobody could throw it away with them. */
 export async function settleWorktrees(interrupted: readonly string[]): Promise<void> {
   for (const task of interrupted.map(getTask)) {
-    if (task.repo === null || worksInPlace(task) || hasOwnWorktree(task)) continue
+    if (task.repo === null || worksInPlace(task) || hasOwnWorktree(task) || !isRepoThere(task)) continue
     try {
       const { path, branch } = await findUnnotedWorktree(taskRepo(task), task.id, task.title)
       if (path || branch) updateTask(task.id, { worktreePath: path ?? null, branch: branch ?? null })
