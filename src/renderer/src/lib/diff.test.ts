@@ -32,6 +32,20 @@ diff --git "a/say \\"hi\\"\\t.txt" "b/say \\"hi\\"\\t.txt"
   expect(parseDiff('')).toEqual([])
 })
 
+test('a folder whose name ends in " b" stays whole in the headings', () => {
+  const patch = `diff --git a/plan b/a b/plan b/a
+new file mode 100644
+diff --git a/plan b/old b/plan b/new
+similarity index 100%
+rename from plan b/old
+rename to plan b/new
+diff --git a/plan b/new b/plan b/copy
+similarity index 100%
+copy from plan b/new
+copy to plan b/copy`
+  expect(parseDiff(patch).map(({ path }) => path)).toEqual(['plan b/a', 'plan b/old → plan b/new', 'plan b/copy'])
+})
+
 test('a file in conflict is read with the signs of both sides', () => {
   const hunk = ['@@@ -1,1 -1,1 +1,5 @@@', '++<<<<<<< HEAD', ' +ours', '++=======', '+ theirs', '++>>>>>>> other']
   const patch = `diff --cc src/a b.txt

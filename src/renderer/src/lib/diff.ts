@@ -8,7 +8,8 @@ export interface DiffFile {
   readonly signs: number
 }
 
-const RENAMED = 'rename from '
+/** These name a path alone, where the first line of a file has two with nothing but a blank between them. */
+const [RENAMED_FROM, RENAMED_TO, COPIED_TO] = ['rename from ', 'rename to ', 'copy to ']
 const HEADERS = ['index ', '--- ', '+++ ', 'new file mode', 'deleted file mode', 'similarity', 'rename ']
 
 /** The files of a patch in git's format. */
@@ -30,8 +31,10 @@ export function parseDiff(patch: string): readonly DiffFile[] {
         file.inHunk = true
         file.signs = line.indexOf(' ') - 1
       }
-      if (!file.inHunk && line.startsWith(RENAMED)) {
-        file.path = `${unquoteNames(line.slice(RENAMED.length))} → ${file.path}`
+      if (!file.inHunk) {
+        if (line.startsWith(RENAMED_FROM)) file.path = unquoteNames(line.slice(RENAMED_FROM.length))
+        if (line.startsWith(RENAMED_TO)) file.path += ` → ${unquoteNames(line.slice(RENAMED_TO.length))}`
+        if (line.startsWith(COPIED_TO)) file.path = unquoteNames(line.slice(COPIED_TO.length))
       }
       // Inside a hunk "--- " is a removed line that begins with two dashes.
       if (file.inHunk || !HEADERS.some((header) => line.startsWith(header))) file.lines.push(line)
@@ -43,6 +46,9 @@ export function parseDiff(patch: string): readonly DiffFile[] {
 function newPath(header: string): string {
   const [quoted] = / "b\/(?:[^"\\]|\\.)*"$/.exec(header) ?? []
   if (quoted !== undefined) return unquoteNames(quoted).slice(' b/'.length)
+  // The same path twice, and " b/" may be a part of it.
+  const [, path] = /^diff --git a\/(.*) b\/\1$/.exec(header) ?? []
+  if (path !== undefined) return path
   const at = header.indexOf(' b/')
   return at < 0 ? header : header.slice(at + 3)
 }
