@@ -7,6 +7,7 @@ import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from '../base/paths.ts'
+import { readStatus, type StatusAnswer } from './readStatuses.ts'
 import {
   checkedOutBranch,
   commonGitDir,
@@ -15,8 +16,6 @@ import {
   isMerging,
   isRepositoryRoot,
   READ_ONLY_ENV,
-  readGit,
-  readSetting,
   runGit,
 } from './run.ts'
 
@@ -190,8 +189,13 @@ export function isNested(path: string, nested: readonly string[]): boolean {
   return nested.some((repo) => path === repo || path.startsWith(`${repo}/`))
 }
 
-/** Reads a repository for the user. What fails is told in the record itself. */
-export async function repoStatus(folder: string, path = '.', exclude: readonly string[] = []): Promise<RepoStatus> {
+/** Reads a repository for the user. What fails is told in the record itself. `known` is what git has just answered. */
+export async function repoStatus(
+  folder: string,
+  path = '.',
+  exclude: readonly string[] = [],
+  known?: StatusAnswer,
+): Promise<RepoStatus> {
   const unread: RepoStatus = {
     path,
     absPath: folder,
@@ -207,10 +211,7 @@ export async function repoStatus(folder: string, path = '.', exclude: readonly s
   }
   if (!(await isRepositoryRoot(folder))) return { ...unread, error: 'Not a git repository (anymore).' }
   try {
-    const [status, remotes] = await Promise.all([
-      readGit(folder, ['status', '--porcelain=v2', '--branch', '-z', '-uall']),
-      readSetting(folder, ['remote']),
-    ])
+    const { status, remotes } = known ?? (await readStatus(folder))
     const hasOrigin = remotes.split('\n').includes('origin')
     const read = parseStatus(status, exclude)
     const contents = await fingerprint(folder, status, read.files)

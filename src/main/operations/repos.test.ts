@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
-import { makeEmptyRepo, makeFolder, makeRepo } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { subscribe } from '../events.ts'
 import { operationContext } from '../base/operationContext.ts'
 import { inBackground, processTurn } from '../base/processTurns.ts'
-import { assertRepoFile, executeRepoApproval, repos, resolveRepo } from './repos.ts'
+import { assertRepoFile, executeRepoApproval, repos, resolveRepo, statusAll } from './repos.ts'
 
 useDatabase()
 
@@ -59,6 +59,24 @@ test('neither a diff nor an agent waits until many repositories have been read',
   ])
   expect((await list).map(({ path, files }) => [path, files.length])).toEqual(names.toSorted().map((name) => [name, 1]))
   expect(ended.at(-1)).toBe('list')
+})
+
+test('many repositories are told as each would be by itself, whatever is wrong with some', async () => {
+  const folder = makeFolder()
+  const names = Array.from({ length: 20 }, (_, at) => `repo ${at}`)
+  for (const name of names) makeEmptyRepo(join(folder, name)).write({ [`new\n${name}`]: '' })
+  const [first, second, third, fourth] = names.map((name) => openRepo(join(folder, name)))
+  first!.commit('First')
+  first!.git('remote', 'add', 'origin', 'https://example.com/first.git')
+  first!.git('mv', 'new\nrepo 0', '0')
+  second!.write({ '.git': null })
+  third!.write({ '.git/config': '[broken' })
+  fourth!.write({ '.git/index': 'broken' })
+  const { id } = projectWith(folder, names)
+  const found = await statusAll(id)
+  expect(found).toEqual(await Promise.all(names.map((name) => repos.status(id, name))))
+  expect(found.map(({ error }) => error !== undefined).slice(0, 5)).toEqual([false, true, true, true, false])
+  expect(found[0]).toMatchObject({ hasOrigin: true, files: [{ path: '0', origPath: 'new\nrepo 0' }] })
 })
 
 test('settings changed during a scan are kept', async () => {

@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { setImmediate as nextLoop } from 'node:timers/promises'
 import { getDeployCommand } from '../../shared/repoSettings.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type {
@@ -14,6 +15,7 @@ import { getProject, updateProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { assertProjectFolder, canonicalPath, inside } from '../base/paths.ts'
 import * as actions from '../git/repoActions.ts'
+import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { git } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
@@ -22,6 +24,7 @@ import { authorizeOperation, type Validate } from '../base/operationContext.ts'
 import { inBackground } from '../base/processTurns.ts'
 
 const READ_AT_ONCE = 8
+const MAX_TOGETHER = 25
 
 export interface ResolvedRepo {
   readonly abs: string
@@ -181,10 +184,21 @@ async function repositoryOperation<T>(
 export async function statusAll(projectId: string): Promise<readonly RepoStatus[]> {
   const { repos: registered = [], hiddenRepos = [] } = getProject(projectId).settings
   const shown = registered.filter((path) => !hiddenRepos.includes(path))
+  const together = Math.min(Math.ceil(shown.length / READ_AT_ONCE), MAX_TOGETHER)
   const states: RepoStatus[] = []
-  const left = shown.entries()
+  let next = 0
   const readOn = async (): Promise<void> => {
-    for (const [at, path] of left) states[at] = await repos.status(projectId, path)
+    while (next < shown.length) {
+      const start = next
+      next += together
+      // Finding out where they lie takes a while too.
+      await nextLoop()
+      const some = shown.slice(start, start + together).map((path) => resolveRepo(projectId, path))
+      const answers = await readStatuses(some.map(({ abs }) => abs))
+      for (const [at, { abs, repoPath, nested }] of some.entries()) {
+        states[start + at] = await repoStatus(abs, repoPath, nested, answers[at])
+      }
+    }
   }
   await inBackground(() => Promise.all(Array.from({ length: READ_AT_ONCE }, readOn)))
   return states
