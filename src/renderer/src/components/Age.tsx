@@ -12,7 +12,19 @@ export function Age({ since, className }: AgeProps) {
   return <time className={className}>{text}</time>
 }
 
+const looks = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** A board shows a thousand ages, and the browser takes its time to start a clock for each. */
 function everyMinute(look: () => void): () => void {
-  const timer = setInterval(look, 60_000)
-  return () => clearInterval(timer)
+  timer ??= setInterval(() => {
+    for (const look of looks) look()
+  }, 60_000)
+  looks.add(look)
+  return () => {
+    looks.delete(look)
+    if (looks.size > 0) return
+    clearInterval(timer)
+    timer = undefined
+  }
 }

@@ -1,14 +1,17 @@
 import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
-import { useDeferredValue, useEffect, useMemo, useRef, type RefObject } from 'react'
+import { startTransition, useEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
-import { BoardColumn } from './BoardColumn.tsx'
+import { BoardColumn, IN_FRONT } from './BoardColumn.tsx'
 import { columnOf, followColumns, type Columns } from './columns.ts'
 import { TaskCardView, type CardAction } from './TaskCard.tsx'
 import { useCardDrag } from './useCardDrag.ts'
 
 const DROP: Partial<DropAnimation> = { duration: 180, easing: 'cubic-bezier(.2,.8,.2,1)' }
+
+/** How many more cards of each column are drawn in one go. */
+const AT_ONCE = 50
 
 /** The active project's tasks in their four columns. */
 export function Board() {
@@ -22,16 +25,15 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const shown = held?.columns ?? columns
   const target = held && columnOf(held.columns, held.card)
   const board = useRef<HTMLDivElement>(null)
-  // The first picture shows the cards in front. Hundreds of others follow at once, and a press gets in between.
-  const whole = useDeferredValue(true, false)
+  const drawn = useDrawnCards(Math.max(...COLUMNS.map(({ id }) => columns[id].length)))
   return (
     <DndContext {...context}>
       <div ref={board} className="flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
-          <BoardColumn key={id} id={id} ids={shown[id]} whole={whole} target={target === id} carried={held?.card} />
+          <BoardColumn key={id} id={id} ids={shown[id]} drawn={drawn} target={target === id} carried={held?.card} />
         ))}
       </div>
-      <SelectedInSight board={board} whole={whole} />
+      <SelectedInSight board={board} columns={columns} drawn={drawn} />
       {createPortal(
         <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
           {held && <DragCopy id={held.card} action={held.action} />}
@@ -53,6 +55,20 @@ function DragCopy({ id, action }: { readonly id: string; readonly action: CardAc
   )
 }
 
+/**
+ * How many cards of each column are drawn. The first picture shows those in front. Hundreds of others follow at once, a
+ * few at a time, so that a press gets in between.
+ */
+function useDrawnCards(most: number): number {
+  const [drawn, setDrawn] = useState(IN_FRONT)
+  useEffect(() => {
+    if (drawn >= most) return
+    const timer = setTimeout(() => startTransition(() => setDrawn(drawn + AT_ONCE)))
+    return () => clearTimeout(timer)
+  }, [drawn, most])
+  return drawn
+}
+
 /** Agents change their tasks all the time. The lists stay the same until a card changes its place. */
 function useColumns(projectId: string): Columns {
   const columns = useMemo(() => followColumns(projectId), [projectId])
@@ -61,17 +77,19 @@ function useColumns(projectId: string): Columns {
 
 interface SelectedInSightProps {
   readonly board: RefObject<HTMLElement | null>
-  /** All cards are drawn. */
-  readonly whole: boolean
+  readonly columns: Columns
+  /** How many cards of each column are drawn so far. */
+  readonly drawn: number
 }
 
 /**
  * The drawer takes room from the board, and a task can be chosen or moved elsewhere: its card stays in sight.
  * Draws nothing, and is a component of its own so that a choice doesn't draw the whole board.
  */
-function SelectedInSight({ board, whole }: SelectedInSightProps) {
+function SelectedInSight({ board, columns, drawn }: SelectedInSightProps) {
   const id = useStore((state) => state.selectedTaskId)
   const column = useStore(({ tasks, selectedTaskId }) => tasks[selectedTaskId ?? '']?.column)
+  const isDrawn = id !== null && column !== undefined && columns[column].indexOf(id) < drawn
   useEffect(() => {
     const card = document.getElementById(`task-${id}`)
     const shown = board.current
@@ -89,6 +107,6 @@ function SelectedInSight({ board, whole }: SelectedInSightProps) {
     })
     resized.observe(shown)
     return () => resized.disconnect()
-  }, [id, column, whole, board])
+  }, [id, column, isDrawn, board])
   return null
 }

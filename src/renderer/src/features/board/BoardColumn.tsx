@@ -1,7 +1,7 @@
 import { useDroppable } from '@dnd-kit/core'
 import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
 import { Plus } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -13,7 +13,7 @@ import { SortableTaskCard } from './SortableTaskCard.tsx'
 const DONE_STEP = 20
 
 /** More cards than the tallest window shows. */
-const IN_FRONT = 25
+export const IN_FRONT = 25
 
 const COLUMN_EMPTY: Readonly<Record<TaskColumn, string>> = {
   backlog: 'Add a task to get started',
@@ -32,19 +32,20 @@ const COLUMN_ACCENT: Readonly<Record<TaskColumn, string>> = {
 export interface BoardColumnProps {
   readonly id: TaskColumn
   readonly ids: readonly string[]
-  /** Else only the cards in front are drawn. */
-  readonly whole: boolean
+  /** How many cards are drawn so far. */
+  readonly drawn: number
   /** A dragged card would land here. */
   readonly target: boolean
   /** The card that is being dragged, from here or elsewhere. */
   readonly carried: string | undefined
 }
 
-export const BoardColumn = memo(function BoardColumn({ id, ids, whole, target, carried }: BoardColumnProps) {
+export const BoardColumn = memo(function BoardColumn({ id, ids, drawn, target, carried }: BoardColumnProps) {
   const title = COLUMNS.find((column) => column.id === id)?.title
   const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
   const { setNodeRef } = useDroppable({ id })
-  const shown = ids.slice(0, whole ? limit : Math.min(limit, IN_FRONT))
+  // The same list while more and more of it is drawn: each card that can be carried is drawn anew with it.
+  const shown = useMemo(() => ids.slice(0, limit), [ids, limit])
   return (
     <section
       aria-label={title}
@@ -68,7 +69,7 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, whole, target, c
       <div data-cards className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3">
         <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
           <SortableContext items={shown} strategy={verticalListSortingStrategy}>
-            {shown.map((card, at) => (
+            {shown.slice(0, drawn).map((card, at) => (
               <SortableTaskCard key={card} id={card} inFront={at < IN_FRONT || card === carried} />
             ))}
           </SortableContext>
