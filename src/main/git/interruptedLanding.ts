@@ -5,6 +5,7 @@ import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
 import { forgetOriginals } from './originals.ts'
 import {
+  branchRevision,
   commitArgs,
   git,
   GIT_MARK,
@@ -109,7 +110,7 @@ async function writtenTrees(
     const { stdout } = await runGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', one, other])
     return stdout.split('\n')[0] || undefined
   }
-  const task = await merge('HEAD', branch)
+  const task = await merge('HEAD', await branchRevision(repo, branch))
   const trees = [task]
   if (stash === undefined) return trees.flatMap((tree) => (tree ? [{ tree }] : []))
   const [, staged = '', untracked] = (await readGit(repo, ['rev-parse', `${stash.commit}^@`])).split('\n')

@@ -220,6 +220,14 @@ describe('applying', () => {
     expect([repo.read('b'), repo.read('sub/f'), repo.git('stash', 'list').split('\n').length]).toEqual(['2', '2', 1])
   })
 
+  test.each(['squash', 'merge'] as const)('takes the branch and no tag of its name (%s)', async (strategy) => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, {})
+    tree.git('tag', BRANCH)
+    tree.write({ b: '1' })
+    expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
+    expect([repo.read('a'), repo.read('b')]).toEqual(['2', '1'])
+  })
+
   test('asks for no stash while only repositories inside the checkout have changed', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, {})
     repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, 'sub')

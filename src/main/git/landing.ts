@@ -14,6 +14,7 @@ import {
   untrackedInTheWay,
 } from './mainCheckout.ts'
 import {
+  branchRevision,
   commitArgs,
   currentBranch,
   failureText,
@@ -47,7 +48,7 @@ export function checkConflicts(repo: string, worktree: string, branch: string): 
 }
 
 async function conflictsWithMain(repo: string, branch: string): Promise<readonly string[]> {
-  return (await foreseeMerge(repo, branch)).conflicts
+  return (await foreseeMerge(repo, await branchRevision(repo, branch))).conflicts
 }
 
 interface ForeseenMerge {
@@ -56,8 +57,8 @@ interface ForeseenMerge {
   readonly conflicts: readonly string[]
 }
 
-async function foreseeMerge(repo: string, branch: string): Promise<ForeseenMerge> {
-  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', branch]
+async function foreseeMerge(repo: string, revision: string): Promise<ForeseenMerge> {
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', revision]
   try {
     return { tree: splitNul(await readGit(repo, merge))[0], conflicts: [] }
   } catch (error) {
@@ -139,7 +140,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     const ready = await setAside(options, main, `kivo: before copying ${branch}`)
     let conflicts: readonly string[] = []
     try {
-      await squash(repo, ready.committer, branch)
+      await squash(repo, ready.committer, ready.revision)
     } catch (error) {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
@@ -167,7 +168,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const main = await prepareMain(options, state, { onBranch: true })
     if (!main.ok) return main
     // Not every merge with conflicts can be taken back.
-    const foreseen = await foreseeMerge(repo, branch)
+    const foreseen = await foreseeMerge(repo, main.revision)
     if (foreseen.conflicts.length > 0 && !(await settlesConflicts(repo))) {
       return { ok: false, reason: 'conflict', files: foreseen.conflicts }
     }
@@ -177,13 +178,13 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const ready = await setAside(options, main, `kivo: before applying ${taskId}`)
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     try {
-      const { committer } = ready
+      const { committer, revision } = ready
       if (strategy === 'merge') {
         const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
-        await git(repo, [...committer, 'merge', ...how, '-m', message, branch])
-        await readGit(repo, ['merge-base', '--is-ancestor', branch, 'HEAD'])
+        await git(repo, [...committer, 'merge', ...how, '-m', message, revision])
+        await readGit(repo, ['merge-base', '--is-ancestor', revision, 'HEAD'])
       } else {
-        await squash(repo, committer, branch)
+        await squash(repo, committer, revision)
         await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', KEEP_MESSAGE, '-m', message])
       }
     } catch (error) {
@@ -233,6 +234,8 @@ async function readTask(repo: string, worktree: string): Promise<TaskState> {
 interface SafeMain {
   readonly ok: true
   readonly committer: readonly string[]
+  /** The task's branch, for git. */
+  readonly revision: string
   readonly brought: readonly BroughtPath[]
   readonly head: string
   readonly isDirty: boolean
@@ -262,7 +265,8 @@ async function prepareMain(
   if (onBranch && mainBranch === 'HEAD') {
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }
-  const brought = await pathsNewToMain(repo, base, branch)
+  const revision = await branchRevision(repo, branch)
+  const brought = await pathsNewToMain(repo, base, revision)
   const links = await linksToNowhere(worktree, brought)
   if (links.length > 0) {
     return refusal(
@@ -276,13 +280,13 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(inTheWay)}. Move those away first.`,
     )
   }
-  const atRisk = dirty.length > 0 ? overlooked : await changedSince(repo, base, branch, overlooked)
+  const atRisk = dirty.length > 0 ? overlooked : await changedSince(repo, base, revision, overlooked)
   if (atRisk.length > 0) {
     return refusal(
       `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Mark these files with \`git update-index --no-assume-unchanged\` and \`--skip-worktree\` instead, or commit the changes first.`,
     )
   }
-  return { ok: true, committer, brought, head, isDirty: dirty.length > 0 }
+  return { ok: true, committer, revision, brought, head, isDirty: dirty.length > 0 }
 }
 
 /** From here on the main checkout changes. */
@@ -304,12 +308,12 @@ async function settlesConflicts(repo: string): Promise<boolean> {
 async function changedSince(
   repo: string,
   base: string,
-  branch: string,
+  revision: string,
   paths: readonly string[],
 ): Promise<readonly string[]> {
   if (paths.length === 0) return []
   return splitNul(
-    await readGit(repo, ['--literal-pathspecs', 'diff', '--name-only', '-z', base, branch, '--', ...paths]),
+    await readGit(repo, ['--literal-pathspecs', 'diff', '--name-only', '-z', base, revision, '--', ...paths]),
   )
 }
 
@@ -317,9 +321,9 @@ async function changedSince(
 const KEEP_MESSAGE = '--cleanup=whitespace'
 
 /** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
-async function squash(repo: string, committer: readonly string[], branch: string): Promise<void> {
+async function squash(repo: string, committer: readonly string[], revision: string): Promise<void> {
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
-  await git(repo, [...committer, ...NO_HOOKS, 'merge', ...how, branch])
+  await git(repo, [...committer, ...NO_HOOKS, 'merge', ...how, revision])
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */

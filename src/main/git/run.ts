@@ -265,11 +265,19 @@ export async function currentBranch(folder: string): Promise<string> {
 }
 
 /** Whether a local branch exists. */
-export async function hasBranch(folder: string, branch: string): Promise<boolean> {
-  const ref = `refs/heads/${branch}`
+export function hasBranch(folder: string, branch: string): Promise<boolean> {
+  return hasRef(folder, `refs/heads/${branch}`)
+}
+
+/** A name that means the branch and nothing else: git would rather take it for a tag of the same name. */
+export async function branchRevision(folder: string, branch: string): Promise<string> {
+  return (await hasRef(folder, `refs/tags/${branch}`)) ? `heads/${branch}` : branch
+}
+
+async function hasRef(folder: string, ref: string): Promise<boolean> {
   const gitDir = commonGitDir(folder)
   const loose = join(gitDir, ref)
-  // A folder holds the branches below this name.
+  // A folder holds those below this name.
   if (existsSync(loose) && statSync(loose, { throwIfNoEntry: false })?.isFile()) return true
   const packed = join(gitDir, 'packed-refs')
   if (!existsSync(join(gitDir, 'reftable'))) {
