@@ -48,7 +48,7 @@ test.each([
 
 describe('creation', () => {
   test('makes a worktree on a branch of its own, out of git’s sight, and reuses it', async () => {
-    const repo = makeRepo()
+    const repo = makeRepo({ '.gitignore': '*\n!*/\n!*.ts\n' })
     writeFileSync(join(repo.path, '.git/info/exclude'), 'mine')
     const { tree, branch } = await taskIn(repo, 'ABCDEFG')
     expect(tree.path).toBe(join(repo.path, '.kivo/worktrees/ABCDEFG'))

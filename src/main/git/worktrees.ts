@@ -243,6 +243,7 @@ export async function createWorktree(
     )
   }
   mkdirSync(dirname(path), { recursive: true })
+  if (isTaskPlace(repo, path)) ignoreFromWithin(repo)
   const target = branchExists ? [path, branch] : ['-b', branch, path, 'HEAD']
   try {
     await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', ...target])
@@ -287,6 +288,15 @@ function ensureExcluded(repo: string): void {
   if (text.split('\n').some((line) => line.trim() === '.kivo/')) return
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}.kivo/\n`, { flag: 'a' })
+}
+
+/**
+ * An ignore file of the user's that names what git may see outweighs the repository's own list. One that lies deeper
+ * outweighs both, and ignores itself too.
+ */
+function ignoreFromWithin(repo: string): void {
+  const file = join(repo, dirname(TASK_PLACES), '.gitignore')
+  if (!existsSync(file)) writeFileSync(file, '*\n')
 }
 
 /** The readable part of a branch name. */
