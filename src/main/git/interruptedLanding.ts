@@ -65,7 +65,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   // One that had only just started stands in no list yet, and would go on beside us.
   if (mark !== undefined && mark !== GIT_MARK) await endMarkedProcesses(mark, GIT_GRACE_MS)
   await removeDeadLocks(repo)
-  const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`]
+  const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`, '--']
   const commit = (await readGit(repo, landed)).trim()
   // Git commits a merge before it forgets that it was merging.
   if (commit !== '' && isMerging(repo) && (await isMergeOf(repo, branch))) {

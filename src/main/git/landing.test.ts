@@ -228,6 +228,14 @@ describe('applying', () => {
     expect([repo.read('a'), repo.read('b')]).toEqual(['2', '1'])
   })
 
+  test('takes no file for a commit of the same name', async () => {
+    const [repo, tree] = diverged({ HEAD: '1' }, { [BRANCH]: '1' }, { 'kivo/own': '1' })
+    repo.write({ HEAD: '2' })
+    expect(await diffSummary(repo.path, tree.path)).toMatchObject({ files: [{ path: BRANCH }] })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
+    expect([repo.read('HEAD'), repo.read(BRANCH)]).toEqual(['2', '1'])
+  })
+
   test('asks for no stash while only repositories inside the checkout have changed', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, {})
     repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, 'sub')

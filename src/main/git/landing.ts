@@ -225,7 +225,7 @@ interface TaskState {
 
 async function readTask(repo: string, worktree: string): Promise<TaskState> {
   const changedSince = async (base: string): Promise<string> =>
-    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', base, 'HEAD'])
+    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', base, 'HEAD', '--'])
   const finding = forkPoint(repo, worktree)
   const [pending, base, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
   return { base, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }

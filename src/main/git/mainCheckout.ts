@@ -68,7 +68,7 @@ export interface BroughtPath {
 /** What the branch has changed since it left main and main's commit does not hold at all. */
 export async function pathsNewToMain(repo: string, base: string, revision: string): Promise<readonly BroughtPath[]> {
   const diff = async (...args: readonly string[]): Promise<readonly string[]> =>
-    splitNul(await readGit(repo, ['diff', '--no-renames', '-z', ...args, revision]))
+    splitNul(await readGit(repo, ['diff', '--no-renames', '-z', ...args, revision, '--']))
   const head = await headCommit(repo)
   const [missing, changed] = await Promise.all([
     diff('--raw', '--diff-filter=A', head),

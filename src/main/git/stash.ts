@@ -43,7 +43,9 @@ export async function stashChanges(repo: string, message: string): Promise<Stash
 /** What git refuses to stash without naming the reason, or would delete instead. */
 async function whatStashBreaks(repo: string): Promise<string | undefined> {
   const changed = (filter: string, ...args: readonly string[]): Promise<readonly string[]> =>
-    readGit(repo, ['diff', '--no-renames', '--name-only', `--diff-filter=${filter}`, '-z', ...args]).then(splitNul)
+    readGit(repo, ['diff', '--no-renames', '--name-only', `--diff-filter=${filter}`, '-z', ...args, '--']).then(
+      splitNul,
+    )
   const [announced, deleted, gone] = await Promise.all([changed('A'), changed('D'), changed('DT', 'HEAD')])
   if (announced.length > 0) {
     return `${announced[0]} is marked with \`git add -N\`. Stage it or unstage it first.`
@@ -74,7 +76,7 @@ function holdsOnly(root: string, path: string, known: ReadonlySet<string>): bool
 
 /** Git first makes the entry and then clears the checkout, where it may fail in the middle. */
 async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promise<void> {
-  const deleted = ['diff', '--no-renames', '--diff-filter=D', '--name-only', '-z', `${commit}^1`, commit]
+  const deleted = ['diff', '--no-renames', '--diff-filter=D', '--name-only', '-z', `${commit}^1`, commit, '--']
   for (const path of splitNul(await readGit(repo, deleted))) deleteFile(repo, path)
   const parents = (await readGit(repo, ['rev-parse', `${commit}^@`])).split('\n').filter(Boolean)
   for (const tree of [commit, ...parents.slice(2)]) {
@@ -192,7 +194,7 @@ async function allIsBack(repo: string, stash: string, error: unknown): Promise<b
 }
 
 async function changedPaths(repo: string, ...commits: readonly string[]): Promise<readonly string[]> {
-  return splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '-z', ...commits]))
+  return splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '-z', ...commits, '--']))
 }
 
 /** Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. */
@@ -201,7 +203,7 @@ async function dropStash(repo: string, commit: string): Promise<void> {
   if (position === -1) return
   const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `stash@{${position}}`])) ?? []
   if (dropped === undefined || dropped === commit) return
-  const subject = (await readGit(repo, ['log', '-1', '--format=%s', dropped])).trim()
+  const subject = (await readGit(repo, ['log', '-1', '--format=%s', dropped, '--'])).trim()
   await git(repo, ['stash', 'store', '-m', subject, dropped])
   await dropStash(repo, commit)
 }

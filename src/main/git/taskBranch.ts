@@ -59,7 +59,7 @@ async function comeBack(repo: string, worktree: string, branch: string): Promise
     return tell(broughtBack)
   }
 
-  const since = ['rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, ...(arrival ? [arrival] : [])]
+  const since = ['rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, ...(arrival ? [arrival] : []), '--']
   const commits = Number(await readGit(worktree, since))
   const place = current === 'HEAD' ? `commit ${(await headCommit(worktree)).slice(0, 10)}` : current
   const kept = await checkOut(worktree, branch)
@@ -72,11 +72,11 @@ async function comeBack(repo: string, worktree: string, branch: string): Promise
 /** Takes uncommitted changes along where git can, and keeps them in a commit of their own where it can't. */
 async function checkOut(worktree: string, branch: string): Promise<string> {
   try {
-    await git(worktree, [...NO_HOOKS, 'checkout', '--quiet', branch])
+    await git(worktree, [...NO_HOOKS, 'checkout', '--quiet', branch, '--'])
     return ''
   } catch {
     const kept = await keepFiles(worktree)
-    await git(worktree, [...NO_HOOKS, 'checkout', '--quiet', '--force', branch])
+    await git(worktree, [...NO_HOOKS, 'checkout', '--quiet', '--force', branch, '--'])
     return kept
   }
 }

@@ -61,7 +61,7 @@ function diffAgainstBase(
     await assertWorktree(repo, worktree, branch)
     const finding = forkPoint(repo, worktree)
     const reading = withTempIndex(worktree, async (env) =>
-      git(worktree, ['diff', '--cached', ...format, await finding], { env }),
+      git(worktree, ['diff', '--cached', ...format, await finding, '--'], { env }),
     )
     const [, diff] = await Promise.all([finding, reading])
     return diff
@@ -76,7 +76,7 @@ export async function appliedDiff(repo: string, commit: string, numstat = false)
     )
   }
   const format = numstat ? ['--numstat'] : PLAIN_PATCH
-  return readGit(repo, ['diff', ...format, `${commit}^1`, commit]).catch(() => '')
+  return readGit(repo, ['diff', ...format, `${commit}^1`, commit, '--']).catch(() => '')
 }
 
 export function parseNumstat(output: string): DiffSummary {

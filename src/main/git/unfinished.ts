@@ -107,7 +107,7 @@ interface ChangedEntry {
 
 async function changedEntries(repo: string, ...from: readonly string[]): Promise<readonly ChangedEntry[]> {
   // ":<mode> <mode> <id> <id> <state>", then the path.
-  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-abbrev', '--no-renames', '-z', ...from]))
+  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-abbrev', '--no-renames', '-z', ...from, '--']))
   return pieces.flatMap((piece, index) => {
     if (index % 2 === 1) return []
     const [, , , id = '', state = ''] = piece.split(' ')

@@ -148,7 +148,7 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   const strategy = getProject(projectId).settings.applyStrategy
   const { source, target } = await taskCheckouts(task, action)
   const changes = source
-    ? await readGit(source.cwd, ['diff', '--no-ext-diff', '--no-color', '--stat', target?.head?.trim() ?? 'HEAD'])
+    ? await readGit(source.cwd, ['diff', '--no-ext-diff', '--no-color', '--stat', target?.head?.trim() ?? 'HEAD', '--'])
     : '(no worktree changes)'
   return description({ action, task, source, target, strategy }, [
     task.title,

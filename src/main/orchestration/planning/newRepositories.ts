@@ -108,7 +108,7 @@ async function commitFirst(target: string): Promise<void> {
 export async function isFreshRepo(repository: string): Promise<boolean> {
   try {
     const [count, subject, files] = await Promise.all([
-      readGit(repository, ['rev-list', '--count', 'HEAD']),
+      readGit(repository, ['rev-list', '--count', 'HEAD', '--']),
       readGit(repository, ['log', '-1', '--format=%s']),
       readGit(repository, ['ls-tree', '-r', '--name-only', 'HEAD']),
     ])
