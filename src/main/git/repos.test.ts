@@ -68,6 +68,17 @@ test('repositories are described by manifest or README, with or without commits'
   ])
 })
 
+test('each of many repositories is told with its own origin', async () => {
+  const folder = makeFolder()
+  const names = Array.from({ length: 17 }, (_, at) => `repo ${at}`)
+  const expected = names.map((name, at) => (at % 3 === 0 ? null : `git@host:${name}`))
+  for (const [at, name] of names.entries()) {
+    const { git } = makeEmptyRepo(join(folder, name))
+    if (expected[at]) git('remote', 'add', 'origin', expected[at])
+  }
+  expect((await describeRepos(folder, names)).map(({ origin }) => origin)).toEqual(expected)
+})
+
 test('a git that could not answer is asked for the origin again, one that answered is not', async () => {
   const repo = makeRepo()
   const origin = async (): Promise<string | null | undefined> => (await describeRepos(repo.path, ['.']))[0]?.origin

@@ -7,6 +7,7 @@ import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
 import { projectPath } from '../base/paths.ts'
+import { inEach } from './inEach.ts'
 import { readStatus, type StatusAnswer } from './readStatuses.ts'
 import {
   checkedOutBranch,
@@ -104,7 +105,8 @@ export interface RepoOverview {
   readonly description: string | null
 }
 
-export function describeRepos(projectFolder: string, paths: readonly string[]): Promise<readonly RepoOverview[]> {
+export async function describeRepos(projectFolder: string, paths: readonly string[]): Promise<readonly RepoOverview[]> {
+  await learnOrigins(paths.map((path) => repoRoot(projectFolder, path)))
   return Promise.all(
     paths.map(async (path): Promise<RepoOverview> => {
       const folder = repoRoot(projectFolder, path)
@@ -126,9 +128,40 @@ const NO_SUCH_REMOTE = 2
 const origins = new Map<string, { readonly state: string; readonly url: Promise<string | null> }>()
 
 /** Every agent is told, and a process takes much longer than a look at whether the repository's settings have changed. */
-async function originUrl(folder: string): Promise<string | null> {
+function settingsState(folder: string): string {
   const { size, mtimeMs } = statSync(join(commonGitDir(folder), 'config'))
-  const state = `${size} ${mtimeMs}`
+  return `${size} ${mtimeMs}`
+}
+
+const ASKED_AT_ONCE = 8
+
+/** Asks for those not known yet, of many repositories a group at a time. */
+async function learnOrigins(folders: readonly string[]): Promise<void> {
+  const unknown = folders.flatMap((folder) => {
+    try {
+      const state = settingsState(folder)
+      return origins.get(folder)?.state === state ? [] : [{ folder, state }]
+    } catch {
+      return []
+    }
+  })
+  const together = Math.ceil(unknown.length / ASKED_AT_ONCE)
+  const groups = Array.from({ length: ASKED_AT_ONCE }, (_, at) => unknown.slice(at * together, (at + 1) * together))
+  await Promise.all(
+    groups.map(async (group) => {
+      const asked = group.map(({ folder }) => folder)
+      const answers = await inEach(asked, 'git remote get-url origin')
+      for (const [at, { folder, state }] of group.entries()) {
+        const { code, output = '' } = answers[at] ?? {}
+        if (code !== 0 && code !== NO_SUCH_REMOTE) continue
+        origins.set(folder, { state, url: Promise.resolve(output.trim() || null) })
+      }
+    }),
+  )
+}
+
+async function originUrl(folder: string): Promise<string | null> {
+  const state = settingsState(folder)
   const known = origins.get(folder)
   if (known?.state === state) return known.url
   const url = askOrigin(folder)
