@@ -44,6 +44,9 @@ export function makeFolder(files: Files = {}): string {
   return folder
 }
 
+/** Whether the disk takes "a" and "A" for one name, as those of most Macs do. */
+export const ignoresCase = existsSync(join(makeFolder({ a: '' }), 'A'))
+
 /** An empty one outside the temporary folders, for in those agents may write whatever they like. */
 export function makeHome(): string {
   return makeFolderIn('/var/tmp')

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
+import { otherSpelling } from '../git/checkoutFiles.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { historyChange } from './gitState.ts'
 import { diffLooseFiles } from './loose.ts'
@@ -84,7 +85,27 @@ async function diffTrees(checkpoint: GitCheckpoint, tree: string): Promise<reado
   if (!changes.some(({ status }) => status === 'added')) return changes
   const names = splitNul(await readGit(repoPath, ['ls-tree', '-r', '-z', '--name-only', checkpoint.tree]))
   const isUncovered = uncoveredIn(checkpoint, new Set(names))
-  return changes.filter(({ path, status }) => status !== 'added' || !isUncovered(path))
+  const added = changes.filter(({ path, status }) => status === 'added' && !isUncovered(path))
+  const others = changes.filter(({ status }) => status !== 'added')
+  return [...added, ...others, ...respelled(repoPath, added, others, names)]
+}
+
+/**
+ * The former names of files that were only spelled anew, on a disk that takes both spellings for one name. Git finds such a
+ * file at its old name too; and to undo nothing but the new name would delete it.
+ */
+function respelled(
+  root: string,
+  added: readonly ChangeRecord[],
+  others: readonly ChangeRecord[],
+  names: readonly string[],
+): readonly ChangeRecord[] {
+  const spelled = otherSpelling(root, names)
+  return added.flatMap(({ repo, path }) => {
+    const former = spelled(path)
+    const isTold = former === undefined || others.some((change) => change.path === former)
+    return isTold ? [] : [{ repo, path: former, status: 'deleted' } as const]
+  })
 }
 
 /**

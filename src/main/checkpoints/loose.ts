@@ -5,7 +5,7 @@ import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { sha256 } from '../base/digest.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
-import { lookInside } from '../git/checkoutFiles.ts'
+import { lookInside, otherSpelling } from '../git/checkoutFiles.ts'
 import {
   CHECKPOINT_LIFE_MS,
   dedupeStrings,
@@ -319,6 +319,8 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
   if (count > MAX_LOOSE_DIFF_FILES) {
     warnings.push(`Loose file diff scan hit the ${MAX_LOOSE_DIFF_FILES}-file safety cap.`)
   }
+  const addedPaths = changes.filter(({ status }) => status === 'added').map(({ path }) => path)
+  const respelled = otherSpelling(rootPath, addedPaths)
   // The walk reaches neither what lies beyond the cap nor what lies in a folder that can't be read.
   for (const entry of manifest.files) {
     if (seen.has(entry.path)) continue
@@ -328,7 +330,7 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
     } catch {
       continue
     }
-    if (stats?.isFile()) await compare(entry.path, entry, stats)
+    if (stats?.isFile() && respelled(entry.path) === undefined) await compare(entry.path, entry, stats)
     else record(entry.path, 'deleted')
   }
   return { changes, warnings }

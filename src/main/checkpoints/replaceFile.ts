@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { constants, existsSync, lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs'
-import { chmod, copyFile, mkdir, rename, symlink } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, rename, symlink, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { look } from '../git/checkoutFiles.ts'
 import { CheckpointError } from './types.ts'
@@ -34,6 +34,9 @@ export async function writeFileAtomically(target: string, source: string, mode: 
   await replace(target, async (temporary) => {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await chmod(temporary, mode)
+    // macOS copies the times of a file as well, and build tools would miss that it has changed.
+    const now = new Date()
+    await utimes(temporary, now, now)
   })
 }
 

@@ -26,6 +26,25 @@ export function lookInside(root: string, path: string): Stats | undefined {
   return brokenParent(root, path) ? undefined : look(root, path)
 }
 
+/**
+ * Finds the one of the paths that is another spelling of a given one: disks of macOS take "Readme.md" and "README.md" for
+ * one name, and "ü" for one letter whether it is written as one character or as two.
+ */
+export function otherSpelling(root: string, paths: Iterable<string>): (path: string) => string | undefined {
+  const plain = (path: string): string => path.normalize('NFC').toLowerCase()
+  let spellings: ReadonlyMap<string, string> | undefined
+  return (path) => {
+    spellings ??= new Map(Array.from(paths, (each) => [plain(each), each]))
+    const other = spellings.get(plain(path))
+    return other !== path && other !== undefined && isSameFile(root, path, other) ? other : undefined
+  }
+}
+
+export function isSameFile(root: string, path: string, other: string): boolean {
+  const [one, two] = [look(root, path), look(root, other)]
+  return one !== undefined && one.ino === two?.ino && one.dev === two.dev
+}
+
 /** Leaves folders, and whatever could only be reached through a link. */
 export function deleteFile(root: string, path: string): void {
   const entry = lookInside(root, path)

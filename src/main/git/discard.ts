@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RepoActionResult, RepoFile } from '../../shared/types.ts'
-import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
+import { brokenParent, deleteFile, isSameFile, look } from './checkoutFiles.ts'
 import { isNested, repoStatus } from './repos.ts'
 import { git, PATHS_FROM_INPUT, readGit, splitNul } from './run.ts'
 import { sparseArgs } from './sparse.ts'
@@ -69,8 +69,7 @@ function isObstructed(
   if (entry.isDirectory()) return holdsFiles(join(root, path))
   if (requested.has(path)) return false
   // On a disk that ignores letter case a rename may have changed nothing but that: both names are one file.
-  const renamed = renamedTo === undefined ? undefined : look(root, renamedTo)
-  return renamed?.ino !== entry.ino || renamed.dev !== entry.dev
+  return renamedTo === undefined || !isSameFile(root, path, renamedTo)
 }
 
 function holdsFiles(folder: string): boolean {

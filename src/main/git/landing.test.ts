@@ -4,6 +4,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import {
   type Files,
+  ignoresCase,
   makeEmptyRepo,
   makeFolder,
   makeRepo,
@@ -274,6 +275,24 @@ describe('applying', () => {
     expect(await apply(repo, tree)).toMatchObject({ reason: 'error' })
     expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
   })
+
+  test.runIf(ignoresCase).each(['squash', 'merge'] as const)(
+    'by %s lands another spelling of names',
+    async (strategy) => {
+      const [repo, tree] = diverged({ 'readme.md': '1', 'docs/a.md': '1' }, {}, { 'c.txt': '' })
+      tree.git('mv', 'readme.md', 'README.md')
+      tree.git('mv', 'docs', 'other')
+      tree.git('mv', 'other', 'Docs')
+      repo.write({ 'c.txt': 'mine' })
+      expect(await apply(repo, tree, { strategy, stash: true })).toMatchObject({ ok: true })
+      expect(repo.git('ls-files')).toBe('Docs/a.md\nREADME.md\nc.txt')
+      expect([repo.read('README.md'), repo.read('c.txt'), repo.git('status', '--short')]).toEqual([
+        '1',
+        'mine',
+        ' M c.txt',
+      ])
+    },
+  )
 
   test('takes away new files of a merge that failed halfway', async () => {
     const [repo, tree] = diverged({}, { new: '1', other: '1' }, { b: '1' })

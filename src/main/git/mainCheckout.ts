@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { brokenParent, look } from './checkoutFiles.ts'
+import { brokenParent, look, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { gitWithoutHooks, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
 
@@ -96,14 +96,16 @@ export async function untrackedInTheWay(repo: string, brought: readonly BroughtP
   for (const path of splitNul(await readGit(repo, ['ls-files', '-z']))) {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) tracked.add(path.slice(0, end))
   }
-  return [...found].flatMap((path) => untrackedAt(repo, path, tracked))
+  const spelled = otherSpelling(repo, tracked)
+  const isTracked = (path: string): boolean => tracked.has(path) || spelled(path) !== undefined
+  return [...found].flatMap((path) => untrackedAt(repo, path, isTracked))
 }
 
 /** A tracked folder gives way to a file with all that is in it. */
-function untrackedAt(root: string, path: string, tracked: ReadonlySet<string>): readonly string[] {
-  if (!tracked.has(path)) return [path]
+function untrackedAt(root: string, path: string, isTracked: (path: string) => boolean): readonly string[] {
+  if (!isTracked(path)) return [path]
   if (!look(root, path)?.isDirectory()) return []
-  return readdirSync(join(root, path)).flatMap((name) => untrackedAt(root, `${path}/${name}`, tracked))
+  return readdirSync(join(root, path)).flatMap((name) => untrackedAt(root, `${path}/${name}`, isTracked))
 }
 
 /** The path itself when something is there, or the file that stands where one of its folders should be. */

@@ -2,7 +2,8 @@ import { readdirSync, rmdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { probe } from '../base/processes.ts'
-import { brokenParent, deleteFile, look } from './checkoutFiles.ts'
+import { processTableArgs } from '../base/processTable.ts'
+import { brokenParent, deleteFile, look, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { commonGitDir, gitWithoutHooks, readGit, resolveGitDir, splitNul } from './run.ts'
 
@@ -18,7 +19,7 @@ export async function removeDeadLocks(repo: string): Promise<void> {
   const before = findLocks(repo)
   if (before.length === 0) return
   await sleep(SETTLED_LOCK_MS)
-  const { code, stdout } = await probe('ps', ['-A', '-o', 'args='], { timeoutMs: 5000 })
+  const { code, stdout } = await probe('ps', processTableArgs('args'), { timeoutMs: 5000 })
   if (code !== 0 || RUNNING_GIT.test(stdout)) return
   const still = new Set(findLocks(repo))
   for (const lock of before.filter((path) => still.has(path))) rmSync(lock, { force: true })
@@ -73,7 +74,12 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
   if (!staged.every(isOurs)) return
   await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
   const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
-  for (const path of asWritten) if (!committed.has(path)) deleteWithFolders(repo, path)
+  const spelled = otherSpelling(repo, committed)
+  for (const path of [...asWritten].filter((written) => !committed.has(written))) {
+    const renamed = spelled(path)
+    if (renamed === undefined) deleteWithFolders(repo, path)
+    else asWritten.add(renamed)
+  }
   const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z']))
   const missing = changed.filter(
     (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),

@@ -198,7 +198,7 @@ export function isTaskPlace(repo: string, worktree: string): boolean {
 }
 
 function samePlace(registered: string, real: string): boolean {
-  return registered === real || (existsSync(registered) && realpathSync.native(registered) === real)
+  return registered === real || unlessMissing(() => canonicalPath(registered)) === real
 }
 
 // Creation
