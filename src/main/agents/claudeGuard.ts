@@ -5,7 +5,7 @@ import { isKivoPrivateTempName } from '../agentGuard/tempRoots.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
-import { makePrivateTemp, privateTempRoot, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
+import { makePrivateTemp, privateTempRoots, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
 import { shellQuote } from '../base/shellQuote.ts'
 
 /** The settings that confine one Claude Code run: its own sandbox for commands, and our hook before every tool call. */
@@ -103,7 +103,7 @@ export function kivoPrivateSandboxDenies(guard: PreparedGuard, privateFolders: r
     .filter(isPrivateEntry)
     .flatMap(outsideRoots)
   const known = [dirname(guard.contextFile), ...privateFolders].filter(isPrivateEntry)
-  const denied = [privateTempRoot(), ...known, ...found]
+  const denied = [...privateTempRoots(), ...known, ...found]
   return [...new Set(denied.flatMap((path) => [resolve(path), canonicalPath(path)]))]
 }
 

@@ -6,7 +6,7 @@ import { tempSandboxRules } from '../agentGuard/tempRoots.ts'
 import type { Env } from '../base/env.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { canonicalPath } from '../base/paths.ts'
-import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
+import { makeSocketTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { startBoundedCommand, type ShellResult } from '../commands/boundedCommand.ts'
 import { agentProjectEnv } from '../toolchain/projectTools.ts'
 
@@ -82,7 +82,7 @@ export async function runSandboxedBash(
       'OpenRouter guarded Bash requires macOS sandbox-exec, which is unavailable on this platform. Command was not executed.',
     )
   }
-  const scratchDir = makePrivateTemp('or-sandbox')
+  const scratchDir = makeSocketTemp('or-sandbox')
   try {
     const npmCache = join(scratchDir, 'npm-cache')
     mkdirSync(npmCache)

@@ -3,7 +3,7 @@
  * own reach this broker instead. It runs the system's tool outside, with the rules of the gate behind those asked for.
  */
 import { randomBytes } from 'node:crypto'
-import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -11,7 +11,7 @@ import { within } from '../../../shared/within.ts'
 import { gateEnforcementRules } from '../../agentGuard/gateEnforcement.ts'
 import type { Env } from '../../base/env.ts'
 import { canonicalPath } from '../../base/paths.ts'
-import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
+import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import type { RunningProcess } from '../../base/processes.ts'
 import { shellQuote } from '../../base/shellQuote.ts'
 import { serveCall } from './call.ts'
@@ -38,8 +38,6 @@ export interface BrokerOptions {
 /** The build puts the programs that run inside the checks beside the core. */
 const PROGRAMS = fileURLToPath(new URL('commands/broker', import.meta.url))
 
-/** The system takes no longer path for a socket. */
-const MAX_SOCKET_PATH = 100
 const CLOSE_LIMIT_MS = 500
 
 export async function startSandboxBroker(
@@ -47,7 +45,7 @@ export async function startSandboxBroker(
   launcher = REAL_SANDBOX_EXEC,
   programs = PROGRAMS,
 ): Promise<SandboxBroker> {
-  const folder = makeBrokerFolder()
+  const folder = canonicalPath(makeSocketTemp('vsb'))
   const socketPath = join(folder, BROKER_FILES.socket)
   const token = randomBytes(32).toString('hex')
   const running = new Set<RunningProcess>()
@@ -100,14 +98,6 @@ export async function startSandboxBroker(
       removePrivateTemp(folder)
     },
   }
-}
-
-function makeBrokerFolder(): string {
-  const folder = canonicalPath(makePrivateTemp('vsb'))
-  if (join(folder, BROKER_FILES.socket).length <= MAX_SOCKET_PATH) return folder
-  removePrivateTemp(folder)
-  // Named like all that agents and checks are kept out of.
-  return canonicalPath(mkdtempSync('/tmp/kivo-vsb-'))
 }
 
 function writePrograms(folder: string, programs: string): void {

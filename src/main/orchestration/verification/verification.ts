@@ -2,7 +2,7 @@ import { startSandboxBroker, type SandboxBroker } from '../../commands/broker/br
 import { NO_SANDBOX, projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
 import { terminalEnv, type Env } from '../../base/env.ts'
 import { canonicalPath } from '../../base/paths.ts'
-import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
+import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
 import { withProjectTools } from '../../toolchain/projectTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
@@ -51,7 +51,7 @@ export async function runVerifyCommands(options: VerifyRunOptions): Promise<read
   try {
     const longestMs = options.commands.length * (options.timeoutMs ?? VERIFY_TIMEOUT_MS)
     restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd), longestMs)
-    scratch = sandboxRoot === undefined ? undefined : makePrivateTemp('verify')
+    scratch = sandboxRoot === undefined ? undefined : makeSocketTemp('verify')
     if (sandboxRoot !== undefined && scratch !== undefined) broker = await openBroker(sandboxRoot, scratch)
     return await runInOrder(options, scratch, broker)
   } finally {
