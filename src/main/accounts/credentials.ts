@@ -64,8 +64,11 @@ export function codexHome(accountDir?: string): string {
   return accountDir ?? codexDefaultHome()
 }
 
-export async function claudeCredentials(accountDir?: string): Promise<ClaudeCredentials> {
-  const keychain = process.platform === 'darwin' ? await readKeychain(accountDir) : { login: null, uncertain: false }
+export async function claudeCredentials(
+  accountDir?: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<ClaudeCredentials> {
+  const keychain = platform === 'darwin' ? await readKeychain(accountDir) : { login: null, uncertain: false }
   if (keychain.login) return keychain
   const file = await readJson(join(claudeDir(accountDir), '.credentials.json')).catch(() => null)
   const login = claudeLogin(file)
@@ -181,10 +184,16 @@ async function readKeychain(accountDir?: string): Promise<ClaudeCredentials> {
   const { code, stdout } = await probe('security', args, { timeoutMs: KEYCHAIN_TIMEOUT_MS })
   if (code !== 0) return { login: null, uncertain: code !== NO_SUCH_ITEM }
   try {
-    return { login: claudeLogin(JSON.parse(stdout)), uncertain: false }
+    return { login: claudeLogin(JSON.parse(keychainText(stdout))), uncertain: false }
   } catch {
     return { login: null, uncertain: true }
   }
+}
+
+/** The tool prints a text with anything but ASCII in it, such as a name with an umlaut, as the hexadecimal form of its bytes. */
+function keychainText(output: string): string {
+  const text = output.trim()
+  return /^(?:[\da-f]{2})+$/i.test(text) ? Buffer.from(text, 'hex').toString('utf8') : text
 }
 
 function claudeLogin(stored: unknown): ClaudeLogin | null {

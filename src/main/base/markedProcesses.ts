@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { processTableArgs } from './processTable.ts'
 
 /**
  * Processes inherit this variable from whoever starts them. It finds what a program has left running even where that has
@@ -49,7 +50,7 @@ function signal(pid: number, name: NodeJS.Signals): void {
 
 async function findMarked(entry: string): Promise<readonly number[]> {
   if (process.platform === 'linux') return findInProc(entry)
-  const { stdout } = await promisify(execFile)('ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,command='], PS_OPTIONS)
+  const { stdout } = await promisify(execFile)('ps', ['-E', ...processTableArgs('pid', 'ppid', 'command')], PS_OPTIONS)
   return markedInTable(stdout, entry)
 }
 

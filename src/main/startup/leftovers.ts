@@ -5,6 +5,7 @@ import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { emptyPrivateTemp } from '../base/privateTemp.ts'
 import { probe, signalGroup } from '../base/processes.ts'
 import { readProcessNotes } from '../base/processNotes.ts'
+import { processTableArgs } from '../base/processTable.ts'
 
 /** From SIGTERM to SIGKILL. The user is waiting for the window. */
 const GRACE_MS = 2000
@@ -23,7 +24,7 @@ export async function clearLeftovers(): Promise<void> {
 async function endLeftoverProcesses(): Promise<void> {
   const notes = readProcessNotes().filter(({ startedAt }) => startedAt > Date.now() - uptime() * 1000)
   if (notes.length === 0) return
-  const { stdout } = await probe('ps', ['-A', '-o', 'pid=,pgid=,lstart='], {
+  const { stdout } = await probe('ps', processTableArgs('pid', 'pgid', 'lstart'), {
     env: { ...process.env, LC_ALL: 'C' },
     timeoutMs: 5000,
   })
