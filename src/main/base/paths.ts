@@ -37,6 +37,14 @@ export function inside(root: string, path: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
+/**
+ * The name of a file on disk as git, people and agents write it. Many programs of macOS write "ü" as two characters, and its
+ * disks find the file by either form.
+ */
+export function composedName(name: string): string {
+  return process.platform === 'darwin' ? name.normalize('NFC') : name
+}
+
 export function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }

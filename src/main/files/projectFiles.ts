@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { composedName } from '../base/paths.ts'
 import { git, isRepositoryRoot } from '../git/run.ts'
 import { isNested, nestedRepos, SKIP_DIRS } from '../git/repos.ts'
 
@@ -76,7 +77,8 @@ async function addLooseFiles(
   const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
   for (const entry of entries) {
     if (files.size >= MAX_FILES) return
-    const path = folder ? `${folder}/${entry.name}` : entry.name
+    const name = composedName(entry.name)
+    const path = folder ? `${folder}/${name}` : name
     if (entry.isFile() || entry.isSymbolicLink()) files.add(path)
     else if (entry.isDirectory() && depth < MAX_DEPTH && !isSkipped(entry.name) && !repos.has(path)) {
       await addLooseFiles(files, root, path, depth + 1, repos)

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
+import { ignoresCase, makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { describeRepos, nestedRepos, repoRoot, repoStatus, scanRepos, taskTargets } from './repos.ts'
 
 /** Any entry named ".git" marks a repository for the scan. */
@@ -16,6 +16,12 @@ test('the scan finds repositories down to the depth, also inside others, and ski
   expect(await scanRepos(folder, 2.7)).toEqual(['.', 'app', 'Zoo'])
   expect(await scanRepos(folder, 9)).toEqual(['.', 'a/b/c', 'app', 'app/plugins/x', 'Zoo'])
   expect(await scanRepos(join(folder, 'none'))).toEqual([])
+})
+
+test.runIf(ignoresCase)('on a Mac the scan names repositories as git does', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  expect(await scanRepos(workspace('Mu\u0308ller/app'), 2)).toEqual(['M\u00fcller/app'])
+  vi.restoreAllMocks()
 })
 
 test('tasks work in the project’s own repository, or else in the outermost ones that are shown', async () => {

@@ -6,7 +6,7 @@ import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
-import { projectPath } from '../base/paths.ts'
+import { composedName, projectPath } from '../base/paths.ts'
 import { inEach } from './inEach.ts'
 import { readStatus, type StatusAnswer } from './readStatuses.ts'
 import {
@@ -62,8 +62,10 @@ export async function scanRepos(root: string, depth?: number): Promise<readonly 
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
     const folders = entries.filter(({ name }) => !name.startsWith('.') && !SKIP_DIRS.has(name))
     // An entry that is a link counts as no folder.
-    for (const entry of folders)
-      if (entry.isDirectory()) await visit(path ? `${path}/${entry.name}` : entry.name, level + 1)
+    for (const entry of folders) {
+      const name = composedName(entry.name)
+      if (entry.isDirectory()) await visit(path ? `${path}/${name}` : name, level + 1)
+    }
   }
   await visit('', 0)
   return found.sort((a, b) => Number(b === '.') - Number(a === '.') || a.localeCompare(b))
