@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
+import { loadShellPath } from './base/env.ts'
 import { operationsStopping, stopNewOperations } from './base/operationContext.ts'
 import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
@@ -45,6 +46,7 @@ async function start(): Promise<void> {
   let showPage = (): void => undefined
   const window = createWindow(new Promise((resolve) => (showPage = resolve)))
   window.catch(() => undefined)
+  const shellPath = loadShellPath()
   await clearLeftovers()
   let ready = false
   const stopHearing = hearLaterStarts(() => {
@@ -56,7 +58,7 @@ async function start(): Promise<void> {
   endOnQuit('later starts', 'instance', stopHearing)
   const { openCore, startAssistant } = await import('./startup/core.ts')
   if (operationsStopping()) return
-  await openCore(userData)
+  await openCore(userData, shellPath)
   if (operationsStopping()) return
 
   showPage()

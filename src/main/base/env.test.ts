@@ -20,22 +20,22 @@ function useShell(script: string): void {
   process.env['PATH'] = '/kept'
 }
 
-test('takes PATH from between the markers, after any greeting', () => {
+test('takes PATH from between the markers, after any greeting', async () => {
   useShell('echo Welcome; PATH=/one::/two:/one; eval "$2"')
-  loadShellPath()
+  await loadShellPath()
   expect(process.env['PATH']).toBe(`/one:/two:${extra}`)
   expect(hasCdPath()).toBe(false)
   useShell('CDPATH=/three; eval "$2"')
-  loadShellPath()
+  await loadShellPath()
   expect(hasCdPath()).toBe(true)
   expect(process.env['CDPATH']).toBeUndefined()
 })
 
-test('does not wait for a job that the shell leaves in the background', () => {
+test('does not wait for a job that the shell leaves in the background', async () => {
   useShell('PATH=/one:$PATH; sleep 5 & eval "$2"')
   process.env['PATH'] = '/usr/bin:/bin'
   const began = Date.now()
-  loadShellPath()
+  await loadShellPath()
   expect(Date.now() - began).toBeLessThan(4000)
   expect(process.env['PATH']).toBe(`/one:/usr/bin:/bin:${extra}`)
 })
@@ -43,9 +43,9 @@ test('does not wait for a job that the shell leaves in the background', () => {
 test.each([
   ['fails', 'eval "$2"; exit 1'],
   ['hangs and ignores the polite signal', 'trap "" TERM; while :; do :; done'],
-])('keeps PATH when the shell %s', (_what, script) => {
+])('keeps PATH when the shell %s', async (_what, script) => {
   useShell(script)
-  loadShellPath(500)
+  await loadShellPath(500)
   expect(process.env['PATH']).toBe(`/kept:${extra}`)
 })
 

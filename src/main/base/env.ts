@@ -1,5 +1,6 @@
-import { spawnSync, type SpawnSyncOptions } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -83,10 +84,11 @@ const PROVIDER_VARIABLES = [
 
 /**
  * Takes PATH over from the user's login shell: an application started from the dock gets a minimal one,
- * in which neither the agent tools nor package managers are found.
+ * in which neither the agent tools nor package managers are found. Some shells take a second and more to start.
  */
-export function loadShellPath(timeoutMs = 5000): void {
-  const [path = process.env['PATH'] ?? '', cdPath] = readShellPaths(process.env['SHELL'] || '/bin/zsh', timeoutMs)
+export async function loadShellPath(timeoutMs = 5000): Promise<void> {
+  const found = await readShellPaths(process.env['SHELL'] || '/bin/zsh', timeoutMs)
+  const [path = process.env['PATH'] ?? '', cdPath] = found
   if (cdPath) process.env[SHELL_HAS_CDPATH] = '1'
   process.env['PATH'] = withUsualFolders(path)
 }
@@ -97,22 +99,22 @@ export function withUsualFolders(path: string): string {
   return [...new Set([...path.split(':').filter((folder) => folder !== ''), ...usual])].join(':')
 }
 
-function readShellPaths(shell: string, timeoutMs: number): readonly string[] {
+async function readShellPaths(shell: string, timeoutMs: number): Promise<readonly string[]> {
   const name = join(tmpdir(), `kivo-path-${randomUUID()}`)
   let output: number | undefined
   try {
     // A file and no pipe: a job that the shell leaves in the background holds a pipe open, and we would wait for it.
     output = openSync(name, 'wx+', 0o600)
     rmSync(name)
-    const options: SpawnSyncOptions & { readonly detached: boolean } = {
+    const child = spawn(shell, ['-ilc', `printf "${MARKER}%s${MARKER}%s${MARKER}" "$PATH" "$CDPATH"`], {
       stdio: ['ignore', output, 'ignore'],
       timeout: timeoutMs,
       // Interactive shells ignore SIGTERM.
       killSignal: 'SIGKILL',
       // One that shares our session would seize the terminal we were started from.
       detached: true,
-    }
-    const { status } = spawnSync(shell, ['-ilc', `printf "${MARKER}%s${MARKER}%s${MARKER}" "$PATH" "$CDPATH"`], options)
+    })
+    const [status] = (await once(child, 'exit')) as [number | null]
     if (status !== 0) return []
     const text = Buffer.alloc(fstatSync(output).size)
     readSync(output, text, 0, text.length, 0)

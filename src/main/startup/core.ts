@@ -22,7 +22,6 @@ import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
-import { loadShellPath } from '../base/env.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { cancelAllLogins, configureMcpLogin } from '../mcp/login/login.ts'
 import { configureMcpStorage } from '../mcp/secrets.ts'
@@ -36,9 +35,11 @@ import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
 import { createWindow, onLastWindowClosed } from './window.ts'
 
-/** Opens the store and repairs what the last run left behind before anybody can ask for anything. */
-export async function openCore(userData: string): Promise<void> {
-  loadShellPath()
+/**
+ * Opens the store and repairs what the last run left behind before anybody can ask for anything. No program is started by
+ * its name before `shellPath` has resolved.
+ */
+export async function openCore(userData: string, shellPath: Promise<void>): Promise<void> {
   applyPendingRestore(userData)
   sweepBackupLeftovers(userData)
   const db = initDb(userData)
@@ -58,6 +59,8 @@ export async function openCore(userData: string): Promise<void> {
   // Tasks still settle, and go, while the application quits.
   endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
+  await shellPath
+  if (operationsStopping()) return
   await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()
