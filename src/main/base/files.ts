@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync, readSync, renameSync, statSync, writeFileSync } from 'node:fs'
 
 /** The largest file that the tools read whole. */
 export const MAX_FILE_BYTES = 20 * 1024 * 1024
@@ -12,6 +12,11 @@ export function readIfExists(path: string): string | null {
   } catch {
     return null
   }
+}
+
+/** What somebody has put into a folder. The Finder of macOS leaves a file of its own in each that it has shown. */
+export function contentsOf(folder: string): readonly string[] {
+  return readdirSync(folder).filter((name) => name !== '.DS_Store')
 }
 
 export function isBinary(path: string): boolean {

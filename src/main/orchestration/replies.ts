@@ -1,10 +1,11 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { asRecord, extractJson, type JsonRecord, listOf, parseJson, stringOf } from '../../shared/json.ts'
 import { TIERS, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { Tier } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
+import { contentsOf } from '../base/files.ts'
 import { projectPath } from '../base/paths.ts'
 import type {
   DispatchAssignment,
@@ -193,7 +194,7 @@ function validNewRepo(
 function isFreeFolder(project: string, path: string): boolean {
   try {
     const target = projectPath(project, path)
-    if (existsSync(target) && !existsSync(join(target, '.git')) && readdirSync(target).length > 0) return false
+    if (existsSync(target) && !existsSync(join(target, '.git')) && contentsOf(target).length > 0) return false
     for (let folder = dirname(target); folder !== resolve(project); folder = dirname(folder)) {
       if (existsSync(join(folder, '.git'))) return false
     }

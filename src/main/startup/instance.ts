@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { listenForStarts, showRunning, takeInstance, type Instance } from '../../platform/shell.ts'
@@ -9,6 +10,8 @@ const PATIENCE_MS = QUIT_LIMIT_MS + 5000
 
 /** Whoever waits longer wonders why. */
 const TELL_AFTER_MS = 1000
+
+const LOOK_AGAIN_MS = 30_000
 
 /** Where the running application hears of later starts. */
 export function instanceSocket(): string {
@@ -38,6 +41,16 @@ export async function becomeInstance(userData: string): Promise<Instance | undef
   )
 }
 
-export function hearLaterStarts(onShow: () => boolean): () => void {
-  return listenForStarts(instanceSocket(), onShow)
+/** Systems delete from the temporary folder what has lain there for some days, macOS after three. */
+export function hearLaterStarts(onShow: () => boolean, lookAgainMs = LOOK_AGAIN_MS): () => void {
+  let stop = listenForStarts(instanceSocket(), onShow)
+  const timer = setInterval(() => {
+    if (existsSync(instanceSocket())) return
+    stop()
+    stop = listenForStarts(instanceSocket(), onShow)
+  }, lookAgainMs).unref()
+  return () => {
+    clearInterval(timer)
+    stop()
+  }
 }

@@ -5,7 +5,7 @@ import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree, openRepo } from '../
 import { isFreshRepo, prepareRepository, RepositoryPreparationError } from './newRepositories.ts'
 
 test('a new folder becomes a repository with one empty commit, once', async () => {
-  const folder = makeFolder()
+  const folder = makeFolder({ 'apps/new/.DS_Store': '' })
   const [path] = await Promise.all([prepareRepository(folder, 'apps/new'), prepareRepository(folder, 'apps/new')])
   const repo = openRepo(join(folder, 'apps/new'))
   expect(path).toBe(repo.path)

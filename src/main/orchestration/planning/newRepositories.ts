@@ -1,9 +1,10 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { repoScanDepth } from '../../../shared/settings.ts'
 import { errorText } from '../../../shared/texts.ts'
 import type { Project } from '../../../shared/types.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
+import { contentsOf } from '../../base/files.ts'
 import { projectPath } from '../../base/paths.ts'
 import { scanRepos } from '../../git/repos.ts'
 import { commitArgs, git, GitError, hasCommits, isRepositoryRoot, NO_HOOKS, readGit, UNSIGNED } from '../../git/run.ts'
@@ -67,7 +68,7 @@ async function requireFreePlace(projectFolder: string, target: string): Promise<
     throw new RepositoryPreparationError('Target path is not a directory; choose another name.')
   }
   if (!existsSync(join(target, '.git'))) {
-    if (readdirSync(target).length === 0) return
+    if (contentsOf(target).length === 0) return
     throw new RepositoryPreparationError(
       'Target folder contains files; choose another name or an existing repository from Repos in a follow-up.',
     )
@@ -93,7 +94,7 @@ async function initRepository(target: string): Promise<void> {
 }
 
 async function commitFirst(target: string): Promise<void> {
-  const files = readdirSync(target).filter((name) => name !== '.git')
+  const files = contentsOf(target).filter((name) => name !== '.git')
   if (files.length > 0 || (await readGit(target, ['ls-files', '--stage'])) !== '') {
     throw new RepositoryPreparationError(
       'Repository has no commits but contains files or staged changes. Commit them manually before retrying, or choose another repository in a follow-up; contents were kept.',
