@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { composedName } from '../base/paths.ts'
 import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
 import { pendingChanges, unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
@@ -71,7 +72,7 @@ function standsAt(repo: string, path: string): string | undefined {
 
 function holdsOnly(root: string, path: string, known: ReadonlySet<string>): boolean {
   if (!look(root, path)?.isDirectory()) return known.has(path)
-  return readdirSync(join(root, path)).every((name) => holdsOnly(root, `${path}/${name}`, known))
+  return readdirSync(join(root, path)).every((name) => holdsOnly(root, `${path}/${composedName(name)}`, known))
 }
 
 /** Git first makes the entry and then clears the checkout, where it may fail in the middle. */

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { analyzeCommand } from '../../agentGuard/commands.ts'
 import type { GuardContext } from '../../agentGuard/context.ts'
 import { classifyCommand } from '../../agentGuard/lexicalChecks.ts'
@@ -22,9 +23,9 @@ export function validateTestCommand(
 ): void {
   const root = canonicalPath(rootCwd)
   const context: GuardContext = {
-    roots: [root],
+    roots: bothForms(rootCwd),
     repos: [],
-    forbiddenRoots: [canonicalPath(logDir)],
+    forbiddenRoots: bothForms(logDir),
     uncoveredPaths: [],
     allowGitCommit: false,
     looseSnapshot: true,
@@ -33,6 +34,11 @@ export function validateTestCommand(
   const analysis = analyzeCommand(command, context, cwd)
   requireAllowed(analysis)
   if (analysis.allow) for (const target of analysis.paths) requireInside(root, target)
+}
+
+/** As named and as it really lies: the temporary folder of macOS is reached through a link, and commands may name either. */
+function bothForms(path: string): readonly string[] {
+  return [...new Set([resolve(path), canonicalPath(path)])]
 }
 
 function requireAllowed(verdict: GuardVerdict): void {
