@@ -100,8 +100,13 @@ function browserArguments({ profile, size, background, headless, debugPort }: Br
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    // Else our page waits for a process of its own, and no other is ever let in.
-    '--disable-site-isolation-trials',
+    // Else our page waits for a process of its own, and no other is ever let in. The flag for it puts a warning into the window.
+    '--disable-features=SitePerProcess',
+    // Two fingers on a trackpad would enlarge the window's content beyond its frame.
+    '--disable-pinch',
+    // The profile holds no secrets: no need to ask the user for the keychain, whose password a Mac wants for new browsers.
+    '--use-mock-keychain',
+    '--password-store=basic',
     // Else a minimised window draws terminals for some milliseconds in a second, and what they print piles up.
     '--disable-background-timer-throttling',
     ...(firstStart || headless ? [`--window-size=${size.width},${size.height}`] : []),
