@@ -8,6 +8,7 @@ import { closeWindow, handleRequest, notify, onSend, openWindow, sendToWindows }
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
 const onClosed = vi.fn()
+const onQuit = vi.fn()
 const onGivenUp = vi.fn()
 let page: Page
 
@@ -29,6 +30,7 @@ async function open(): Promise<void> {
     bridge: outputFiles[0]!.text,
     ready: Promise.resolve(),
     onClosed,
+    onQuit,
     onGivenUp,
   })
 }

@@ -28,6 +28,8 @@ const PART_LENGTH = 65_536
 export interface PageOwner {
   /** The page has gone for good. */
   readonly closed: () => Promise<void>
+  /** After that the browser was asked for a window all the same. */
+  readonly wantedAgain: () => void
   readonly crashed: () => Promise<unknown>
 }
 
@@ -41,6 +43,7 @@ export class Page {
   readonly #attached = signal()
   readonly #entered = signal()
   #targetId = ''
+  #gone = false
   #sessionId = ''
   /** Documents of ours, the only ones that are served, each with the byte arrays that its next messages will name. */
   readonly #documents = new Map<number, Map<string, Buffer>>()
@@ -104,8 +107,9 @@ export class Page {
       case 'Target.attachedToTarget':
         return this.#attach(params as { sessionId: string; targetInfo: Target })
       case 'Target.targetDestroyed':
-        if ((params as Target).targetId === this.#targetId) return this.#owner.closed()
-        return
+        if ((params as Target).targetId !== this.#targetId) return
+        this.#gone = true
+        return this.#owner.closed()
       case 'Target.targetCrashed':
         if ((params as Target).targetId === this.#targetId) return this.#owner.crashed()
         return
@@ -156,6 +160,7 @@ export class Page {
 
   /** The first page is ours. Whatever opens later, by a click on a link or a dropped file, is closed unseen. */
   async #attach({ sessionId, targetInfo }: { sessionId: string; targetInfo: Target }): Promise<unknown> {
+    if (targetInfo.type === 'page' && this.#gone) return this.#owner.wantedAgain()
     if (targetInfo.type === 'page' && this.#targetId !== '') {
       return this.#pipe.send('Target.closeTarget', { targetId: targetInfo.targetId })
     }

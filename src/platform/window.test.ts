@@ -1,5 +1,5 @@
 import { build } from 'esbuild'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -7,9 +7,10 @@ import { IPC } from '../shared/api.ts'
 import { PAGE_RECEIVER } from '../shared/wire.ts'
 import { findBrowser } from './browser.ts'
 import { handleRequest, sendToWindows } from './channels.ts'
-import { closeWindow, openWindow } from './window.ts'
+import { closeWindow, openWindow, type WindowOptions } from './window.ts'
 
 const onClosed = vi.fn()
+const onQuit = vi.fn()
 const onGivenUp = vi.fn()
 
 let folder: string
@@ -23,7 +24,7 @@ afterEach(async () => {
 })
 
 /** Opens the real window on a page with this script. */
-async function show(script: string): Promise<void> {
+async function show(script: string, more: Partial<WindowOptions> = {}): Promise<void> {
   const page = join(folder, 'page')
   mkdirSync(page, { recursive: true })
   writeFileSync(join(page, 'index.html'), '<!doctype html><script type="module" src="/script.js"></script>')
@@ -38,7 +39,9 @@ async function show(script: string): Promise<void> {
     bridge: bridge.outputFiles[0]!.text,
     ready: Promise.resolve(),
     onClosed,
+    onQuit,
     onGivenUp,
+    ...more,
   })
 }
 
@@ -99,6 +102,23 @@ test('a page that reloads in the middle of large messages starts anew', async ()
   expect(areBytes(file, 100_000)).toBe(true)
 }, 30_000)
 
+test('the browser sees no reason to put a warning above the page', async () => {
+  // As root it is started with a flag that silences it.
+  const program = join(folder, 'program')
+  const asUser = process.getuid?.() === 0 ? 'unshare --user --map-user=1000 --map-group=1000' : ''
+  const script = `for option do
+    shift
+    case $option in --no-sandbox | --test-type) ;; *) set -- "$@" "$option" ;; esac
+  done
+  exec ${asUser} '${findBrowser()}' "$@"`
+  writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 })
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const told = received(IPC.reposList)
+  await show(`setTimeout(() => kivo.repos.list(outerHeight - innerHeight), 1000)`)
+  expect(await told).toEqual([0])
+}, 30_000)
+
 test('a page that can not start is a failure, and one that keeps crashing costs the window only', async () => {
   const [program, starter, broken, pid] = ['program', 'starter', 'broken', 'pid'].map((name) => join(folder, name))
   const write = (file: string, command: string): void => writeFileSync(file, `#!/bin/sh\n${command}\n`, { mode: 0o700 })
@@ -125,4 +145,33 @@ test('a window that is asked for while the last one closes opens after it', asyn
   await show(`kivo.projects.remove('again')`)
   expect(await shown).toEqual(['again'])
   await closing
+}, 60_000)
+
+test('in the Dock a browser goes on without its window, brings it back when asked, and quits the application with itself', async () => {
+  const profile = join(folder, 'browser')
+  const program = join(folder, 'program')
+  // On macOS this is how every browser behaves.
+  writeFileSync(program, `#!/bin/sh\nexec '${findBrowser()}' --keep-alive-for-test "$@"\n`, { mode: 0o700 })
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const browser = (): string => readlinkSync(join(profile, 'SingletonLock'))
+
+  const onDockClick = vi.fn()
+  const closing = 'setTimeout(() => close(), 100)'
+  await show(closing, { onDockClick, debugPort: '0' })
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  const first = browser()
+  // A click in the Dock has it open a window of its own.
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  await fetch(`http://127.0.0.1:${port}/json/new`, { method: 'PUT' })
+  await vi.waitFor(() => expect(onDockClick).toHaveBeenCalledOnce(), 10_000)
+  expect(browser()).toBe(first)
+
+  await show(closing, { onDockClick })
+  expect(browser()).not.toBe(first)
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledTimes(2))
+  expect(onQuit).not.toHaveBeenCalled()
+  process.kill(Number(browser().split('-').at(-1)), 'SIGTERM')
+  await vi.waitFor(() => expect(onQuit).toHaveBeenCalledOnce())
+  expect(onClosed).toHaveBeenCalledTimes(2)
 }, 60_000)

@@ -15,6 +15,10 @@ export interface WindowOptions extends BrowserOptions {
   readonly ready: Promise<void>
   /** The window has closed, by the user's hand or ours. Not called when it comes back after a crash. */
   readonly onClosed: () => void
+  /** The user has quit the browser, or closed its window where the two are the same. */
+  readonly onQuit: () => void
+  /** On macOS the browser stays in the Dock when its window closes, and a click there asks for the window again. */
+  readonly onDockClick?: () => void
   /** The window has crashed too often. It stays closed until somebody opens it again. */
   readonly onGivenUp: () => void
 }
@@ -24,6 +28,8 @@ interface OpenWindow {
   readonly page: Page
   /** Resolves when the window shows the page. */
   readonly ready: Promise<void>
+  /** The window is closed, and its browser goes on in the Dock. */
+  readonly isInDock: () => boolean
 }
 
 /** A window that crashes again and again is not brought back for ever. */
@@ -44,7 +50,9 @@ onSend(SHELL_CHANNELS.openLink, (_sender, url: string) => {
 
 /** Opens the main window, or brings it forward when it is open. */
 export async function openWindow(options: WindowOptions): Promise<void> {
-  // On macOS the user can close the window and ask for it again at once.
+  // A browser without a window would open one with tabs.
+  if (current?.isInDock()) await current.browser.close()
+  // The user can close the window and ask for it again at once.
   if (current?.browser.isClosing()) await current.browser.end
   if (!current) await profileFree(options.profile)
   if (current) {
@@ -73,6 +81,7 @@ function open(options: WindowOptions): OpenWindow {
   let shown = false
   let closedByUser = false
   let pageLost = false
+  let inDock = false
   const browser = startBrowser(options, (event) => {
     page.handle(event).catch(async (error: unknown) => {
       // What comes from a window that closes can't be answered.
@@ -84,7 +93,14 @@ function open(options: WindowOptions): OpenWindow {
     closed() {
       // A browser that we close for its page's sake tells of that page's end as well.
       if (!pageLost) closedByUser = true
-      return browser.close()
+      if (!options.onDockClick || !shown || browser.isClosing()) return browser.close()
+      inDock = true
+      leaveChannels()
+      options.onClosed()
+      return Promise.resolve()
+    },
+    wantedAgain() {
+      if (!browser.isClosing()) options.onDockClick?.()
     },
     crashed() {
       // Only a page that was there can be loaded again.
@@ -100,8 +116,12 @@ function open(options: WindowOptions): OpenWindow {
     leaveChannels()
     if (!shown && !closedByUser) return
     if (pageLost) options.onGivenUp()
+    else if (inDock && (crashed || browser.isClosing())) return
     else if (crashed) reopen(options)
-    else options.onClosed()
+    else {
+      if (!inDock) options.onClosed()
+      options.onQuit()
+    }
   })
   const ready = show(browser, page, options.ready, end).then(
     () => {
@@ -112,7 +132,7 @@ function open(options: WindowOptions): OpenWindow {
       if (!closedByUser) throw error
     },
   )
-  return { browser, page, ready }
+  return { browser, page, ready, isInDock: () => inDock }
 }
 
 async function show(browser: Browser, page: Page, ready: Promise<void>, end: Promise<void>): Promise<void> {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { dialogs, openWindow, quit } from '../../platform/shell.ts'
+import { dialogs, hasWindow, openWindow, quit } from '../../platform/shell.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { userDataDir } from '../base/userData.ts'
 
@@ -24,6 +24,8 @@ export async function createWindow(ready = Promise.resolve()): Promise<void> {
     bridge: readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8'),
     ready,
     onClosed: afterLastWindow,
+    onQuit: afterUserQuit,
+    ...(process.platform === 'darwin' ? { onDockClick: showWindow } : {}),
     onGivenUp: () => offerWindow('The window of kIVO has crashed several times and stays closed for now.'),
   })
 }
@@ -54,11 +56,17 @@ function offerWindow(message: string): void {
     .catch((error: unknown) => console.error('The user could not be told', error))
 }
 
-/** On macOS an application goes on without a window. */
 function afterLastWindow(): void {
   endWithWindow()
+  // Only on macOS the application goes on without a window. Who quits there closes the window first.
+  const tell = (): void => {
+    if (operationsStopping() || hasWindow()) return
+    console.log('kIVO goes on without a window. Click on its browser in the Dock to open one, or press Ctrl+C to quit.')
+  }
+  if (process.platform === 'darwin') setTimeout(tell, 1000).unref()
+}
+
+function afterUserQuit(): void {
   // Whoever ends the application has closed the window, and may have something to say to the user before it is gone.
-  if (operationsStopping()) return
-  if (process.platform !== 'darwin') quit()
-  else console.log('kIVO goes on without a window. Start it again to open one, or press Ctrl+C.')
+  if (!operationsStopping()) quit()
 }
