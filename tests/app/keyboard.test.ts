@@ -155,3 +155,33 @@ test('a task is written, started, answered, read and landed without a mouse, on 
   await page.keyboard.press('Escape')
   expect(repo.read('door.txt')).toBe('blue\n')
 })
+
+test('the keys of a Mac write, move and command as they do in its other applications', async () => {
+  const { page } = app
+  await page.addInitScript(`Object.defineProperty(navigator, 'platform', { value: 'MacIntel' })`)
+  await page.reload()
+  const session = await page.context().newCDPSession(page)
+  const withOption = async (key: string, code: string) => {
+    const [place] = code.slice(-1)
+    const event = { modifiers: 1, key, code, windowsVirtualKeyCode: place!.charCodeAt(0) }
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: key, ...event })
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
+  }
+  const terminal = page.locator('.xterm')
+  await terminal.click()
+  await page.evaluate(`{
+    globalThis.written = ''
+    kivo.terminal.write = (_id, text) => void (written += text)
+  }`)
+  await withOption('@', 'KeyL')
+  await withOption('∫', 'KeyB')
+  await page.keyboard.press('Control+k')
+  await eventually(() => page.evaluate('written')).toBe('@\u001Bb\u000B')
+
+  await page.keyboard.press('Meta+k')
+  await eventually(dialogs).toBe(1)
+  await page.keyboard.press('Control+k')
+  expect(await dialogs()).toBe(1)
+  await page.keyboard.press('Meta+k')
+  await eventually(dialogs).toBe(0)
+})

@@ -13,7 +13,7 @@ const BOARD: Partial<StoreData> = {
   paletteOpen: false,
   settingsOpen: false,
 }
-const FREE: Place = { typing: false, covered: false }
+const FREE: Place = { typing: false, covered: false, onMac: false }
 
 /** Presses "Meta+Shift+x" and gives what has changed. */
 function press(keys: string, { place = FREE, state = BOARD }: { place?: Place; state?: Partial<StoreData> } = {}) {
@@ -54,6 +54,8 @@ test('a text field keeps the keys that mean something there', () => {
   const place = { ...FREE, typing: true }
   expect([press('Meta+ArrowLeft', { place }), press('Escape', { place })]).toEqual([{}, {}])
   expect(press('Control+n', { place })).toEqual({ newTaskOpen: true })
+  const onMac = { place: { ...place, onMac: true } }
+  expect([press('Control+n', onMac), press('Meta+n', onMac)]).toEqual([{}, { newTaskOpen: true }])
 })
 
 test('under a dialog only the palette and the terminal answer', () => {

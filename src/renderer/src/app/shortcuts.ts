@@ -12,13 +12,17 @@ export interface Place {
   readonly typing: boolean
   /** A dialog, menu or drag is under way. */
   readonly covered: boolean
+  /** In text fields there, Control with a letter moves the caret or deletes. */
+  readonly onMac: boolean
 }
 
+const onMac = mod === '⌘'
+
 /** What a key press does in the whole window, or null. */
-export function shortcutFor(press: KeyPress, store: Store, { typing, covered }: Place): (() => void) | null {
+export function shortcutFor(press: KeyPress, store: Store, { typing, covered, onMac }: Place): (() => void) | null {
   const { activeProjectId, selectedTaskId, set } = store
   const key = press.key.toLowerCase()
-  const command = press.metaKey || press.ctrlKey
+  const command = press.metaKey || (press.ctrlKey && !(onMac && typing))
   if (command && key === 'k') return () => set({ paletteOpen: !store.paletteOpen })
   if (press.ctrlKey && key === '`') return () => store.toggleTerminal()
   // What these open or change would lie below.
@@ -46,14 +50,16 @@ function isCommandAlone({ metaKey, ctrlKey, shiftKey, altKey }: KeyPress): boole
   return metaKey && !ctrlKey && !shiftKey && !altKey
 }
 
-/** With these letters the browser that draws the window prints, saves, reloads, opens windows of its own, or closes this one. */
-const BROWSER_LETTERS: ReadonlySet<string> = new Set(mod === '⌘' ? 'ntwpsoujr' : 'ntwpsoujhr')
+/** With these letters the browser that draws the window prints, saves, reloads, or opens windows of its own. */
+const BROWSER_LETTERS: ReadonlySet<string> = new Set(onMac ? 'ntpsoujry' : 'ntpsoujrh')
 
 function isBrowserKey({ key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
   const letter = key.toLowerCase()
   if (key === 'F5') return true
-  const command = mod === '⌘' ? metaKey : ctrlKey
-  return command && (BROWSER_LETTERS.has(letter) || (letter === 'c' && shiftKey))
+  if (!(onMac ? metaKey : ctrlKey)) return false
+  // It closes the window. Only on a Mac the agents go on without one.
+  if (letter === 'w') return !onMac || hasOpenOverlay()
+  return BROWSER_LETTERS.has(letter) || (letter === 'c' && shiftKey)
 }
 
 export function useShortcuts(): void {
@@ -83,7 +89,7 @@ export function useShortcuts(): void {
 
 /** Does what the key stands for. False: nothing. */
 function answer(event: KeyboardEvent): boolean {
-  const place = { typing: takesText(event.target), covered: hasOpenOverlay() }
+  const place = { typing: takesText(event.target), covered: hasOpenOverlay(), onMac }
   const act = shortcutFor(event, useStore.getState(), place)
   if (act && !event.repeat) act()
   return act !== null

@@ -3,6 +3,7 @@ import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { errorToast } from '../../kit/toast.tsx'
+import { readKeyboardLayout, writesSign } from './optionKey.ts'
 
 const TERMINAL_BG = '#18181f'
 
@@ -29,6 +30,7 @@ export function createTerminalEmulator(isForWindow: (event: KeyboardEvent) => bo
     theme: theme(),
   })
   terminal.attachCustomKeyEventHandler((event) => {
+    if (event.altKey) terminal.options.macOptionIsMeta = !writesSign(event)
     if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return !isForWindow(event)
     event.preventDefault()
     if (event.type === 'keydown') copySelection(terminal)
@@ -53,6 +55,7 @@ export function addFit(terminal: Terminal): FitAddon {
 /** Draws with the graphics card where it can. The browser takes the card away from the oldest of many terminals. */
 export function openTerminalEmulator(terminal: Terminal, element: HTMLElement): void {
   terminal.open(element)
+  terminal.textarea?.addEventListener('focus', readKeyboardLayout)
   const webgl = new WebglAddon()
   try {
     webgl.onContextLoss(() => webgl.dispose())
