@@ -4,10 +4,10 @@ import { delimiter, join } from 'node:path'
 import { root } from './paths.mjs'
 
 const OLDEST_GIT = [2, 38]
-const GIT = { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git' }
+const GIT = { apt: 'git', dnf: 'git', pacman: 'git', brew: 'git', mac: 'xcode-select --install' }
 
 /**
- * The programs that kIVO needs beside Node, with their packages by package manager.
+ * The programs that kIVO needs beside Node, with their packages by package manager. A Mac without one has a command for each.
  * A tool without a package for a system is not needed there.
  */
 const TOOLS = {
@@ -15,7 +15,13 @@ const TOOLS = {
     { found: () => onPath('git'), packages: GIT },
     {
       found: () => hasBrowser(),
-      packages: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium', brew: '--cask google-chrome' },
+      packages: {
+        apt: 'chromium',
+        dnf: 'chromium',
+        pacman: 'chromium',
+        brew: 'google-chrome',
+        mac: 'open https://www.google.com/chrome/',
+      },
     },
     { found: () => onPath('zenity'), packages: { apt: 'zenity', dnf: 'zenity', pacman: 'zenity' } },
     { found: () => onPath('xdg-open'), packages: { apt: 'xdg-utils', dnf: 'xdg-utils', pacman: 'xdg-utils' } },
@@ -58,10 +64,11 @@ const INSTALL = {
 export function needTools(...purposes) {
   const { manager, packages } = installTools(...purposes)
   if (packages.length === 0) return
-  const asRoot = manager === 'brew' || process.getuid?.() === 0 ? '' : 'sudo '
+  const asRoot = process.platform === 'darwin' || process.getuid?.() === 0 ? '' : 'sudo '
+  const commands = manager === 'mac' ? packages : [`${asRoot}${INSTALL[manager]} ${packages.join(' ')}`]
   console.error(
     manager
-      ? `kIVO needs programs that are missing or too old here. Type:\n\n  ${asRoot}${INSTALL[manager]} ${packages.join(' ')}\n`
+      ? `kIVO needs programs that are missing or too old here. Type:\n\n  ${commands.join('\n  ')}\n`
       : `kIVO needs these programs: ${packages.join(', ')}. Install them with your system's package manager.`,
   )
   process.exit(1)
@@ -69,8 +76,7 @@ export function needTools(...purposes) {
 
 /** Installs what it can, and gives the packages that are still missing. */
 export function installTools(...purposes) {
-  const manager =
-    process.platform === 'darwin' ? 'brew' : ['apt-get', 'dnf', 'pacman'].find(onPath)?.replace('-get', '')
+  const manager = findManager()
   const missing = () =>
     purposes
       .flatMap((purpose) => TOOLS[purpose])
@@ -81,6 +87,11 @@ export function installTools(...purposes) {
   if (packages.length === 0 || manager !== 'apt' || process.getuid?.() !== 0) return { manager, packages }
   installOnDebian(packages)
   return { manager, packages: missing() }
+}
+
+function findManager() {
+  if (process.platform === 'darwin') return onPath('brew') ? 'brew' : 'mac'
+  return ['apt-get', 'dnf', 'pacman'].find(onPath)?.replace('-get', '')
 }
 
 function installOnDebian(packages) {

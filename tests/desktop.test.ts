@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
@@ -36,11 +36,45 @@ test.runIf(process.platform === 'linux')('secrets outlive the process in the key
   expect(changed).toBe('refused')
 })
 
+/** Speaks as the program of macOS does. What it keeps lies in a file, and its arguments in another. */
+const SECURITY = `#!/bin/sh
+cd "$HOME"
+echo "$@" >> arguments
+if [ -e refused ]; then
+  echo 'security: SecKeychainItemCopyContent: User canceled the operation.' >&2
+  exit 128
+elif [ "$1" = -i ]; then
+  sed -n 's/^add-generic-password -s kIVO -a "secure storage" -w //p' > entry
+elif [ -e entry ]; then
+  cat entry
+else
+  echo 'security: SecKeychainSearchCopyNext: The specified item could not be found in the keychain.' >&2
+  exit 44
+fi`
+
+test('on a Mac secrets outlive the process in its keychain, and the key is no argument of a program', async () => {
+  const { path, env } = await makeProgram(storing)
+  const home = makeFolder({ 'mac.cjs': "Object.defineProperty(process, 'platform', { value: 'darwin' })" })
+  writeFileSync(join(home, 'security'), SECURITY, { mode: 0o700 })
+  const own = { ...env, HOME: home, PATH: `${home}:${process.env['PATH']}` }
+  const store = async (...args: readonly string[]): Promise<string> =>
+    (await run(process.execPath, ['-r', join(home, 'mac.cjs'), path, ...args], { env: own })).stdout.trim()
+
+  const secret = await store()
+  expect(await store(secret)).toBe('schlüssel')
+  const entry = readFileSync(join(home, 'entry'), 'utf8').trim()
+  expect(entry).toHaveLength(44)
+  expect(readFileSync(join(home, 'arguments'), 'utf8')).not.toContain(entry)
+  writeFileSync(join(home, 'refused'), '')
+  expect(await store(secret)).toBe('unavailable')
+  expect(readFileSync(join(home, 'entry'), 'utf8').trim()).toBe(entry)
+})
+
 test('each successor starts when the application has cleaned up, below the first process, and is ended with it', async () => {
   const log = join(makeFolder(), 'log')
   appendFileSync(log, '')
   const { path, env } = await makeProgram(`
-    import { appendFileSync, readFileSync } from 'node:fs'
+    import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
     import { onQuit, quit, relaunch } from './src/platform/lifecycle.ts'
     const say = (text) => appendFileSync(process.argv[2], text + ' ')
     const starts = readFileSync(process.argv[2], 'utf8').split('started').length

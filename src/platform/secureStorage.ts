@@ -1,5 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
+import type { Entry } from '@napi-rs/keyring'
+import { macKeychain } from './macKeychain.ts'
 
 export interface SecureStorage {
   readonly isEncryptionAvailable: () => boolean
@@ -44,17 +46,22 @@ export const secureStorage: SecureStorage = {
 
 function masterKey(): Buffer {
   if (key) return key
-  // Takes longer to load than all else that the window waits for.
-  const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
-  // The kernel's key ring, which would step in on Linux, forgets everything when the computer restarts.
-  const entry = new Entry('kIVO', 'secure storage', { linux: { store: 'secret-service' } })
-  let text = entry.getPassword()
+  const keychain = process.platform === 'darwin' ? macKeychain : desktopKeychain()
+  let text = keychain.getPassword()
   if (text === null) {
-    text = randomBytes(32).toString('base64')
-    entry.setPassword(text)
+    keychain.setPassword(randomBytes(32).toString('base64'))
+    // What counts is what the next start will find.
+    text = keychain.getPassword()
   }
-  const found = Buffer.from(text, 'base64')
+  const found = Buffer.from(text ?? '', 'base64')
   if (found.length !== 32) throw new Error('The keychain entry "kIVO" does not hold a key of ours')
   key = found
   return found
+}
+
+function desktopKeychain(): Entry {
+  // Takes longer to load than all else that the window waits for.
+  const keyring = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
+  // The kernel's key ring, which would step in on Linux, forgets everything when the computer restarts.
+  return new keyring.Entry('kIVO', 'secure storage', { linux: { store: 'secret-service' } })
 }
