@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 
 export interface FileFilter {
@@ -33,7 +34,7 @@ export const dialogs = {
 
   openFile: ({ title, filter }: { readonly title: string; readonly filter: FileFilter }): Promise<string | null> =>
     mac
-      ? chooseOnMac('choose file with prompt (item 1 of argv) of type (rest of argv)', [title, ...filter.extensions])
+      ? chooseOnMac('choose file with prompt (item 1 of argv) of type (rest of argv)', [title, ...macTypes(filter)])
       : choose([`--title=${title}`, zenityFilter(filter)]),
 
   /** Asks before it gives the name of a file that exists. */
@@ -79,8 +80,21 @@ async function choose(args: readonly string[]): Promise<string | null> {
 
 async function chooseOnMac(command: string, args: readonly string[]): Promise<string | null> {
   const path = await osascript(`POSIX path of (${command})`, args)
-  // A folder's path ends in a slash here and nowhere else.
-  return path === null ? null : path.replace(/(?<=.)\/$/, '') || null
+  if (path === null) return null
+  // A folder's path ends in a slash here and nowhere else, and "ü" is two characters, which nobody types and git never prints.
+  const chosen = path.replace(/(?<=.)\/$/, '')
+  const usual = chosen.normalize('NFC')
+  return (existsSync(usual) ? usual : chosen) || null
+}
+
+/** What macOS calls the files with these endings. */
+const MAC_TYPES: Readonly<Record<string, string>> = {
+  gz: 'org.gnu.gnu-zip-archive',
+  tgz: 'org.gnu.gnu-zip-tar-archive',
+}
+
+function macTypes({ extensions }: FileFilter): readonly string[] {
+  return [...extensions, ...extensions.flatMap((extension) => MAC_TYPES[extension] ?? [])]
 }
 
 function zenityFilter({ name, extensions }: FileFilter): string {
@@ -98,7 +112,8 @@ async function zenity(args: readonly string[]): Promise<string | null> {
 }
 
 async function osascript(command: string, args: readonly string[]): Promise<string | null> {
-  const script = ['on run argv', 'activate', command, 'end run'].flatMap((line) => ['-e', line])
+  // A dialog that can't come to the front is better than none.
+  const script = ['on run argv', 'try', 'activate', 'end try', command, 'end run'].flatMap((line) => ['-e', line])
   const { code, stdout, stderr } = await run('osascript', [...script, ...args])
   if (code === 0) return stdout
   // -128 is the user's "Cancel".
