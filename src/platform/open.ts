@@ -1,6 +1,7 @@
 import { execFile, spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { findBrowser } from './browser.ts'
 
 const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
 
@@ -8,6 +9,16 @@ const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
 export async function openExternal(url: string): Promise<void> {
   if (!isWebAddress(url)) throw new Error('Only http and https addresses can be opened.')
   await launch([url])
+}
+
+/**
+ * For what macOS has asked of our browser and meant for the user's own: when both are the same application, it can't tell
+ * them apart. A new instance finds the user's own, or becomes it. Without an address it shows a new window.
+ */
+export function openInOwnBrowser(url?: string): void {
+  const application = /^.*?\.app(?=\/)/.exec(findBrowser())?.[0]
+  if (application === undefined) return
+  launch(['-n', '-a', application, ...(url === undefined ? [] : ['--args', url])]).catch(warn)
 }
 
 /** Shows a file in the file manager. */
@@ -25,7 +36,7 @@ export function revealFile(path: string): void {
   })
 }
 
-function isWebAddress(text: string): boolean {
+export function isWebAddress(text: string): boolean {
   try {
     return ['http:', 'https:'].includes(new URL(text).protocol)
   } catch {

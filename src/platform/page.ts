@@ -14,6 +14,9 @@ import type { BrowserEvent, BrowserPipe } from './pipe.ts'
 interface Target {
   readonly targetId: string
   readonly type: string
+  readonly url: string
+  /** The page that it was opened from. */
+  readonly openerId?: string
 }
 
 interface ScriptContext {
@@ -28,8 +31,8 @@ const PART_LENGTH = 65_536
 export interface PageOwner {
   /** The page has gone for good. */
   readonly closed: () => Promise<void>
-  /** After that the browser was asked for a window all the same. */
-  readonly wantedAgain: () => void
+  /** Somebody else than our page has asked the browser for another one, which stays closed. */
+  readonly asked: (url: string) => void
   readonly crashed: () => Promise<unknown>
 }
 
@@ -160,10 +163,12 @@ export class Page {
 
   /** The first page is ours. Whatever opens later, by a click on a link or a dropped file, is closed unseen. */
   async #attach({ sessionId, targetInfo }: { sessionId: string; targetInfo: Target }): Promise<unknown> {
-    if (targetInfo.type === 'page' && this.#gone) return this.#owner.wantedAgain()
     if (targetInfo.type === 'page' && this.#targetId !== '') {
+      if (targetInfo.openerId === undefined) this.#owner.asked(targetInfo.url)
       return this.#pipe.send('Target.closeTarget', { targetId: targetInfo.targetId })
     }
+    // Nothing else starts in a browser that has lost our page.
+    if (this.#gone) return
     if (targetInfo.type === 'page') {
       this.#targetId = targetInfo.targetId
       this.#sessionId = sessionId

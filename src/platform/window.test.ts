@@ -1,7 +1,7 @@
 import { build } from 'esbuild'
 import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { IPC } from '../shared/api.ts'
 import { PAGE_RECEIVER } from '../shared/wire.ts'
@@ -149,10 +149,16 @@ test('a window that is asked for while the last one closes opens after it', asyn
 
 test('in the Dock a browser goes on without its window, brings it back when asked, and quits the application with itself', async () => {
   const profile = join(folder, 'browser')
-  const program = join(folder, 'program')
+  const application = join(folder, 'Browser.app')
+  const program = join(application, 'Contents/MacOS/Browser')
+  mkdirSync(dirname(program), { recursive: true })
   // On macOS this is how every browser behaves.
   writeFileSync(program, `#!/bin/sh\nexec '${findBrowser()}' --keep-alive-for-test "$@"\n`, { mode: 0o700 })
   vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
+  const opened = join(folder, 'opened')
+  for (const name of ['open', 'xdg-open'])
+    writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$*" >> '${opened}'\n`, { mode: 0o700 })
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
   onTestFinished(() => void vi.unstubAllEnvs())
   const browser = (): string => readlinkSync(join(profile, 'SingletonLock'))
 
@@ -161,9 +167,16 @@ test('in the Dock a browser goes on without its window, brings it back when aske
   await show(closing, { onDockClick, debugPort: '0' })
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
   const first = browser()
-  // A click in the Dock has it open a window of its own.
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
-  await fetch(`http://127.0.0.1:${port}/json/new`, { method: 'PUT' })
+  const ask = (url: string) => fetch(`http://127.0.0.1:${port}/json/new?${url}`, { method: 'PUT' })
+  // A link in another application, which macOS has given to the wrong instance.
+  await ask('https://example.com/link')
+  await vi.waitFor(() =>
+    expect(readFileSync(opened, 'utf8')).toBe(`-n -a ${application} --args https://example.com/link\n`),
+  )
+  expect(onDockClick).not.toHaveBeenCalled()
+  // A click in the Dock.
+  await ask('chrome://newtab/')
   await vi.waitFor(() => expect(onDockClick).toHaveBeenCalledOnce(), 10_000)
   expect(browser()).toBe(first)
 

@@ -3,7 +3,7 @@ import { within } from '../shared/within.ts'
 import { startBrowser, type Browser, type BrowserOptions } from './browser.ts'
 import { profileFree } from './browserProfile.ts'
 import { handleRequest, joinChannels, onSend } from './channels.ts'
-import { openExternal } from './open.ts'
+import { isWebAddress, openExternal, openInOwnBrowser } from './open.ts'
 import { Page } from './page.ts'
 import type { PageSource } from './pageFiles.ts'
 
@@ -99,8 +99,11 @@ function open(options: WindowOptions): OpenWindow {
       options.onClosed()
       return Promise.resolve()
     },
-    wantedAgain() {
-      if (!browser.isClosing()) options.onDockClick?.()
+    asked(url) {
+      if (!options.onDockClick || browser.isClosing()) return
+      if (isWebAddress(url)) openInOwnBrowser(url)
+      else if (inDock) options.onDockClick()
+      else if (/^\w+:\/\/newtab\b/.test(url)) openInOwnBrowser()
     },
     crashed() {
       // Only a page that was there can be loaded again.
