@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
 import { loadShellPath } from './base/env.ts'
 import { operationsStopping, stopNewOperations } from './base/operationContext.ts'
-import { forgetRepository, surviveStrayErrors } from './startup/guards.ts'
+import { forgetRepository, lastingNode, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
 import { endOnQuit, endParts } from './startup/lifecycle.ts'
@@ -14,6 +14,7 @@ export { instanceSocket }
 
 surviveStrayErrors()
 forgetRepository(process.env)
+process.execPath = lastingNode(process.execPath)
 onQuit(() => {
   stopNewOperations()
   return endParts()
