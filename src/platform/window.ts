@@ -91,8 +91,8 @@ function open(options: WindowOptions): OpenWindow {
   })
   const page = new Page(browser.pipe, options.page, options.bridge, ++lastWindowId, {
     closed() {
-      // A browser that we close for its page's sake tells of that page's end as well.
-      if (!pageLost) closedByUser = true
+      // A browser that we close tells of its page's end as well.
+      if (!browser.isClosing()) closedByUser = true
       if (!options.onDockClick || !shown || browser.isClosing()) return browser.close()
       inDock = true
       leaveChannels()
