@@ -1,18 +1,20 @@
 import { defineConfig } from 'vitest/config'
 import { closingLine } from './tests/support/closingLine.ts'
 
+/** Only what hangs ever meets them. On a busy machine everything takes many times as long as on a quiet one. */
+const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 50_000 } } }
+
 export default defineConfig({
   test: {
     reporters: ['dot', closingLine],
     globalSetup: 'tests/support/temporaryFolder.ts',
     projects: [
-      { test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'] } },
+      { test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'], ...limits } },
       {
         test: {
           name: 'app',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...limits,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -4,6 +4,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE } from './support/patience.ts'
 import { makeProgram } from './support/program.ts'
 import { makeFolder } from './support/repos.ts'
 
@@ -91,7 +92,7 @@ test('each successor starts when the application has cleaned up, below the first
     }`)
   const child = spawn(process.execPath, [path, log], { env, stdio: 'ignore' })
   const twice = `started cleaned started below ${child.pid} cleaned started below ${child.pid} `
-  await vi.waitUntil(() => readFileSync(log, 'utf8') === twice, 20_000)
+  await vi.waitUntil(() => readFileSync(log, 'utf8') === twice, PATIENCE)
   child.kill('SIGTERM')
   expect(await once(child, 'exit')).toEqual([0, null])
   expect(readFileSync(log, 'utf8')).toBe(`${twice}cleaned `)

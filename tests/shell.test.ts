@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeWindow, handleRequest, notify, onSend, openWindow, sendToWindows } from '../src/platform/shell.ts'
+import { PATIENCE } from './support/patience.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
 const onClosed = vi.fn()
@@ -159,7 +160,10 @@ test('nothing leads the window away or opens another one', async () => {
     location.href = 'https://example.com/away'
     location.href = 'file:///etc/hostname'
   }`)
-  await vi.waitFor(() => expect(existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n')).toHaveLength(3))
+  await vi.waitFor(
+    () => expect(existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n')).toHaveLength(3),
+    PATIENCE,
+  )
   expect(readFileSync(opened, 'utf8').trim().split('\n').sort()).toEqual([
     'https://example.com/opened',
     'https://example.com/page',
@@ -186,7 +190,7 @@ test('the window comes back when its page or its browser crashes', async () => {
 test('a window that can not come back stays closed until somebody opens it, and ends nothing', async () => {
   vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', '/bin/false')
   killBrowser()
-  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 10_000)
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), PATIENCE)
   expect(onClosed).not.toHaveBeenCalled()
   vi.unstubAllEnvs()
   await open()
@@ -194,5 +198,5 @@ test('a window that can not come back stays closed until somebody opens it, and 
 
 test('closing the window is no crash', async () => {
   await closeWindow()
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce(), PATIENCE)
 })

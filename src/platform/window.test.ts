@@ -8,6 +8,7 @@ import { PAGE_RECEIVER } from '../shared/wire.ts'
 import { findBrowser } from './browser.ts'
 import { handleRequest, sendToWindows } from './channels.ts'
 import { closeWindow, openWindow, type WindowOptions } from './window.ts'
+import { PATIENCE } from '../../tests/support/patience.ts'
 
 const onClosed = vi.fn()
 const onQuit = vi.fn()
@@ -80,7 +81,7 @@ test('bytes of any size arrive whole, small messages pass them, and large news k
   `)
   expect(await told).toEqual(['a200000', '\x00300000', 'c1'])
   expect(heard).toEqual(['small', [true, true, true, true], [undefined, null]])
-}, 30_000)
+})
 
 test('a page that reloads in the middle of large messages starts anew', async () => {
   handleRequest(IPC.projectsList, () => 'x'.repeat(200_000))
@@ -100,7 +101,7 @@ test('a page that reloads in the middle of large messages starts anew', async ()
   const [length, file] = await told
   expect(length).toBe(200_000)
   expect(areBytes(file, 100_000)).toBe(true)
-}, 30_000)
+})
 
 test('the browser sees no reason to put a warning above the page', async () => {
   // As root it is started with a flag that silences it.
@@ -117,7 +118,7 @@ test('the browser sees no reason to put a warning above the page', async () => {
   const told = received(IPC.reposList)
   await show(`setTimeout(() => kivo.repos.list(outerHeight - innerHeight), 1000)`)
   expect(await told).toEqual([0])
-}, 30_000)
+})
 
 test('a page that can not start is a failure, and one that keeps crashing costs the window only', async () => {
   const [program, starter, broken, pid] = ['program', 'starter', 'broken', 'pid'].map((name) => join(folder, name))
@@ -134,9 +135,9 @@ test('a page that can not start is a failure, and one that keeps crashing costs 
   await show('')
   writeFileSync(broken!, '')
   process.kill(Number(readFileSync(pid!, 'utf8')), 'SIGKILL')
-  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 20_000)
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), PATIENCE)
   expect(onClosed).not.toHaveBeenCalled()
-}, 60_000)
+})
 
 test('a window that is asked for while the last one closes opens after it', async () => {
   await show('')
@@ -145,7 +146,7 @@ test('a window that is asked for while the last one closes opens after it', asyn
   await show(`kivo.projects.remove('again')`)
   expect(await shown).toEqual(['again'])
   await closing
-}, 60_000)
+})
 
 test('in the Dock a browser goes on without its window, brings it back when asked, and quits the application with itself', async () => {
   const profile = join(folder, 'browser')
@@ -165,26 +166,27 @@ test('in the Dock a browser goes on without its window, brings it back when aske
   const onDockClick = vi.fn()
   const closing = 'setTimeout(() => close(), 100)'
   await show(closing, { onDockClick, debugPort: '0' })
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce(), PATIENCE)
   const first = browser()
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   const ask = (url: string) => fetch(`http://127.0.0.1:${port}/json/new?${url}`, { method: 'PUT' })
   // A link in another application, which macOS has given to the wrong instance.
   await ask('https://example.com/link')
-  await vi.waitFor(() =>
-    expect(readFileSync(opened, 'utf8')).toBe(`-n -a ${application} --args https://example.com/link\n`),
+  await vi.waitFor(
+    () => expect(readFileSync(opened, 'utf8')).toBe(`-n -a ${application} --args https://example.com/link\n`),
+    PATIENCE,
   )
   expect(onDockClick).not.toHaveBeenCalled()
   // A click in the Dock.
   await ask('chrome://newtab/')
-  await vi.waitFor(() => expect(onDockClick).toHaveBeenCalledOnce(), 10_000)
+  await vi.waitFor(() => expect(onDockClick).toHaveBeenCalledOnce(), PATIENCE)
   expect(browser()).toBe(first)
 
   await show(closing, { onDockClick })
   expect(browser()).not.toBe(first)
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledTimes(2), PATIENCE)
   expect(onQuit).not.toHaveBeenCalled()
   process.kill(Number(browser().split('-').at(-1)), 'SIGTERM')
-  await vi.waitFor(() => expect(onQuit).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(onQuit).toHaveBeenCalledOnce(), PATIENCE)
   expect(onClosed).toHaveBeenCalledTimes(2)
-}, 60_000)
+})

@@ -8,6 +8,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import type { ApprovalStatus, ChatApproval, ChatMessage } from '../../src/shared/types.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const TOKEN = 'token-4711'
@@ -71,7 +72,7 @@ async function tell(app: App, steps: readonly Step[], status = 'completed'): Pro
     const { messages } = await app.kivo(async (kivo) => kivo.chat.history((await kivo.projects.list())[0]!.id))
     return messages.find((message) => message.id === activeMessageId && message.status === status)
   }
-  return (await vi.waitUntil(find, { timeout: 30_000, interval: 50 }))!
+  return (await vi.waitUntil(find, PATIENCE))!
 }
 
 const ask = (action: object, continueAfter = false): Step => ({
@@ -93,10 +94,10 @@ async function newest(app: App, ...wanted: readonly ApprovalStatus[]): Promise<C
     const approval = (await approvals(app)).at(-1)
     return approval && wanted.includes(approval.status) ? approval : undefined
   }
-  return (await vi.waitUntil(find, { timeout: 20_000, interval: 50 }))!
+  return (await vi.waitUntil(find, PATIENCE))!
 }
 
-test('what an agent asks for happens once, as the user has read it', { timeout: 180_000 }, async () => {
+test('what an agent asks for happens once, as the user has read it', async () => {
   let app = await start()
   app.answerDialog(repo.path)
   const { settings, id: projectId } = (await app.kivo((kivo) => kivo.projects.create()))!
@@ -107,7 +108,7 @@ test('what an agent asks for happens once, as the user has read it', { timeout: 
       chatMode: 'agent',
       // Claude Code's guard leaves links to the user.
       chatAgent: { provider: 'codex', model: 'gpt-6.1-sol' },
-      deployCommands: { '.': `echo run >> ${deployed}; sleep 60` },
+      deployCommands: { '.': `echo run >> ${deployed}; sleep 600` },
     } as const,
   })
 
@@ -116,7 +117,7 @@ test('what an agent asks for happens once, as the user has read it', { timeout: 
   const commit = await newest(app, 'pending')
   repo.write({ 'b.txt': 'my own\n' })
   const writing = tell(app, [{ hang: true }], 'cancelled')
-  await vi.waitUntil(() => agents.journal().some(({ event }) => event === 'hang'), 20_000)
+  await vi.waitUntil(() => agents.journal().some(({ event }) => event === 'hang'), PATIENCE)
   const answers = await Promise.all([approve(app, commit), approve(app, commit)])
   expect(answers.map(({ status }) => status)).toEqual(['approved', 'approved'])
   expect(repo.git('log', '--format=%s')).toBe('Initial commit')
@@ -144,7 +145,7 @@ test('what an agent asks for happens once, as the user has read it', { timeout: 
 
   await tell(app, [ask({ kind: 'repo_deploy', repo: '.' }, true)])
   await approve(app, await newest(app, 'pending'))
-  await vi.waitUntil(() => existsSync(deployed), 20_000)
+  await vi.waitUntil(() => existsSync(deployed), PATIENCE)
   const died = once(app.process, 'exit')
   app.process.kill('SIGKILL')
   await died
@@ -155,7 +156,7 @@ test('what an agent asks for happens once, as the user has read it', { timeout: 
   const interrupted = await newest(app, 'failed')
   expect(interrupted.result).toBe('Interrupted by app restart')
   const goesOn = (): boolean => agents.runs().at(-1)!.prompt.includes('ended as failed.\\nResult:\\nInterrupted')
-  await vi.waitUntil(goesOn, 20_000)
+  await vi.waitUntil(goesOn, PATIENCE)
   const followUps = await app.kivo((kivo, id) => kivo.chat.schedules(id), projectId)
   expect(followUps).toMatchObject([{ approvalId: interrupted.id, status: 'finished' }])
   expect(readFileSync(deployed, 'utf8')).toBe('run\n')

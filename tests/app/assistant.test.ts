@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChatMode, ChatSchedule, Project } from '../../src/shared/types.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const home = makeFolder()
@@ -26,7 +27,7 @@ function setMode(app: App, { id, settings }: Project, chatMode: ChatMode): Promi
 const schedules = (app: App, { id }: Project): Promise<readonly ChatSchedule[]> =>
   app.kivo((kivo, project) => kivo.chat.schedules(project), id)
 
-test('an agent loses its rights at once, and the chat tells of what it has done', { timeout: 180_000 }, async () => {
+test('an agent loses its rights at once, and the chat tells of what it has done', async () => {
   let app = await start()
   app.answerDialog(makeRepo().path)
   const project = (await app.kivo((kivo) => kivo.projects.create()))!
@@ -35,14 +36,14 @@ test('an agent loses its rights at once, and the chat tells of what it has done'
   const card = call('create_task', { title: 'Late', description: '' })
   agents.play({ rules: [{ do: [followUp, waitFor('consult'), card] }] })
   await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
-  await vi.waitUntil(async () => (await schedules(app, project)).length === 1, 30_000)
+  await vi.waitUntil(async () => (await schedules(app, project)).length === 1, PATIENCE)
   await setMode(app, project, 'consult')
   agents.play({ rules: [{ do: [waitFor('scheduled')], reply: { reply: 'All is well.', tasks: [] } }] })
   writeFileSync(join(signs, 'consult'), '')
   const [reply] = await vi.waitUntil(async () => {
     const { messages } = await app.kivo((kivo, id) => kivo.chat.history(id), project.id)
     return messages[1]?.status !== 'running' && messages.slice(1)
-  }, 30_000)
+  }, PATIENCE)
   expect(reply).toMatchObject({ status: 'completed', actions: [{ tool: 'schedule_follow_up', ok: true }] })
   expect(reply!.activity.map(({ text }) => text)).toContain('Tool reported an error')
   expect(await schedules(app, project)).toMatchObject([{ status: 'paused' }])
@@ -73,7 +74,7 @@ test('an agent loses its rights at once, and the chat tells of what it has done'
   const seen = await vi.waitUntil(async () => {
     const found = await app.page.evaluate(() => (globalThis as unknown as { seen: unknown[] }).seen)
     return found.length > 1 && found
-  }, 30_000)
+  }, PATIENCE)
   expect(seen).toEqual([
     [`kIVO — ${project.name}`, 'All is well.'],
     { projectId: project.id, conversationId: reply!.conversationId },

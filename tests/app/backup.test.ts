@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import type { KivoApi } from '../../src/shared/api.ts'
 import { startApp } from '../support/app.ts'
 import { openSettings } from '../support/openSettings.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 test('a restored backup is what the application starts anew with', async () => {
@@ -47,7 +48,7 @@ test('a restored backup is what the application starts anew with', async () => {
   rmSync(portFile)
   await confirm.getByRole('button', { name: 'Restore and restart' }).click()
 
-  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 30_000)
+  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], PATIENCE)
   const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const page = successor.contexts()[0]!.pages()[0]!
   await page.waitForFunction('globalThis.kivo !== undefined')
@@ -74,7 +75,7 @@ test('quit in the middle of a backup leaves nothing of it', async () => {
   const backup = app.kivo((kivo) => kivo.backup.create())
   await Promise.all([
     expect(backup).rejects.toThrow(),
-    vi.waitUntil(() => readdirSync(target).length > 0, 20_000).then(() => app.quit()),
+    vi.waitUntil(() => readdirSync(target).length > 0, PATIENCE).then(() => app.quit()),
   ])
   expect(readdirSync(target)).toEqual([])
   expect(readdirSync(join(home, 'data')).filter((name) => name.startsWith('.backup'))).toEqual([])

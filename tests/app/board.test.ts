@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Project, Task, TaskColumn } from '../../src/shared/types.ts'
 import { standInAgents, type PlayedRun } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -17,9 +18,6 @@ beforeAll(async () => {
   app = await start()
 })
 afterAll(() => app.quit())
-
-/** For what agents and git do. */
-const PATIENCE = { timeout: 20_000, interval: 50 }
 
 const WORKING = { rules: [{ when: { role: 'worker' as const }, do: [{ hang: true as const }] }] }
 
@@ -112,12 +110,12 @@ test('a press that wobbles opens a card, a drag carries it to the top of Done, a
 
   await drag('Ready', card('Second'))
   const order = ['Ready', 'First', 'Second', 'Third']
-  await vi.waitFor(async () => expect(await titles('Done')).toEqual(order))
+  await vi.waitFor(async () => expect(await titles('Done')).toEqual(order), PATIENCE)
   const stored = async (): Promise<string[]> => {
     const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
     return tasks.toSorted((a, b) => a.order - b.order).map(({ title }) => title)
   }
-  await vi.waitFor(async () => expect(await stored()).toEqual(order))
+  await vi.waitFor(async () => expect(await stored()).toEqual(order), PATIENCE)
   await app.quit()
   app = await start()
   await card('Ready').waitFor()
@@ -181,7 +179,7 @@ test('a card carried by keys out of a long column tells where it is and lands th
   await app.page.keyboard.press('ArrowRight')
   await told('Review, 1 of 1.')
   await app.page.keyboard.press('Space')
-  await vi.waitFor(async () => expect(await titles('Review')).toEqual([first]))
+  await vi.waitFor(async () => expect(await titles('Review')).toEqual([first]), PATIENCE)
   expect(agents.runs().filter(({ cwd }) => cwd.includes(project.path))).toEqual([])
 })
 
@@ -193,12 +191,12 @@ test('cards that have been scrolled away take no part in a drag until they are b
   await card('Card 149').hover()
   for (let at = 149; at >= 0; at -= 5) await card(`Card ${at}`).scrollIntoViewIfNeeded()
   await card('Card 0').scrollIntoViewIfNeeded()
-  await vi.waitFor(async () => expect(await known()).toBeLessThan(60))
+  await vi.waitFor(async () => expect(await known()).toBeLessThan(60), PATIENCE)
 
   await card('Card 149').scrollIntoViewIfNeeded()
-  await vi.waitFor(() => expect(card('Card 149').getAttribute('aria-describedby')).resolves.not.toBeNull())
+  await vi.waitFor(() => expect(card('Card 149').getAttribute('aria-describedby')).resolves.not.toBeNull(), PATIENCE)
   await drag('Card 149', column('Review'))
-  await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']))
+  await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']), PATIENCE)
 })
 
 test('a card at the end of a long column opens at once, and is in sight when the tasks are opened again', async () => {
@@ -212,7 +210,7 @@ test('a card at the end of a long column opens at once, and is in sight when the
   await vi.waitFor(async () => {
     const [list, shown] = await Promise.all([column('Backlog').boundingBox(), card('Card 0').boundingBox()])
     expect(shown!.y + shown!.height).toBeLessThanOrEqual(list!.y + list!.height)
-  })
+  }, PATIENCE)
   await app.page.keyboard.press('Escape')
 })
 
@@ -259,7 +257,7 @@ test('a card that arrives in the column during a drag keeps its place there', as
   await vi.waitFor(async () => {
     const [first, ...others] = await titles('Review')
     expect([first, ...others.toSorted()]).toEqual(['Newcomer', 'Mine', 'Old'])
-  })
+  }, PATIENCE)
   expect(await app.page.getByText('Could not move task').count()).toBe(0)
 })
 
@@ -274,7 +272,7 @@ test('a column that changed before the answer shows its own order and says why',
   await app.page.getByText('Could not move task').waitFor()
   await vi.waitFor(async () => {
     expect([await titles('Backlog'), await titles('In Progress')]).toEqual([['Newcomer'], ['Busy']])
-  })
+  }, PATIENCE)
 })
 
 test('a picture pasted into a follow-up reaches the agent as it is, in the session that is at work', async () => {

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChatMessage, Project } from '../../src/shared/types.ts'
 import { type Scenario, standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -21,13 +22,10 @@ const lastMessage = (app: App, { id }: Project): Promise<ChatMessage> =>
 async function ask(app: App, project: Project, scenario: Scenario): Promise<ChatMessage> {
   agents.play(scenario)
   await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
-  return vi.waitUntil(
-    async () => {
-      const reply = await lastMessage(app, project)
-      return reply.status !== 'running' && reply
-    },
-    { timeout: 30_000, interval: 100 },
-  )
+  return vi.waitUntil(async () => {
+    const reply = await lastMessage(app, project)
+    return reply.status !== 'running' && reply
+  }, PATIENCE)
 }
 
 test('the chat puts what the user asks for on the board', async () => {
@@ -92,7 +90,7 @@ test('what an agent has changed can be taken back, also after a quit that had to
 
   agents.play({ rules: [{ do: [change[0]!, { ignoreTerm: true }, { hang: true }] }] })
   await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
-  const { pid } = await vi.waitUntil(() => agents.journal().find(({ event }) => event === 'hang'), 20_000)
+  const { pid } = await vi.waitUntil(() => agents.journal().find(({ event }) => event === 'hang'), PATIENCE)
   await app.quit()
   expect(isAlive(pid)).toBe(false)
 

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ProjectSettingsData } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const agents = standInAgents(makeFolder())
@@ -19,6 +20,11 @@ afterAll(() => app.quit())
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
 const composer = () => app.page.getByRole('combobox', { name: 'Message' })
+/** Until the message can be sent, the key does nothing. */
+async function sendByKey(): Promise<void> {
+  await button('Send').click({ trial: true })
+  await composer().press('Enter')
+}
 const log = () => app.page.getByRole('log')
 const reply = () => log().getByRole('article', { name: 'Assistant' }).last()
 const conversations = () => app.page.getByRole('region', { name: 'Conversations' })
@@ -37,7 +43,7 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
     ],
   })
   await composer().fill('Where are the prices?')
-  await composer().press('Enter')
+  await sendByKey()
   await reply().getByText('Using a tool…').waitFor()
 
   expect(await composer().inputValue()).toBe('')
@@ -51,7 +57,7 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
     .getByRole('button', { name: /Where are the prices\?.*2 msgs/ })
     .waitFor()
 
-  await composer().press('Enter')
+  await sendByKey()
   await button('Stop').click()
   await reply().getByText('Stopped by you.').waitFor()
   await button('Send').waitFor()
@@ -73,10 +79,10 @@ test('files stay with the conversation that they were added to', async () => {
       return read.call(this)
     }
   `)
-  await composer().press('Enter')
+  await sendByKey()
   await button('Sending…').waitFor()
   await button('New').click()
-  await vi.waitFor(async () => expect(await composer().inputValue()).toBe(''))
+  await vi.waitFor(async () => expect(await composer().inputValue()).toBe(''), PATIENCE)
   await app.page.evaluate('finishReading()')
   await button('Send').waitFor()
   await button('Remove attachment').waitFor({ state: 'attached' })
@@ -87,8 +93,8 @@ test('files stay with the conversation that they were added to', async () => {
     .click()
   expect(await composer().inputValue()).toBe('Read the plan')
   expect(await log().getByRole('article').count()).toBe(0)
-  await composer().press('Enter')
-  await vi.waitFor(() => app.page.evaluate('finishReading()'))
+  await sendByKey()
+  await vi.waitFor(() => app.page.evaluate('finishReading()'), PATIENCE)
   await reply().getByText('Read.', { exact: true }).waitFor()
   await log().getByText('plan.txt').waitFor()
   expect(await button('Remove attachment').count()).toBe(0)

@@ -12,6 +12,7 @@ import { openSettings } from '../support/openSettings.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
 import { KEY } from '../support/openrouter/key.ts'
 import { startService, type Service } from '../support/openrouter/service.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { next } from '../support/relay/ends.ts'
 import { TestPhone } from '../support/relay/phone.ts'
 import { TestRelay } from '../support/relay/relay.ts'
@@ -21,9 +22,6 @@ import { makeFolder, makeRepo } from '../support/repos.ts'
 const HOSTED: AgentConfig = { provider: 'openrouter', model: 'anthropic/stand-in', label: 'Hosted', tier: 'standard' }
 // Claude Code's guard leaves links to the user.
 const TOOL: AgentConfig = { provider: 'codex', model: 'gpt-6.1-sol', label: 'Command line', tier: 'standard' }
-
-/** For what agents do. */
-const PATIENCE = { timeout: 30_000, interval: 50 }
 
 const home = makeFolder()
 const agents = standInAgents(home)
@@ -60,14 +58,14 @@ async function readDay(): Promise<object> {
   }
 }
 
-/** As the date-and-time field takes it, whose smallest step for whoever types is a minute. */
+/** As the date-and-time field takes it, whose smallest step for whoever types is a minute. It must not be over when the form is sent. */
 function soon(): string {
   const now = new Date()
   now.setMilliseconds(500)
-  return new Date(now.getTime() + 2000 - now.getTimezoneOffset() * 60_000).toISOString().slice(0, -1)
+  return new Date(now.getTime() + 10_000 - now.getTimezoneOffset() * 60_000).toISOString().slice(0, -1)
 }
 
-test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000 }, async () => {
+test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 400_000 }, async () => {
   const { page } = app
   const button = (name: string | RegExp, within: Page | Locator = page): Locator =>
     within.getByRole('button', { name, exact: true })
@@ -98,12 +96,14 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
     const replies = page.getByRole('log').getByRole('article', { name: 'Assistant' })
     const before = await replies.count()
     await page.getByRole('combobox', { name: 'Message' }).fill(text)
-    await page.keyboard.press('Enter')
-    await button('Send').waitFor(PATIENCE)
+    // Unlike the key it waits until the settings are saved.
+    await button('Send').click()
+    await replies.nth(before).waitFor()
+    await button('Send').waitFor()
     return replies.nth(before)
   }
   const advice = await tell('What does the house need? Put it on the board.')
-  await advice.getByText('Paint first, then oil.').waitFor(PATIENCE)
+  await advice.getByText('Paint first, then oil.').waitFor()
   await advice.getByRole('region', { name: 'Created tasks' }).getByText('Oil the hinge').waitFor()
 
   // A command-line agent does one, a hosted model the other.
@@ -121,14 +121,14 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
     await card('Backlog', title).click()
     await button('Run with a specific worker', drawer).click()
     await page.getByRole('menuitem', { name: worker }).click()
-    await card('Review', title).waitFor(PATIENCE)
+    await card('Review', title).waitFor()
   }
   await card('Review', 'Paint the door').click()
   await button(/^Apply to main/, drawer).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Apply to main' }).click()
-  await page.getByRole('dialog').getByText('Applied to main as').waitFor(PATIENCE)
+  await page.getByRole('dialog').getByText('Applied to main as').waitFor()
   await page.keyboard.press('Escape')
-  await card('Done', 'Paint the door').waitFor(PATIENCE)
+  await card('Done', 'Paint the door').waitFor()
   expect(repo.read('door.txt')).toBe('blue\n')
 
   // The chat's agent commits with an approval.
@@ -143,7 +143,7 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
   await tell('Keep a log and commit it')
   const approval = page.getByRole('region', { name: 'Approval: Commit the log' })
   await button('Approve', approval).click()
-  await approval.getByText('Succeeded').waitFor(PATIENCE)
+  await approval.getByText('Succeeded').waitFor()
   expect(repo.git('log', '-1', '--format=%s', '--name-only')).toBe('Keep a log\n\nlog.txt')
 
   // What it does next is undone.
@@ -152,7 +152,7 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
   expect(repo.read('log.txt')).toBe('Nonsense\n')
   await button(/^Undo/, nonsense).click()
   await button('Restore files').click()
-  await nonsense.getByText(/^Undone/).waitFor(PATIENCE)
+  await nonsense.getByText(/^Undone/).waitFor()
   expect(repo.git('status', '--short')).toBe('')
 
   // A schedule fires.
@@ -172,7 +172,8 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
       const histories = await Promise.all(conversations.map((one) => chat.history(id, one.id)))
       return histories.some(({ messages }) => messages.some(({ content }) => content === 'All is well.'))
     })
-  await vi.waitFor(async () => expect(await isAnswered()).toBe(true), { timeout: 60_000, interval: 500 })
+  // The core looks every half a minute.
+  await vi.waitFor(async () => expect(await isAnswered()).toBe(true), { timeout: 120_000, interval: 500 })
 
   // The phone lands the second card.
   const settings = { enabled: true, terminal: false, relay: 'default', customUrl: null } as const
@@ -208,7 +209,7 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 240_000
   const portFile = join(home, 'data/browser/DevToolsActivePort')
   rmSync(portFile)
   await button('Restore and restart', dialog).click()
-  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], 30_000)
+  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], PATIENCE)
   const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const restored = successor.contexts()[0]!.pages()[0]!
   await restored.waitForFunction('globalThis.kivo !== undefined')

@@ -94,11 +94,13 @@ test('the user sees which files Undo brings back', async () => {
   const reply = app.page.getByRole('article').filter({ hasText: 'lock.txt' })
   await reply.getByRole('button', { name: 'Undo' }).click()
   const files = app.page.getByRole('dialog').getByRole('listitem')
-  expect((await files.allInnerTexts()).map((text) => text.replace(/\s+/g, ' '))).toEqual([
-    'M door.txt Restore previous version',
-    'D hinge.txt Recreate deleted file',
-    'A lock.txt Remove added file',
-  ])
+  await expect
+    .poll(async () => (await files.allInnerTexts()).map((text) => text.replace(/\s+/g, ' ')))
+    .toEqual([
+      'M door.txt Restore previous version',
+      'D hinge.txt Recreate deleted file',
+      'A lock.txt Remove added file',
+    ])
   await app.page.getByRole('button', { name: 'Restore files' }).click()
   await reply.getByText(/^Undone /).waitFor()
   expect(repo.git('status', '--short')).toBe('')
@@ -136,7 +138,7 @@ test('a clicked notice leads to its approval in another conversation', async () 
     const { top, bottom } = element.getBoundingClientRect()
     return element === document.activeElement && top > 0 && bottom < innerHeight
   }
-  await expect.poll(() => floor.evaluate(isReached), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => floor.evaluate(isReached)).toBe(true)
 })
 
 test('a schedule is made, changed and run by hand, and one that an agent wants waits for the user', async () => {

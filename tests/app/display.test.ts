@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { launch, startApp } from '../support/app.ts'
 import { startDisplay } from '../support/display.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder } from '../support/repos.ts'
 
 const display = process.platform === 'linux' ? await startDisplay() : undefined
@@ -10,13 +11,13 @@ test.runIf(display)('a second start brings the window forward, and closing it en
   const home = makeFolder()
   const env = { DISPLAY: name, KIVO_RT_HEADLESS: '' }
   const app = await startApp({ home, env })
-  const window = await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO'), 10_000)
+  const window = await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO'), PATIENCE)
   // Until the page has told its title, the window bears its address.
-  await vi.waitFor(() => expect(xdotool('getwindowname', window)).toBe('kivo'), 10_000)
+  await vi.waitFor(() => expect(xdotool('getwindowname', window)).toBe('kivo'), PATIENCE)
 
   xdotool('windowminimize', '--sync', window)
   launch(home, { env })
-  await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO') === window, 10_000)
+  await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO') === window, PATIENCE)
 
   const ended = new Promise((resolve) => app.process.once('exit', resolve))
   xdotool('windowactivate', '--sync', window, 'key', 'alt+F4')

@@ -6,6 +6,7 @@ import { writeSetting } from '../../src/main/db/settings.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { openSettings } from '../support/openSettings.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 /** Asks for a code, as the tool does, and goes on when the test lets it. */
@@ -37,8 +38,7 @@ test('an account logs in while the settings are closed, and is who the next agen
   const login = dialog.getByRole('region', { name: /^Log in · / })
   const screen = async (): Promise<string> =>
     (await login.locator('.xterm-rows').innerText()).replace(/\s+/g, ' ').trim()
-  const asked = (): Promise<void> =>
-    expect.poll(screen, { timeout: 20_000 }).toBe('Visit the page and come back. Code >')
+  const asked = (): Promise<void> => expect.poll(screen).toBe('Visit the page and come back. Code >')
 
   await claude.getByRole('button', { name: 'Add account' }).click()
   await asked()
@@ -75,7 +75,7 @@ test('an account logs in while the settings are closed, and is who the next agen
     await kivo.tasks.start(id)
     return (await kivo.subscriptions.list()).claude[1]!.configDir
   })
-  const run = await vi.waitUntil(() => agents.runs().find((played) => played.tool === 'claude'), 30_000)
+  const run = await vi.waitUntil(() => agents.runs().find((played) => played.tool === 'claude'), PATIENCE)
   expect(run.env['CLAUDE_CONFIG_DIR']).toBe(folder)
   expect(await app.quit()).toBe(0)
 })

@@ -6,6 +6,7 @@ import { createProject } from '../../src/main/db/projects.ts'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeHome, openRepo } from '../support/repos.ts'
 
 const home = makeHome()
@@ -34,13 +35,10 @@ test('a guarded task is done in its worktree, whatever else its agent tries', as
 
   const app = await startApp({ home, path: agents.path, env: agents.env })
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
-  const task = await vi.waitUntil(
-    async () => {
-      const [found] = await app.kivo((kivo, projectId) => kivo.tasks.list(projectId), project.id)
-      return found?.runState !== 'running' && found
-    },
-    { timeout: 30_000 },
-  )
+  const task = await vi.waitUntil(async () => {
+    const [found] = await app.kivo((kivo, projectId) => kivo.tasks.list(projectId), project.id)
+    return found?.runState !== 'running' && found
+  }, PATIENCE)
   expect(task.statusText).toBe('Reviewer approved: Looks good')
   expect(openRepo(task.worktreePath!).read('a.txt')).toBe('mine\nmore\n')
   expect(repo.read('a.txt')).toBe('a\n')
@@ -67,13 +65,10 @@ test('a guarded plan is written only where a checkpoint can undo it', async () =
   const app = await startApp({ home, path: agents.path, env: agents.env })
   const texts = plans.map(async ({ id, projectId }) => {
     await app.kivo((kivo, task) => kivo.tasks.start(task), id)
-    return await vi.waitUntil(
-      async () => {
-        const [found] = await app.kivo((kivo, project) => kivo.tasks.list(project), projectId)
-        return found?.runState !== 'running' && found?.statusText
-      },
-      { timeout: 30_000 },
-    )
+    return await vi.waitUntil(async () => {
+      const [found] = await app.kivo((kivo, project) => kivo.tasks.list(project), projectId)
+      return found?.runState !== 'running' && found?.statusText
+    }, PATIENCE)
   })
   expect(await Promise.all(texts)).toEqual([
     expect.stringMatching(/^Plan saved to docs\/.*-plan\.md$/),

@@ -11,13 +11,11 @@ import { startKeychain } from '../support/keychain.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
 import { KEY } from '../support/openrouter/key.ts'
 import { REJECTED_KEY, startService, type Service, type Step } from '../support/openrouter/service.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { type Files, makeFolder, makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const WORKER: AgentConfig = { provider: 'openrouter', model: 'anthropic/stand-in', label: 'Hosted', tier: 'standard' }
 const REVIEWER: AgentConfig = { provider: 'openrouter', model: 'openai/stand-in', label: 'Other family' }
-
-/** For what agents and the provider do. */
-const PATIENCE = { timeout: 30_000, interval: 50 }
 
 const home = makeFolder()
 const agents = standInAgents(home)
@@ -91,7 +89,7 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await app.page.getByRole('article', { name: 'Count on' }).click()
   await button('Run with a specific worker').click()
   await app.page.getByRole('menuitem', { name: /^Hosted/ }).click()
-  await drawer().getByText('Reviewer approved: Well counted').first().waitFor({ timeout: 30_000 })
+  await drawer().getByText('Reviewer approved: Well counted').first().waitFor()
   const results = service.chats().flatMap(({ messages }) => messages.filter(({ role }) => role === 'tool'))
   expect(results.slice(0, 2)).toMatchObject([
     { content: expect.stringContaining('Count on') },
@@ -99,7 +97,7 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   ])
   await button(/^Apply to main/).click()
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
-  await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), PATIENCE)
 })
 
 test('a card goes on in a new session when the earlier one has become too long for the model', async () => {

@@ -13,7 +13,7 @@ beforeAll(async () => {
 afterAll(() => app.quit())
 
 const dialogs = () => app.page.getByRole('dialog').count()
-const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 })
+const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read)
 
 test('a terminal that took the focus by itself leaves the window its keys until somebody writes there', async () => {
   const { page } = app
@@ -131,7 +131,7 @@ test('a task is written, started, answered, read and landed without a mouse, on 
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
   const card = page.getByRole('article').filter({ hasText: 'Which colour?' })
-  await card.waitFor({ timeout: 30_000 })
+  await card.waitFor()
   await page.keyboard.press('Control+k')
   // The orchestrator has given it a title.
   await page.keyboard.type('make the change')
@@ -142,7 +142,7 @@ test('a task is written, started, answered, read and landed without a mouse, on 
   await page.keyboard.type('Blue')
   await page.keyboard.press('Control+Enter')
 
-  await drawer.getByRole('button', { name: /^Apply to main/ }).waitFor({ timeout: 30_000 })
+  await drawer.getByRole('button', { name: /^Apply to main/ }).waitFor()
   await reach(/^Changes/)
   await page.keyboard.press('Enter')
   await drawer.getByText('+blue').waitFor()

@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import type { Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
 /** What the user does, and about how many milliseconds the core is busy with it. */
@@ -69,7 +70,7 @@ async function work(app: App, begin: (step: Step) => void): Promise<never> {
       const { id } = await createTask(app)
       told.tasks.add(id)
     } else if (task.runState === 'running') {
-      await vi.waitUntil(async () => (await listTasks(app)).every(({ runState }) => runState !== 'running'), 60_000)
+      await vi.waitUntil(async () => (await listTasks(app)).every(({ runState }) => runState !== 'running'), PATIENCE)
     } else if (task.runState === 'needs_input') {
       if (told.answered.has(task.id)) askedAgain.push(task.id)
       begin('answer')
@@ -131,7 +132,7 @@ function makeHoldingGit(): { readonly folder: string; readonly holdAt: (text: st
   const [hold, held] = [join(folder, 'hold'), join(folder, 'held')]
   const script = `#!/bin/sh
 if [ -e '${hold}' ]; then
-  case "$*" in *"$(cat '${hold}')"*) touch '${held}'; exec sleep 60 ;; esac
+  case "$*" in *"$(cat '${hold}')"*) touch '${held}'; exec sleep 600 ;; esac
 fi
 exec '${git}' "$@"
 `
@@ -143,7 +144,7 @@ exec '${git}' "$@"
       rmSync(held, { force: true })
       if (text === null) rmSync(hold)
       else writeFileSync(hold, text)
-      return text === null ? Promise.resolve() : vi.waitUntil(() => existsSync(held), 60_000)
+      return text === null ? Promise.resolve() : vi.waitUntil(() => existsSync(held), PATIENCE)
     },
   }
 }
@@ -162,10 +163,7 @@ test('the next start finishes a discard, and says on the card what became of a l
     await app.kivo((kivo, task) => kivo.tasks.start(task), id)
     return vi.waitUntil(
       async () => (await listTasks(app)).find((task) => task.id === id && task.runState === 'waiting'),
-      {
-        timeout: 60_000,
-        interval: 100,
-      },
+      PATIENCE,
     ) as Promise<Task>
   }
   const killAt = async (text: string, begin: () => Promise<unknown>): Promise<void> => {

@@ -5,6 +5,7 @@ import type { McpServerConfig } from '../../src/shared/mcp.ts'
 import { startApp } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { playAuthorization } from '../support/mcp/authorization.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder } from '../support/repos.ts'
 
 test.runIf(process.platform === 'linux')('the user logs in to a tool server in their own browser', async () => {
@@ -22,13 +23,13 @@ test.runIf(process.platform === 'linux')('the user logs in to a tool server in t
   const status = async (): Promise<unknown> => (await app.kivo((kivo) => kivo.mcp.list()))[0]!.authStatus
 
   const cancelled = login().catch((error: Error) => error.message)
-  await vi.waitUntil(() => app.opened().length === 1, 20_000)
+  await vi.waitUntil(() => app.opened().length === 1, PATIENCE)
   await app.kivo((kivo, saved) => kivo.mcp.cancelLogin(saved), id)
   expect(await cancelled).toContain('OAuth login cancelled or timed out.')
   expect(await status()).toBe('needs_login')
 
   const finished = login()
-  await vi.waitUntil(() => app.opened().length === 2, 20_000)
+  await vi.waitUntil(() => app.opened().length === 2, PATIENCE)
   expect(await service.visit(app.opened()[1]!)).toBe('Connected to kIVO. You may close this tab.')
   await finished
   expect(await status()).toBe('ok')
@@ -43,7 +44,7 @@ test.runIf(process.platform === 'linux')('the user logs in to a tool server in t
 
   // A login that nobody will finish holds up no quit.
   login().catch(() => undefined)
-  await vi.waitUntil(() => app.opened().length === 3, 20_000)
+  await vi.waitUntil(() => app.opened().length === 3, PATIENCE)
   expect(await app.quit()).toBe(0)
   await service.close()
 })

@@ -48,10 +48,7 @@ function makeClone(folder: string, name: string): { readonly clone: TestRepo; re
   return { clone, remote }
 }
 
-/** For what agents and git do on a busy machine. */
-const PATIENCE = { timeout: 60_000 }
-
-test('a newcomer gets from an empty window to a pushed commit', { timeout: 180_000 }, async () => {
+test('a newcomer gets from an empty window to a pushed commit', async () => {
   const folder = join(makeFolder(), 'company')
   mkdirSync(folder)
   const { clone, remote } = makeClone(folder, 'shop')
@@ -77,27 +74,27 @@ test('a newcomer gets from an empty window to a pushed commit', { timeout: 180_0
   await description.press('Control+Enter')
   await dialog.waitFor({ state: 'detached' })
 
-  await page.getByRole('article', { name: 'Paint the door', exact: true }).click(PATIENCE)
-  await drawer.getByRole('tab', { name: /^Question/ }).waitFor(PATIENCE)
+  await page.getByRole('article', { name: 'Paint the door', exact: true }).click()
+  await drawer.getByRole('tab', { name: /^Question/ }).waitFor()
   await drawer.getByText(QUESTION).first().waitFor()
   const picture = /\S+\.png/.exec(agents.runs().findLast(({ role }) => role === 'worker')!.prompt)
   expect(readFileSync(picture![0]).subarray(1, 4).toString()).toBe('PNG')
   await drawer.getByPlaceholder(/^Type your answer/).fill('Blue, please')
   await button('Send answer', drawer).click()
 
-  await button(/^Apply to main/, drawer).waitFor(PATIENCE)
+  await button(/^Apply to main/, drawer).waitFor()
   await drawer.getByRole('tab', { name: /^Changes/ }).click()
   await drawer.getByText('+blue', { exact: true }).waitFor()
   await drawer.getByPlaceholder(/^Tell the agent what to change/).fill('A bit darker')
   await page.keyboard.press('Control+Enter')
-  await drawer.getByRole('tab', { name: /^Output/, selected: true }).waitFor(PATIENCE)
-  await button(/^Apply to main/, drawer).waitFor(PATIENCE)
+  await drawer.getByRole('tab', { name: /^Output/, selected: true }).waitFor()
+  await button(/^Apply to main/, drawer).waitFor()
   await drawer.getByRole('tab', { name: /^Changes/ }).click()
   await drawer.getByText('+dark blue', { exact: true }).waitFor()
 
   await button(/^Apply to main/, drawer).click()
   await button('Apply to main', dialog).click()
-  await dialog.getByText('Applied to main as').waitFor(PATIENCE)
+  await dialog.getByText('Applied to main as').waitFor()
   await page.keyboard.press('Escape')
   expect(clone.git('log', '--format=%s')).toBe('Paint the door\nInitial commit')
   expect(clone.read('door.txt')).toBe('dark blue\n')
@@ -105,7 +102,7 @@ test('a newcomer gets from an empty window to a pushed commit', { timeout: 180_0
   await page.getByRole('tab', { name: /^Repos/ }).click()
   await page.getByText('1 unpushed').click()
   await button('Push (1)').click()
-  await page.getByText('Pushed', { exact: true }).waitFor(PATIENCE)
+  await page.getByText('Pushed', { exact: true }).waitFor()
   expect(remote.git('rev-parse', 'main')).toBe(clone.git('rev-parse', 'main'))
   expect(await app.quit()).toBe(0)
 })
@@ -120,7 +117,7 @@ function copyPicture(page: Page): Promise<void> {
   })
 }
 
-test('a newcomer without any agent tool is told what to install, and nothing else', { timeout: 180_000 }, async () => {
+test('a newcomer without any agent tool is told what to install, and nothing else', async () => {
   const app = await startApp()
   const { page } = app
   const drawer = page.getByRole('complementary', { name: 'Task details' })
@@ -132,7 +129,7 @@ test('a newcomer without any agent tool is told what to install, and nothing els
   await page.getByRole('dialog').getByLabel('What should be done?').fill('Paint')
   await page.getByRole('dialog').getByLabel('Start right away').check()
   await page.getByRole('dialog').getByLabel('What should be done?').press('Control+Enter')
-  await page.getByRole('article').getByText(NO_AGENT_TOOL).waitFor(PATIENCE)
+  await page.getByRole('article').getByText(NO_AGENT_TOOL).waitFor()
   await page.getByRole('article').click()
   await drawer.getByRole('tab', { name: /^Summary/ }).click()
   await drawer.getByText(NO_AGENT_TOOL).first().waitFor()
@@ -141,7 +138,9 @@ test('a newcomer without any agent tool is told what to install, and nothing els
 
   await page.getByRole('tab', { name: 'Chat' }).click()
   await page.getByPlaceholder(/^Ask about/).fill('Hello')
+  // Until the chat has been read, the key does nothing.
+  await page.getByRole('button', { name: 'Send', exact: true }).click({ trial: true })
   await page.keyboard.press('Enter')
-  await page.getByText(NO_AGENT_TOOL).waitFor(PATIENCE)
+  await page.getByText(NO_AGENT_TOOL).waitFor()
   await app.quit()
 })

@@ -7,6 +7,7 @@ import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { openSettings } from '../support/openSettings.ts'
 import { startKeychain } from '../support/keychain.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { next } from '../support/relay/ends.ts'
 import { Mirror } from '../support/relay/mirror.ts'
 import { TestPhone } from '../support/relay/phone.ts'
@@ -14,11 +15,8 @@ import { TestRelay } from '../support/relay/relay.ts'
 import { scan } from '../support/relay/scan.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
-const PATIENCE = { timeout: 30_000, interval: 50 }
-
 test.runIf(process.platform === 'linux')(
   'a phone alone takes a card from the idea to main, and follows the desktop over a restart',
-  { timeout: 180_000 },
   async () => {
     const relay = await TestRelay.start()
     const agents = standInAgents(makeFolder(), {
@@ -100,7 +98,7 @@ test.runIf(process.platform === 'linux')(
     expect(repo.read('door.txt')).toBe('blue\n')
 
     const mirror = new Mirror(phone, desktop)
-    await vi.waitUntil(() => mirror.snapshot)
+    await vi.waitUntil(() => mirror.snapshot, PATIENCE)
     const before = mirror.snapshot
     expect(await app.quit()).toBe(0)
     const again = await startApp(options)

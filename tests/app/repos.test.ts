@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, openRepo, type TestRepo } from '../support/repos.ts'
 
 let app: App
@@ -61,11 +62,11 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   const lines = (pattern: RegExp): Promise<readonly string[]> =>
     view.locator('code > span > span', { hasText: pattern }).allTextContents()
   await staged.getByRole('button', { name: 'notes.txt' }).click()
-  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-one', '+ONE']))
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-one', '+ONE']), PATIENCE)
   await changes.getByRole('button', { name: 'notes.txt' }).click()
-  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-seven', '+SEVEN']))
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['-seven', '+SEVEN']), PATIENCE)
   await changes.getByRole('button', { name: 'new file.txt' }).click()
-  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['+fresh']))
+  await vi.waitFor(async () => expect(await lines(/^[+-]/)).toEqual(['+fresh']), PATIENCE)
 
   await view.getByLabel('Commit message').fill('Shout')
   await view.getByRole('button', { name: 'Commit 1 file' }).click()
@@ -108,7 +109,7 @@ test('a merge that brings no difference can be concluded', async () => {
     .getByRole('button', { name: /^Commit/ })
     .click()
   // The notice of an earlier test's commit can still be there.
-  await vi.waitFor(() => expect(api.git('log', '-1', '--format=%s %P').split(' ')).toHaveLength(4), 5000)
+  await vi.waitFor(() => expect(api.git('log', '-1', '--format=%s %P').split(' ')).toHaveLength(4), PATIENCE)
   await toast('Committed').last().waitFor()
 })
 
@@ -130,7 +131,7 @@ until [ -e go ]; do sleep 0.05; done; printf '\\033[1;31mlast words\\033[0m\\n';
   expect(await output.textContent()).toMatch(/line 10999 [^\n]*\nUploading 100%\n$/)
   const fromEnd = (): Promise<number> =>
     output.evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight)
-  await vi.waitFor(async () => expect(await fromEnd()).toBeLessThan(2))
+  await vi.waitFor(async () => expect(await fromEnd()).toBeLessThan(2), PATIENCE)
   expect((await output.textContent())!.length).toBe(1_048_576)
 
   await dialog().getByRole('button', { name: 'Close' }).last().click()

@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { RunState, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -27,13 +28,10 @@ async function createTask(folder: string, title: string): Promise<Task> {
 }
 
 const when = ({ projectId }: Task, runState: RunState): Promise<Task> =>
-  vi.waitUntil(
-    async () => {
-      const [task] = await app.kivo((kivo, id) => kivo.tasks.list(id), projectId)
-      return task?.runState === runState && task
-    },
-    { timeout: 30_000 },
-  )
+  vi.waitUntil(async () => {
+    const [task] = await app.kivo((kivo, id) => kivo.tasks.list(id), projectId)
+    return task?.runState === runState && task
+  }, PATIENCE)
 
 test('a question asked before a restart is answered after it, by the same worker', async () => {
   agents.play({ rules: [{ when: { role: 'worker' }, times: 1, reply: '<needs_input>Tabs or spaces?</needs_input>' }] })
@@ -61,9 +59,9 @@ test('a task whose core was killed says so, and goes on with what was done', asy
   const repo = makeRepo()
   await start()
   const task = await createTask(repo.path, 'Crash')
-  await vi.waitUntil(() => agents.journal().some(({ event }) => event === 'hang'), { timeout: 30_000 })
+  await vi.waitUntil(() => agents.journal().some(({ event }) => event === 'hang'), PATIENCE)
   app.process.kill('SIGKILL')
-  await vi.waitUntil(() => app.process.signalCode !== null)
+  await vi.waitUntil(() => app.process.signalCode !== null, PATIENCE)
 
   await start()
   const failed = await when(task, 'failed')
@@ -83,7 +81,7 @@ test('a start that meets a quit waits for it, and opens a window of its own', as
     await kivo.terminal.ensure('stubborn', '/')
     kivo.terminal.write('stubborn', `trap '' HUP TERM; touch '${note}'\n`)
   }, stubborn)
-  await vi.waitUntil(() => existsSync(stubborn), { timeout: 10_000 })
+  await vi.waitUntil(() => existsSync(stubborn), PATIENCE)
 
   old.kill('SIGTERM')
   await start()
@@ -97,7 +95,7 @@ test('a start after a crash gets its window, however long the browser of the kil
   const browser = Number(/\d+$/.exec(readlinkSync(join(home, 'data/browser/SingletonLock')))![0])
   process.kill(browser, 'SIGSTOP')
   app.process.kill('SIGKILL')
-  await vi.waitUntil(() => app.process.signalCode !== null)
+  await vi.waitUntil(() => app.process.signalCode !== null, PATIENCE)
 
   await start()
   expect(await app.kivo((kivo) => kivo.projects.list())).toBeInstanceOf(Array)

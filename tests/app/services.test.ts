@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { SubscriptionAccount, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const API_KEYS = { ANTHROPIC_API_KEY: 'a', OPENAI_API_KEY: 'o', GEMINI_API_KEY: 'g', OPENROUTER_API_KEY: 'r' }
@@ -21,7 +22,7 @@ const start = async (): Promise<void> => {
 beforeAll(start)
 afterAll(() => app.quit())
 
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 20_000 })
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read)
 
 test('a saved roster shows in the open window and survives a restart', async () => {
   const { page } = app
@@ -102,7 +103,7 @@ test('keep-awake that is ended from outside turns both switches off, told once',
   await app.kivo((kivo) => kivo.keepAwake.setUntilFinished(true))
   await app.kivo((kivo) => kivo.keepAwake.set(true))
   const note = join(home, 'awake')
-  const pid = await vi.waitUntil(() => existsSync(note) && Number(readFileSync(note, 'utf8')), 20_000)
+  const pid = await vi.waitUntil(() => existsSync(note) && Number(readFileSync(note, 'utf8')), PATIENCE)
   process.kill(pid, 'SIGKILL')
   const off = { enabled: false, supported: true, untilFinished: false }
   await eventually(() => app.page.evaluate('told.slice(2)')).toEqual([off])

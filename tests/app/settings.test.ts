@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Project } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder } from '../support/repos.ts'
 
 const agents = standInAgents(makeFolder())
@@ -100,7 +101,7 @@ test('commands typed here check the next task and deploy the repository', async 
     await kivo.tasks.start(id)
   })
   const checked = (): string => readFileSync(join(folder, 'checked'), 'utf8')
-  await vi.waitFor(() => expect(checked()).toMatch(/^changed by/), { timeout: 30_000 })
+  await vi.waitFor(() => expect(checked()).toMatch(/^changed by/), PATIENCE)
 
   await tab(/^Repos/).click()
   await button('Deploy').click()
@@ -119,7 +120,7 @@ test('a plan is read, revised by its planner and carried out', async () => {
   })
   await tab(/^Documents/).click()
   const view = app.page.getByRole('region', { name: 'Sail', exact: true })
-  await view.getByText('Leave at noon.').waitFor({ timeout: 30_000 })
+  await view.getByText('Leave at noon.').waitFor()
 
   const { path } = await app.kivo(async (kivo) => {
     const { id } = (await kivo.projects.list()).at(-1)!
@@ -132,7 +133,7 @@ test('a plan is read, revised by its planner and carried out', async () => {
   agents.play({ rules: [{ when: { role: 'planner', text: 'Later, please' }, reply: '# Sail\n\nLeave at dusk.' }] })
   await view.getByPlaceholder(/^Ask for changes/).fill('Later, please')
   await view.getByPlaceholder(/^Ask for changes/).press('Control+Enter')
-  await view.getByText('Leave at dusk.').waitFor({ timeout: 30_000 })
+  await view.getByText('Leave at dusk.').waitFor()
 
   await view.getByRole('button', { name: 'Create task from plan' }).click()
   await dialog().getByLabel('Start right away').check()
@@ -140,5 +141,5 @@ test('a plan is read, revised by its planner and carried out', async () => {
     .getByRole('button', { name: /^Create task(?! without)/ })
     .click()
   const told = (): string | undefined => agents.runs().findLast(({ role }) => role === 'worker')?.prompt
-  await vi.waitFor(() => expect(told()).toContain('Leave at dusk.'), { timeout: 30_000 })
+  await vi.waitFor(() => expect(told()).toContain('Leave at dusk.'), PATIENCE)
 })

@@ -24,8 +24,7 @@ async function addProject(folder: string): Promise<void> {
 }
 
 /** A busy machine takes its time. */
-const eventually = <Value>(read: () => Value | Promise<Value>, message = '') =>
-  expect.poll(read, { timeout: 20_000, message })
+const eventually = <Value>(read: () => Value | Promise<Value>, message = '') => expect.poll(read, { message })
 
 const terminal = () => app.page.getByRole('region', { name: 'Terminal' })
 

@@ -5,6 +5,7 @@ import type { McpServerConfig } from '../../src/shared/mcp.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 /** A tool server that somebody else has written: it notes each call and answers with its greeting. */
@@ -65,7 +66,7 @@ test.runIf(process.platform === 'linux')('all tool servers join each run and tok
   }, projectId)
   await vi.waitUntil(
     async () => (await app.kivo((kivo, id) => kivo.tasks.list(id), projectId))[0]?.runState === 'waiting',
-    30_000,
+    PATIENCE,
   )
 
   expect(readFileSync(calls, 'utf8')).toBe('Hello worker Hello reviewer ')

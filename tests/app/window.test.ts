@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { standInAgents, type StandIns } from '../support/agents/standIns.ts'
 import { collectOutput, launch, startApp, type App, type AppOptions } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -29,7 +30,7 @@ async function startStubbornTask(app: App, agents: StandIns): Promise<{ readonly
     await kivo.tasks.start(task.id)
     return task.id
   })
-  const hanging = await vi.waitUntil(() => agents.journal().find((entry) => entry.event === 'hang'), 20_000)
+  const hanging = await vi.waitUntil(() => agents.journal().find((entry) => entry.event === 'hang'), PATIENCE)
   return { id, pid: hanging.pid }
 }
 
@@ -49,7 +50,7 @@ test('terminals and agents see nothing of the npm script or git hook that starte
   const file = join(home, 'environment')
   await app.kivo((kivo, folder) => kivo.terminal.ensure('project:x', folder), home)
   await app.kivo(async (kivo, to) => kivo.terminal.write('project:x', `env > ${to}.new; mv ${to}.new ${to}\n`), file)
-  const seen = await vi.waitUntil(() => readIfThere(file), 10_000)
+  const seen = await vi.waitUntil(() => readIfThere(file), PATIENCE)
   expect(seen).toContain('npm_config_registry=https://npm.example')
   expect(seen).not.toMatch(/^(npm_lifecycle|npm_config_cache|GIT_DIR)|node-gyp-bin/im)
 })
@@ -80,7 +81,7 @@ test('quit refuses new work and ends agents and shells that ignore it', async ()
   const note = join(home, 'shell.pid')
   await app.kivo((kivo, folder) => kivo.terminal.ensure('project:x', folder), home)
   await app.kivo(async (kivo, file) => kivo.terminal.write('project:x', `trap '' HUP TERM; echo $$ > ${file}\n`), note)
-  const shell = await vi.waitUntil(() => Number(readIfThere(note)), 10_000)
+  const shell = await vi.waitUntil(() => Number(readIfThere(note)), PATIENCE)
 
   const started = Date.now()
   const ended = app.quit()
@@ -99,7 +100,7 @@ test('the next start ends what a killed core has left running', async () => {
   const first = await startApp(options)
   const { id, pid } = await startStubbornTask(first, agents)
   first.process.kill('SIGKILL')
-  await vi.waitUntil(() => first.process.signalCode !== null)
+  await vi.waitUntil(() => first.process.signalCode !== null, PATIENCE)
   expect(isAlive(pid)).toBe(true)
 
   const app = await start(options)

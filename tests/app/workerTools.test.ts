@@ -8,6 +8,7 @@ import { expect, test, vi } from 'vitest'
 import type { ProjectSettingsData } from '../../src/shared/settings.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 /** One card of a new project, from its start until it waits for the user. */
@@ -17,7 +18,7 @@ async function runCard(app: App, path: string, settings: Partial<ProjectSettings
   const [project] = await vi.waitUntil(async () => {
     const projects = await app.kivo((kivo) => kivo.projects.list())
     return projects.length > 0 && projects
-  }, 10_000)
+  }, PATIENCE)
   const { id: projectId, settings: found } = project!
   const change = { id: projectId, settings: { ...found, ...settings } }
   await app.kivo((kivo, { id, settings }) => kivo.projects.update(id, { settings }), change)
@@ -28,7 +29,7 @@ async function runCard(app: App, path: string, settings: Partial<ProjectSettings
   }, projectId)
   await vi.waitUntil(
     async () => (await app.kivo((kivo, id) => kivo.tasks.list(id), projectId))[0]?.runState === 'waiting',
-    50_000,
+    PATIENCE,
   )
   const events = await app.kivo(
     async (kivo, id) => (await Promise.all((await kivo.tasks.runs(id)).map((run) => kivo.tasks.events(run.id)))).flat(),
@@ -103,7 +104,7 @@ test('a worker runs its tests and looks at its page, and the reviewer and the us
     await worker.getByText(tool).waitFor()
   }
   await app.quit()
-}, 120_000)
+})
 
 test('checks, the worker’s own test runs and deployments get the Ruby that their folder asks for', async () => {
   const notes = join(makeFolder(), 'notes')
@@ -139,4 +140,4 @@ test('checks, the worker’s own test runs and deployments get the Ruby that the
   const deployed = await app.kivo((kivo, id) => kivo.repos.deploy(id, '.'), projectId)
   expect(deployed).toEqual({ ok: true, message: 'ruby 3.2.2' })
   await app.quit()
-}, 120_000)
+})

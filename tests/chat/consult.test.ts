@@ -10,6 +10,7 @@ import { chat } from '../../src/main/services/chat.ts'
 import type { Project } from '../../src/shared/types.ts'
 import { replyTo, whenMessage } from '../support/chat.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -146,7 +147,7 @@ test('what stands behind the chat hears of created tasks and of every end', asyn
   })
   const reply = await replyTo(await chat.send(project.id, 'Hello'))
   await chatsEnded()
-  await vi.waitUntil(() => heard.mock.calls.length === 3)
+  await vi.waitUntil(() => heard.mock.calls.length === 3, PATIENCE)
   configureChatRuntime({})
   expect(heard.mock.calls).toEqual([['task', reply.createdTaskIds[0]], ['origin'], ['settled', 'completed']])
 })

@@ -8,5 +8,6 @@ export default defineConfig({
     include: ['*.card.ts'],
     reporters: ['default', closingLine],
     globalSetup: '../support/temporaryFolder.ts',
+    hookTimeout: 60_000,
   },
 })

@@ -46,7 +46,7 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   await ask('tasks.start', { projectId, taskId })
   const runEvents = (): readonly RunEvent[] =>
     mirror.events.flatMap(({ type, payload }) => (type === 'runEvent' ? [payload] : []))
-  await expect.poll(runEvents, { timeout: 10_000 }).not.toEqual([])
+  await expect.poll(runEvents).not.toEqual([])
   relay.disturb.unreachable = true
   for (const { deviceId } of [phone, peer]) relay.cut(deviceId)
   await core.settled(taskId)
@@ -55,7 +55,7 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   relay.disturb.unreachable = false
   desktop.access.networkRestored()
   const happened = listRuns(taskId).flatMap(({ id }) => listRunEvents(id))
-  await expect.poll(() => runEvents().length, { timeout: 10_000 }).toBe(happened.length)
+  await expect.poll(() => runEvents().length).toBe(happened.length)
   expect(before).toBeLessThan(happened.length)
   expect(runEvents().map(({ id }) => id)).toEqual(happened.map(({ id }) => id))
   expect(mirror.tasks(projectId)).toEqual(listTasks(projectId))
@@ -64,7 +64,7 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   await ask('notifications.presence', { foreground: false })
   updateTask(taskId, { runState: 'needs_input' })
   // The one for Review may have taken its turn while there was no line.
-  await expect.poll(() => relay.pushes, { timeout: 10_000 }).toMatchObject([{ phone: phone.deviceId }])
+  await expect.poll(() => relay.pushes).toMatchObject([{ phone: phone.deviceId }])
   const { hint } = relay.pushes[0]!
   expect(await ask('notifications.get', { hint })).toMatchObject({ kind: 'input_required', taskId })
 

@@ -39,7 +39,7 @@ test('what a phone has the agent do ends with its access, and what another has i
     }),
   )
   const hanging = (): number => core.agents.journal().filter(({ event }) => event === 'hang').length
-  await expect.poll(hanging, { timeout: 10_000 }).toBe(2)
+  await expect.poll(hanging).toBe(2)
   localRevoke(phones[0].id)
   expect(await replyTo(removed!)).toMatchObject({ status: 'cancelled' })
   expect(getChatMessage(kept!.activeMessageId!)).toMatchObject({ status: 'running' })
@@ -77,6 +77,6 @@ test('a phone approves what needs no token, which is then carried out also witho
 
   expect(await phone.get('chat.approve', { projectId, approvalId: commit.id })).toMatchObject({ status: 'approved' })
   localRevoke(phone.id)
-  await expect.poll(() => getChatApproval(commit.id)?.status, { timeout: 10_000 }).toBe('succeeded')
+  await expect.poll(() => getChatApproval(commit.id)?.status).toBe('succeeded')
   expect(repo.git('log', '-1', '--format=%s')).toBe('Renew')
 })

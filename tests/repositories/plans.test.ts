@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask, listTasks } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
@@ -11,6 +11,8 @@ const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
 afterAll(core.close)
 
+// No midnight comes while plans are written.
+vi.useFakeTimers({ toFake: ['Date'] })
 const today = new Date().toISOString().slice(0, 10)
 
 function newPlanTask(folder = makeFolder()): Task {
@@ -64,16 +66,18 @@ test('a plan becomes a document and, on request, tasks; a follow-up rewrites it'
 
 test('only the plan that answers the latest steering is saved', async () => {
   const folder = makeFolder()
+  const steered = join(makeFolder(), 'steered')
   core.agents.play({
     rules: [
       { when: { text: 'Roses only' }, reply: '# Roses' },
-      { when: { role: 'planner' }, do: [{ sleep: 300 }], reply: '# Tulips' },
+      { when: { role: 'planner' }, do: [{ until: steered }], reply: '# Tulips' },
     ],
   })
   const task = newPlanTask(folder)
   await tasks.start(task.id)
   await core.when(task.id, ({ statusText }) => statusText?.includes('is writing the plan') ?? false)
   await tasks.steer(task.id, 'Roses only')
+  writeFileSync(steered, '')
   const { documentPath } = await core.settled(task.id)
   expect(textOf(folder, documentPath)).toBe('# Roses\n')
   expect(core.played(folder).map(({ role }) => role)).toEqual(['planner', 'planner'])

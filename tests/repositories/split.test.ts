@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync } from 'node:fs'
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { getProject } from '../../src/main/db/projects.ts'
@@ -44,10 +44,11 @@ async function settledChildren(parent: Task): Promise<readonly Task[]> {
 
 test('a task for two repositories becomes two tasks, and what the user says meanwhile reaches both', async () => {
   const { folder, projectId } = makeProject()
+  const steered = join(makeFolder(), 'steered')
   core.agents.play({
     rules: [
       { when: { role: 'dispatcher' }, times: 1, reply: { question: 'Which ones?' } },
-      { when: { role: 'dispatcher' }, do: [{ sleep: 300 }], reply: dispatch(assign('web'), assign('api')) },
+      { when: { role: 'dispatcher' }, do: [{ until: steered }], reply: dispatch(assign('web'), assign('api')) },
     ],
   })
   const parent = createTask({ projectId, title: 'Both', description: 'Change both' })
@@ -56,6 +57,7 @@ test('a task for two repositories becomes two tasks, and what the user says mean
   await tasks.requestChanges(parent.id, 'All of them')
   await core.when(parent.id, ({ statusText }) => statusText?.includes('is planning') ?? false)
   await tasks.steer(parent.id, 'Use blue everywhere')
+  writeFileSync(steered, '')
 
   expect(await core.settled(parent.id)).toMatchObject({
     column: 'done',

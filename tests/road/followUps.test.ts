@@ -1,4 +1,4 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
@@ -6,8 +6,9 @@ import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { DEFAULT_SETTINGS } from '../../src/shared/settings.ts'
 import type { Task } from '../../src/shared/types.ts'
-import type { Rule } from '../support/agents/standIns.ts'
+import type { Rule, Step } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -58,19 +59,21 @@ test('the answer to a question goes to the worker that asked, in its session', a
 
 test('an orchestrator that asks again still knows the first answer, and what was said while it asked', async () => {
   const repo = makeRepo()
-  const ask = (question: string, sleep = 0): Rule => ({
+  const steered = join(makeFolder(), 'steered')
+  const ask = (question: string, ...steps: readonly Step[]): Rule => ({
     when: { role: 'orchestrator' },
     times: 1,
-    do: [{ sleep }],
+    do: steps,
     reply: { question },
   })
-  core.agents.play({ rules: [ask('Tabs?'), ask('How wide?'), ask('Which colour?', 1000)] })
+  core.agents.play({ rules: [ask('Tabs?'), ask('How wide?'), ask('Which colour?', { until: steered })] })
   const { id } = await core.run(repo.path, 'Ask')
   await tasks.requestChanges(id, 'Tabs, please')
   expect(await core.settled(id)).toMatchObject({ runState: 'needs_input' })
   await tasks.requestChanges(id, 'Four')
   await core.when(id, ({ statusText }) => statusText?.includes('is planning') ?? false)
   await tasks.steer(id, 'Anything dark')
+  writeFileSync(steered, '')
   await core.when(id, ({ runState }) => runState === 'waiting')
   await core.settled(id)
   const last = core.played(repo.path).findLast(({ role }) => role === 'orchestrator')
@@ -106,7 +109,7 @@ test('a worker that was stopped goes on in its session, and is not told that it 
   const { id } = await core.run(repo.path, 'Knit')
   core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [{ hang: true }] }] })
   await tasks.requestChanges(id, 'Longer')
-  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', 20_000)
+  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', PATIENCE)
   await tasks.cancel(id)
   await core.settled(id)
   await tasks.start(id)
@@ -184,7 +187,7 @@ test('what was said to a task before it was stopped still counts when all of it 
   core.agents.play({ rules: [{ when: { role: 'orchestrator' }, times: 1, do: [{ hang: true }] }] })
   const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Stop', description: 'Do it.' })
   await tasks.start(id)
-  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', 20_000)
+  await vi.waitUntil(() => core.agents.journal().at(-1)?.event === 'hang', PATIENCE)
   await tasks.steer(id, 'Use tabs')
   await tasks.cancel(id)
   await core.settled(id)
@@ -298,16 +301,18 @@ test('after a discard nobody goes on from the work that is gone', async () => {
 
 test('an edit of the card reaches every agent that starts after it', async () => {
   const repo = makeRepo()
+  const edited = join(makeFolder(), 'edited')
   core.agents.play({
     rules: [
-      { when: { role: 'worker' }, times: 1, do: [{ run: 'echo shed > shed' }, { sleep: 500 }] },
+      { when: { role: 'worker' }, times: 1, do: [{ run: 'echo shed > shed' }, { until: edited }] },
       { when: { role: 'reviewer' }, times: 1, reply: { verdict: 'changes', summary: 'No fence', comments: ['Fence'] } },
     ],
   })
   const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Paint', description: 'Paint the shed' })
   await tasks.start(id)
-  await vi.waitUntil(() => core.played(repo.path).length === 2, 20_000)
+  await vi.waitUntil(() => core.played(repo.path).length === 2, PATIENCE)
   await tasks.update(id, { description: 'Paint the shed and the fence' })
+  writeFileSync(edited, '')
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   const told = core.played(repo.path).map(({ role, prompt }) => [role, prompt.includes('and the fence')])
   expect(told).toEqual([

@@ -6,6 +6,7 @@ import { createTask, getTask } from '../../src/main/db/tasks.ts'
 import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -34,7 +35,7 @@ test('agents can be stopped while the disk is full, and their cards say how they
       const worker = core.played(path).find(({ role }) => role === 'worker')?.pid
       return core.agents.journal().find(({ event, pid }) => event === 'hang' && pid === worker)?.pid
     }
-    return { id, pid: (await vi.waitUntil(hung, { timeout: 20_000 }))! }
+    return { id, pid: (await vi.waitUntil(hung, PATIENCE))! }
   }
   const [stopped, killed] = [await start('Stopped'), await start('Killed')]
   const makeRoom = fillDisk()
@@ -62,7 +63,7 @@ test('a task that has filled the disk can be discarded, which makes room', async
   const { id, worktreePath } = await core.run(makeRepo().path, 'Large')
   const makeRoom = fillDisk()
   const discarded = tasks.discard(id)
-  await Promise.race([discarded, vi.waitUntil(() => !existsSync(worktreePath!), { interval: 1 })])
+  await Promise.race([discarded, vi.waitUntil(() => !existsSync(worktreePath!), { ...PATIENCE, interval: 1 })])
   makeRoom()
   await discarded
   expect(getTask(id)).toMatchObject({ statusText: 'Changes discarded', worktreePath: null, branch: null })
@@ -75,6 +76,6 @@ test('a task whose end cannot be stored still ends, and nothing else with it', a
   await tasks.start(id)
   getDb().close()
   // An error that nobody catches would fail the test.
-  await vi.waitUntil(() => !isRunning(id), { timeout: 20_000 })
+  await vi.waitUntil(() => !isRunning(id), PATIENCE)
   expect(told).toHaveBeenCalledWith('A task could not be settled', expect.any(Error))
 })

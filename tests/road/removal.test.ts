@@ -7,6 +7,7 @@ import { tasks } from '../../src/main/services/tasks.ts'
 import { ensureTerminal, hasTerminal, terminalsEnded } from '../../src/main/terminal/terminals.ts'
 import { worktreeTerminalId } from '../../src/shared/terminalIds.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeRepo } from '../support/repos.ts'
 
 /** Goes on talking after it was told to stop. */
@@ -36,13 +37,13 @@ test('a project that is removed in mid-work takes its agent, its terminals and a
     .run()
   await tasks.start(id)
   const spoken = getDb().prepare("SELECT 1 FROM run_events WHERE event LIKE '%Still here%'")
-  await vi.waitUntil(() => spoken.get() !== undefined, 20_000)
+  await vi.waitUntil(() => spoken.get() !== undefined, PATIENCE)
   const agent = core.played(path).find(({ role }) => role === 'worker')!
   ensureTerminal(worktreeTerminalId(id), path)
 
   projects.remove(projectId)
   // An error that nobody catches would fail the test.
-  await vi.waitUntil(() => !isRunning(id), 20_000)
+  await vi.waitUntil(() => !isRunning(id), PATIENCE)
   expect(hasTerminal(worktreeTerminalId(id))).toBe(false)
   await terminalsEnded()
   expect(() => process.kill(agent.pid, 0)).toThrow('ESRCH')

@@ -5,6 +5,7 @@ import { tasks } from '../../src/main/services/tasks.ts'
 import type { Project, Task } from '../../src/shared/types.ts'
 import type { PlayedRun, Rule, Step } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
 import { makeRepo, openRepo } from '../support/repos.ts'
 
@@ -25,7 +26,7 @@ async function startStuck(rule: Rule = STUCK): Promise<{ task: Task; project: Pr
   const project = core.project(repo.path)
   const task = createTask({ projectId: project.id, title: 'Stuck', description: 'Do it.' })
   await tasks.start(task.id)
-  const hung = await vi.waitUntil(() => here(repo.path).find(({ event }) => event === 'hang'), { timeout: 20_000 })
+  const hung = await vi.waitUntil(() => here(repo.path).find(({ event }) => event === 'hang'), PATIENCE)
   const child = here(repo.path).find(({ event }) => event === 'child')?.child
   return { task, project, processes: [hung.pid, child!] }
 }
@@ -63,7 +64,7 @@ test('what is said while a worker starts reaches it at once, however quickly one
   const words = ['First', 'Second', 'Third']
   for (const [turn, word] of words.entries()) {
     const workers = (): number => core.timeline(id).filter(({ role }) => role === 'worker').length
-    await vi.waitUntil(() => workers() > turn, { timeout: 20_000, interval: 1 })
+    await vi.waitUntil(() => workers() > turn, { ...PATIENCE, interval: 1 })
     await tasks.steer(id, word)
   }
   expect((await core.settled(id)).statusText).toBe('Worker finished without changing any files.')
@@ -147,7 +148,7 @@ test('conflicts with main are told, resolved by an agent even when it is steered
     ],
   })
   await tasks.resolveConflicts(task.id, 'agent')
-  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), { timeout: 20_000 })
+  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), PATIENCE)
   await tasks.steer(task.id, 'Keep both')
   expect((await core.settled(task.id)).statusText).toBe('Reviewer approved: Looks good')
   expect(core.played(repo.path).findLast(({ role }) => role === 'worker')?.prompt).toContain('- a.txt')
@@ -168,7 +169,7 @@ test('a task that was stopped while an agent resolved its conflicts tells the ne
     ],
   })
   await tasks.resolveConflicts(id, 'agent')
-  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), { timeout: 20_000 })
+  await vi.waitUntil(() => here(repo.path).some(({ event }) => event === 'hang'), PATIENCE)
   await tasks.cancel(id)
   await core.settled(id)
   await tasks.start(id)

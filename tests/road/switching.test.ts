@@ -2,6 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -33,7 +34,7 @@ test('an agent whose usage limit ends meanwhile gets one more turn when nobody e
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const running = core.run(repo.path, 'Wait')
-  await vi.waitUntil(() => core.played(repo.path).some(({ tool }) => tool === 'cursor-agent'), 20_000)
+  await vi.waitUntil(() => core.played(repo.path).some(({ tool }) => tool === 'cursor-agent'), PATIENCE)
   vi.setSystemTime(Date.now() + 3_601_000)
   writeFileSync(hourIsOver, '')
   const task = await running

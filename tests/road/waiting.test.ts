@@ -1,4 +1,5 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -16,16 +17,15 @@ async function startTask(): Promise<string> {
 
 test('a card says what its agent waits for, until the agent goes on', async () => {
   const retry = { type: 'system', subtype: 'api_retry', attempt: 3, max_retries: 10, error: 'overloaded' }
-  const role = 'orchestrator'
-  core.agents.play({
-    rules: [
-      { when: { role }, do: [{ raw: `${JSON.stringify(retry)}\n` }, { sleep: 500 }, { say: 'On' }, { sleep: 500 }] },
-    ],
-  })
+  const seen = [0, 1].map((look) => join(makeFolder(), `seen${look}`)) as [string, string]
+  const steps = [{ raw: `${JSON.stringify(retry)}\n` }, { until: seen[0] }, { say: 'On' }, { until: seen[1] }]
+  core.agents.play({ rules: [{ when: { role: 'orchestrator' }, do: steps }] })
   const id = await startTask()
   const told: (string | null)[] = []
-  for (const end of ['Trying again (3 of 10): the server is overloaded', 'is planning…']) {
+  const ends = ['Trying again (3 of 10): the server is overloaded', 'is planning…']
+  for (const [look, end] of ends.entries()) {
     told.push((await core.when(id, ({ statusText }) => statusText?.endsWith(end) ?? false)).statusText)
+    writeFileSync(seen[look]!, '')
   }
   expect(told).toEqual([
     'Orchestrator · Opus 5.5 · Trying again (3 of 10): the server is overloaded',

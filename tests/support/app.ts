@@ -5,9 +5,9 @@ import { delimiter, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import type { KivoApi } from '../../src/shared/api.ts'
+import { PATIENCE } from './patience.ts'
 
 const root = join(import.meta.dirname, '../..')
-const START_LIMIT_MS = 50_000
 
 /** Applications that a failed test has left running. */
 const running = new Set<ChildProcess>()
@@ -58,6 +58,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const output = collectOutput(child)
   const browser = await connect(home, child, output)
   const page = browser.contexts()[0]!.pages()[0]!
+  page.setDefaultTimeout(PATIENCE.timeout)
   // The window stands empty until the core is ready.
   await page.waitForFunction("location.protocol === 'https:' && globalThis.kivo !== undefined")
   const desktop = join(home, 'desktop')
@@ -128,7 +129,7 @@ export function collectOutput(child: ChildProcess): () => string {
 /** The browser chooses the port and writes it into its folder. */
 async function connect(home: string, child: ChildProcess, output: () => string): Promise<Browser> {
   const file = join(home, 'data/browser/DevToolsActivePort')
-  for (const deadline = Date.now() + START_LIMIT_MS; Date.now() < deadline; await delay(20)) {
+  for (const deadline = Date.now() + PATIENCE.timeout; Date.now() < deadline; await delay(20)) {
     if (child.exitCode !== null) throw new Error(`The application ended: ${output()}`)
     const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0]
     if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)

@@ -24,9 +24,7 @@ const removeFolders = (): void => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 if (process.env['VITEST']) {
-  const { afterAll, vi } = await import('vitest')
-  // Every git command is a process, and a busy machine takes its time to start one.
-  vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+  const { afterAll } = await import('vitest')
   // Test workers are ended from outside and never reach their exit.
   afterAll(removeFolders)
 } else {

@@ -15,8 +15,7 @@ import {
   setActiveAccount,
   storedAccounts,
 } from './store.ts'
-
-vi.setConfig({ testTimeout: 30_000 })
+import { PATIENCE } from '../../../tests/support/patience.ts'
 
 let folder: string
 
@@ -58,10 +57,10 @@ test('an account is added, logged in, used and removed', async () => {
   expect(readFileSync(join(account.configDir!, 'config.toml'), 'utf8')).toBe('model = "x"')
   expect(statSync(account.configDir!).mode & 0o777).toBe(0o700)
 
-  await vi.waitUntil(() => loginAccount(account.id).buffer.includes('Press a key'), 10_000)
+  await vi.waitUntil(() => loginAccount(account.id).buffer.includes('Press a key'), PATIENCE)
   const { writeTerminal } = await import('../terminal/terminals.ts')
   writeTerminal(login.terminalId, '\r')
-  await vi.waitUntil(() => changes === 2, 10_000)
+  await vi.waitUntil(() => changes === 2, PATIENCE)
   renameAccount(account.id, ' ')
   const [, added] = (await listAccounts()).codex
   expect(added).toMatchObject({ label: 'a@b.c', email: 'a@b.c', plan: 'pro', status: 'ok' })

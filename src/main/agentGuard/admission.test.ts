@@ -42,7 +42,7 @@ test.each<[AgentProvider, string, string, string | undefined]>([
 })
 
 test('a tool that hangs is asked once more, holds up nothing and is refused', async () => {
-  const folder = install({ claude: 'echo asked >> "$0.log"; exec sleep 60', codex: 'echo 1.2.3' })
+  const folder = install({ claude: 'echo asked >> "$0.log"; exec sleep 600', codex: 'echo 1.2.3' })
   let refused = false
   const refusals = Promise.allSettled([
     requireRuntimeGuardCompatibility('claude', 'agent'),
@@ -56,12 +56,12 @@ test('a tool that hangs is asked once more, holds up nothing and is refused', as
     { status: 'rejected', reason },
   ])
   expect(readFileSync(join(folder, 'claude.log'), 'utf8')).toBe('asked\nasked\n')
-}, 60_000)
+})
 
 test('a tool that answers late is as good as one that answers at once', async () => {
   install({ claude: 'sleep 4; echo 2.1.9' })
   expect((await checkRuntimeGuardCompatibility('claude', 'worker'))?.cliVersion).toBe('2.1.9')
-}, 30_000)
+})
 
 test('a refusal tells the state of every runtime once', async () => {
   install({ claude: 'echo 2.0.0', agy: 'true' })

@@ -1,12 +1,10 @@
 import { chmodSync, copyFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hookCommand, runHookCommand } from '../../../tests/support/guardHook.ts'
 import { buildProgram } from '../../../tests/support/program.ts'
 import { makeEmptyRepo, makeHome } from '../../../tests/support/repos.ts'
 import { prepareGuard, type PreparedGuard } from './prepare.ts'
-
-vi.setConfig({ testTimeout: 30_000 })
 
 let home: string
 let repo: string

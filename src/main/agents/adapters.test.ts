@@ -9,6 +9,7 @@ import {
   type StandIns,
   putOnPath,
 } from '../../../tests/support/agents/standIns.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
 import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
@@ -25,9 +26,6 @@ const TOOLS: readonly (readonly [AgentProvider, AgentTool])[] = [
   ['gemini', 'agy'],
   ['cursor', 'cursor-agent'],
 ]
-
-// Many processes, each of which starts slowly on a busy machine.
-vi.setConfig({ testTimeout: 30_000 })
 
 let folder: string
 let cwd: string
@@ -134,7 +132,7 @@ describe.each(TOOLS)('%s', (provider, tool) => {
   it('can be stopped', async () => {
     agents.play({ rules: [{ do: [{ hang: true }] }] })
     const { process } = start(provider)
-    await vi.waitFor(() => expect(agents.journal().at(-1)?.event).toBe('hang'), 20_000)
+    await vi.waitFor(() => expect(agents.journal().at(-1)?.event).toBe('hang'), PATIENCE)
     process.cancel()
     expect(await process.result).toMatchObject({ exitCode: null, isError: true, cancelled: true })
     process.cancel()
@@ -311,14 +309,14 @@ it.each([
 
 it('stops Claude Code where it may not write, and can still be stopped by the user', async () => {
   const init = JSON.stringify({ type: 'system', subtype: 'init', session_id: 's', permissionMode: 'default' })
-  installTool('claude', `echo '${init}'; exec sleep 60`)
+  installTool('claude', `echo '${init}'; exec sleep 600`)
   const result = await start('claude').process.result
   expect(result).toMatchObject({ isError: true, cancelled: false })
   expect(result.errorMessage).toMatch(/may not change files/)
   expect(classifyFallbackFailure(result)).toEqual({ scope: 'model', reason: 'is unavailable' })
 
   const { process, events } = start('claude', { readOnly: true })
-  await vi.waitFor(() => expect(events).toHaveLength(1), 20_000)
+  await vi.waitFor(() => expect(events).toHaveLength(1), PATIENCE)
   process.cancel()
   expect((await process.result).cancelled).toBe(true)
 })

@@ -2,11 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it, vi } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { lineSplitter, type LineProcess, spawnLines } from './process.ts'
-
-// Far shorter than the commands that a broken runner would wait for.
-vi.setConfig({ testTimeout: 30_000 })
 
 const folder = mkdtempSync(join(tmpdir(), 'agent-process-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
@@ -105,12 +103,12 @@ it('goes on after a listener has failed', async () => {
 
 it('ends a process that ignores SIGTERM, and its child', async () => {
   const { lines, process } = sh(`trap '' TERM; (trap '' TERM; sleep 600) & echo $!; echo $$; wait; sleep 600`)
-  await vi.waitFor(() => expect(lines).toHaveLength(2), 10_000)
+  await vi.waitFor(() => expect(lines).toHaveLength(2), PATIENCE)
   process.kill()
   process.kill()
   expect(await process.exit).toBeNull()
   expect(process.wasKilled()).toBe(true)
-  await vi.waitFor(() => expect(lines.map(Number).filter(isAlive)).toEqual([]), 10_000)
+  await vi.waitFor(() => expect(lines.map(Number).filter(isAlive)).toEqual([]), PATIENCE)
 })
 
 it('does not wait for a command that was left behind with the output in its hands', async () => {
@@ -118,7 +116,7 @@ it('does not wait for a command that was left behind with the output in its hand
   expect(await process.exit).toBe(0)
   expect(lines).toContain('done')
   expect(process.wasKilled()).toBe(false)
-  await vi.waitFor(() => expect(isAlive(Number(lines[0]))).toBe(false), 10_000)
+  await vi.waitFor(() => expect(isAlive(Number(lines[0]))).toBe(false), PATIENCE)
 })
 
 it('lets an agent that prints without end wait, so that it can be stopped at once', async () => {
@@ -128,7 +126,7 @@ it('lets an agent that prints without end wait, so that it can be stopped at onc
     for (const until = performance.now() + 1; performance.now() < until;);
   }
   const process = spawnLines('yes', ['x'.repeat(1000)], { cwd: folder }, slow, () => undefined)
-  await vi.waitUntil(() => taken > 300, 20_000)
+  await vi.waitUntil(() => taken > 300, PATIENCE)
   process.kill()
   expect(await process.exit).toBeNull()
   expect(taken).toBeLessThan(2000)

@@ -2,18 +2,16 @@ import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { markedInTable } from './markedProcesses.ts'
 import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
-// Far shorter than the commands that a broken runner would wait for.
-vi.setConfig({ testTimeout: 30_000 })
-
-const until = (condition: () => boolean): Promise<unknown> => vi.waitUntil(condition, 20_000)
+const until = (condition: () => boolean): Promise<unknown> => vi.waitUntil(condition, PATIENCE)
 
 test('settles soon after the process has ended, even when a descendant holds its output', async () => {
   let output = ''
-  const running = startProcess('sh', ['-c', 'sleep 60 & echo "$!"; exit 3'], {
+  const running = startProcess('sh', ['-c', 'sleep 600 & echo "$!"; exit 3'], {
     onStdout: (chunk) => (output += chunk.toString()),
     trailingOutputMs: 100,
   })
@@ -23,7 +21,7 @@ test('settles soon after the process has ended, even when a descendant holds its
 
 test('what was printed in time is kept, also when the core was too busy to read it', async () => {
   let size = 0
-  const running = startProcess('sh', ['-c', 'sleep 60 & head -c 60000 /dev/zero'], {
+  const running = startProcess('sh', ['-c', 'sleep 600 & head -c 60000 /dev/zero'], {
     onStdout: (chunk) => (size += chunk.length),
     trailingOutputMs: 1,
   })
@@ -35,7 +33,7 @@ test('what was printed in time is kept, also when the core was too busy to read 
 
 test('stop ends a process that ignores SIGTERM, and its children', async () => {
   let output = ''
-  const running = startProcess('sh', ['-c', 'trap "" TERM; sleep 60 & echo "$!"; while true; do sleep 1; done'], {
+  const running = startProcess('sh', ['-c', 'trap "" TERM; sleep 600 & echo "$!"; while true; do sleep 1; done'], {
     onStdout: (chunk) => (output += chunk.toString()),
     graceMs: 200,
   })
@@ -60,7 +58,7 @@ test('stop also ends what a process that obeys has left running with output of i
 test('ends what a process has left running far from its group, also when that ignores SIGTERM', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
   const stubborn = `sh -c 'trap "" TERM; while true; do sleep 1; done'`
-  const leave = `(setsid sleep 60 & echo $! > a); (setsid ${stubborn} & echo $! > b)`
+  const leave = `(setsid sleep 600 & echo $! > a); (setsid ${stubborn} & echo $! > b)`
   const running = startProcess('sh', ['-c', `{ ${leave}; } >/dev/null 2>&1 </dev/null`], {
     cwd: folder,
     endDescendants: true,
@@ -88,7 +86,7 @@ test('tells a missing program from a missing working folder', async () => {
 })
 
 test('a probe that hangs is killed at its time limit', async () => {
-  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 60'], { timeoutMs: 1000 })
+  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 600'], { timeoutMs: 1000 })
   expect(result).toMatchObject({ code: null, stdout: 'half\n', timedOut: true })
 })
 

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
 import { stopAllProcesses } from '../base/processes.ts'
@@ -39,9 +40,9 @@ test('a git that fails is told with its status', async () => {
 test('quit ends a git that still reads, and does not take what it gave for the whole', async () => {
   const repo = makeRepo()
   const started = join(makeFolder(), 'started')
-  const reading = reviewGit(repo.path, ['-c', `alias.slow=!echo half; echo $$ > '${started}'; sleep 60`, 'slow'])
+  const reading = reviewGit(repo.path, ['-c', `alias.slow=!echo half; echo $$ > '${started}'; sleep 600`, 'slow'])
   const ended = expect(reading).rejects.toThrow(/^Read-only review Git failed/)
-  await vi.waitUntil(() => existsSync(started) && readFileSync(started, 'utf8') !== '', 20_000)
+  await vi.waitUntil(() => existsSync(started) && readFileSync(started, 'utf8') !== '', PATIENCE)
   await stopAllProcesses(20_000)
   await ended
   expect(isAlive(Number(readFileSync(started, 'utf8')))).toBe(false)

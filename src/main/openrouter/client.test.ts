@@ -5,6 +5,7 @@ import { KEY } from '../../../tests/support/openrouter/key.ts'
 import type { CallShape } from '../../../tests/support/openrouter/frames.ts'
 import { listModel } from '../../../tests/support/openrouter/models.ts'
 import type { Step } from '../../../tests/support/openrouter/service.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { sql } from '../db/open.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import { refreshCatalog } from './catalog.ts'
@@ -32,7 +33,7 @@ function ask(content = 'Hello there', more: Partial<CompletionParams> = {}): Pro
 async function askSlowly(more: Partial<CompletionParams> = {}): Promise<{ readonly result: Promise<unknown> }> {
   hosted.service().play([{ text: 'A slow answer', hold: new Promise(() => undefined) }])
   const result = ask('Hello there', more).catch((error: unknown) => error)
-  await vi.waitUntil(() => pendingRequests().some(({ generationId }) => generationId !== null))
+  await vi.waitUntil(() => pendingRequests().some(({ generationId }) => generationId !== null), PATIENCE)
   return { result }
 }
 
@@ -291,6 +292,6 @@ describe('a request that still runs', () => {
     const port = hosted.service().port.toString(16).toUpperCase().padStart(4, '0')
     const sent = new RegExp(`^ *\\d+: \\S+ \\w+:${port} 01 \\S+ (\\d\\d):`, 'm')
     const KEEPALIVE = '02'
-    await vi.waitFor(() => expect(sent.exec(readFileSync('/proc/net/tcp', 'utf8'))?.[1]).toBe(KEEPALIVE))
+    await vi.waitFor(() => expect(sent.exec(readFileSync('/proc/net/tcp', 'utf8'))?.[1]).toBe(KEEPALIVE), PATIENCE)
   })
 })

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
 import type { Script, Step } from '../../../tests/support/openrouter/service.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import type { AgentProcess, AgentResult, AgentRunOptions } from '../agents/contract.ts'
@@ -79,7 +80,10 @@ describe('a run', () => {
     const read = { name: 'Read', args: { file_path: 'a.txt' } }
     const run = start([{ calls: [read, { name: 'Bash', args: { command } }, read, read] }])
     const pidFile = join(hosted.folder(), 'pid')
-    const pid = await vi.waitUntil(() => Number(run.events.some(({ type }) => type === 'tool') && readPid(pidFile)))
+    const pid = await vi.waitUntil(
+      () => Number(run.events.some(({ type }) => type === 'tool') && readPid(pidFile)),
+      PATIENCE,
+    )
     run.cancel()
     const result = await run.result
     expect(isAlive(pid)).toBe(false)

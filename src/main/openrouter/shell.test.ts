@@ -2,14 +2,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFi
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { allows, type Attempt } from '../../../tests/support/sandbox.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import type { ShellResult } from '../commands/boundedCommand.ts'
 import { buildSandboxProfile, runSandboxedBash, spawnShellBounded, type BoundedShellOptions } from './shell.ts'
-
-// Far shorter than the commands that a broken runner would wait for.
-vi.setConfig({ testTimeout: 30_000 })
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'hosted-shell-')))
 
@@ -20,33 +18,33 @@ function run(command: string, options: Partial<BoundedShellOptions> = {}): Promi
 
 const pidIn = (name: string): number => Number(readFileSync(join(folder, name), 'utf8'))
 const untilWritten = (name: string): Promise<unknown> =>
-  vi.waitUntil(() => existsSync(join(folder, name)) && pidIn(name) > 0, 20_000)
+  vi.waitUntil(() => existsSync(join(folder, name)) && pidIn(name) > 0, PATIENCE)
 
 test.each<[string, Partial<ShellResult>, number?]>([
   ['echo one; echo two >&2; exit 3', { exitCode: 3, output: 'one\ntwo\nCommand exited with code 3.' }],
   ['kill -9 $$', { exitCode: null, output: 'Command terminated by signal SIGKILL.' }],
   ['head -c 100000 /dev/zero | tr "\\0" x', { output: `Earlier output truncated.\n${'x'.repeat(32_768)}` }],
-  ['echo so far; sleep 60', { timedOut: true, output: 'so far\nCommand timed out after 1 seconds.' }, 1],
+  ['echo so far; sleep 600', { timedOut: true, output: 'so far\nCommand timed out after 1 seconds.' }, 1],
   // Whoever still holds the output may have more to say.
-  ['sleep 60 & echo started', { timedOut: true, output: 'started\nCommand timed out after 1 seconds.' }, 1],
+  ['sleep 600 & echo started', { timedOut: true, output: 'started\nCommand timed out after 1 seconds.' }, 1],
   [`true ${'x'.repeat(3_000_000)}`, { exitCode: null, output: 'Sandbox execution failed: spawn E2BIG' }],
 ])('%.40s', async (command, expected, timeoutSec = 60) => {
   expect(await run(command, { timeoutSec })).toMatchObject({ timedOut: false, cancelled: false, ...expected })
 })
 
 test('what a command leaves in its group ends with it', async () => {
-  expect(await run('sleep 60 >/dev/null 2>&1 & echo $! > left')).toMatchObject({ ok: true, output: '' })
-  await vi.waitUntil(() => !isAlive(pidIn('left')), 5000)
+  expect(await run('sleep 600 >/dev/null 2>&1 & echo $! > left')).toMatchObject({ ok: true, output: '' })
+  await vi.waitUntil(() => !isAlive(pidIn('left')), PATIENCE)
 })
 
 test('stop ends a group that ignores SIGTERM', async () => {
   const abort = new AbortController()
-  const stubborn = 'trap "" TERM; (while :; do sleep 0.1; done) & echo $! > child; wait; sleep 60'
+  const stubborn = 'trap "" TERM; (while :; do sleep 0.1; done) & echo $! > child; wait; sleep 600'
   const running = run(stubborn, { signal: abort.signal })
   await untilWritten('child')
   abort.abort()
   expect(await running).toMatchObject({ ok: false, cancelled: true, output: 'Command cancelled.' })
-  await vi.waitUntil(() => !isAlive(pidIn('child')), 1000)
+  await vi.waitUntil(() => !isAlive(pidIn('child')), PATIENCE)
 
   expect(await run('touch never', { signal: abort.signal })).toMatchObject({ cancelled: true, exitCode: null })
   expect(existsSync(join(folder, 'never'))).toBe(false)
@@ -54,7 +52,7 @@ test('stop ends a group that ignores SIGTERM', async () => {
 
 test('what has left the group holds nothing up, and is found at the end of the run', async () => {
   const abort = new AbortController()
-  const running = run('setsid sh -c "echo \\$\\$ > far; sleep 60"', { signal: abort.signal, runMark: 'a-run' })
+  const running = run('setsid sh -c "echo \\$\\$ > far; sleep 600"', { signal: abort.signal, runMark: 'a-run' })
   await untilWritten('far')
   abort.abort()
   expect(await running).toMatchObject({ cancelled: true })

@@ -36,7 +36,7 @@ beforeEach(() => {
   unsubscribe = subscribe((event) => {
     if (event.type === 'keepAwakeChanged') published.push(event.payload)
   })
-  useWaker(() => ({ command: '/bin/sh', args: ['-c', `echo $$ >> ${journal}; exec sleep 60`] }))
+  useWaker(() => ({ command: '/bin/sh', args: ['-c', `echo $$ >> ${journal}; exec sleep 600`] }))
 })
 
 afterEach(() => {
@@ -66,7 +66,7 @@ test('the end of a released holder changes nothing for the next one', async () =
   await holding(1)
   await setKeepAwake(false)
   await setKeepAwake(true)
-  await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n'), { timeout: 5000 }).toHaveLength(2)
+  await expect.poll(() => readFileSync(journal, 'utf8').trim().split('\n')).toHaveLength(2)
   await holding(1)
   expect(getKeepAwake().enabled).toBe(true)
 })
@@ -92,6 +92,6 @@ test('the switch is on only once the program holds the computer awake', async ()
   useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; exit 1'], tells: true }))
   await expect(setKeepAwake(true)).rejects.toThrow(UNSUPPORTED)
   expect(getKeepAwake().enabled).toBe(false)
-  useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; echo; exec sleep 60'], tells: true }))
+  useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; echo; exec sleep 600'], tells: true }))
   expect((await setKeepAwake(true)).enabled).toBe(true)
 })

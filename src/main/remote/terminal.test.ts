@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { type PairedPhone, pairPhone } from '../../../tests/support/remote.ts'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import type { Project } from '../../shared/types.ts'
@@ -57,10 +58,10 @@ test('what a phone types arrives in order, and it hears what the shell prints an
   const { type, text, sent, terminal, project, phone } = await openShell()
   const letters = 'echo the quick brown $((1+1)) foxes\n'
   await Promise.all(letters.split('').map(type))
-  await vi.waitFor(() => expect(text()).toContain('the quick brown 2 foxes'), 5000)
+  await vi.waitFor(() => expect(text()).toContain('the quick brown 2 foxes'), PATIENCE)
   await type('exit 3\n')
   const end = { name: 'terminal.exit', data: { terminalId: terminal.terminalId, code: 3 } }
-  await vi.waitFor(() => expect(sent.at(-1)).toEqual(end), 5000)
+  await vi.waitFor(() => expect(sent.at(-1)).toEqual(end), PATIENCE)
   await expect(type('x')).rejects.toThrow('not_found: Terminal is not running.')
   expect(await open(phone, project)).toMatchObject({ created: true, buffer: '' })
 })
@@ -68,7 +69,7 @@ test('what a phone types arrives in order, and it hears what the shell prints an
 test('bytes that grow sixfold on their way still fit into their messages', async () => {
   const { type, text, sent } = await openShell()
   await type('head -c 100000 /dev/zero; echo end of "zeros"\n')
-  await vi.waitFor(() => expect(text()).toContain('end of zeros'), 10_000)
+  await vi.waitFor(() => expect(text()).toContain('end of zeros'), PATIENCE)
   expect(text().match(/\0/g)).toHaveLength(100_000)
   const sizes = sent.map(({ data }) => JSON.stringify(data).length)
   expect(Math.max(...sizes)).toBeLessThan(160_000)
@@ -78,19 +79,19 @@ test('a phone that was away finds the end of what was printed meanwhile, and get
   const { type, text, line, phone, project } = await openShell()
   line.connected = false
   await type('echo while "away"\n')
-  await vi.waitFor(async () => expect((await open(phone, project)).buffer).toContain('while away'), 5000)
+  await vi.waitFor(async () => expect((await open(phone, project)).buffer).toContain('while away'), PATIENCE)
   line.connected = true
   await type('echo "back" again\n')
-  await vi.waitFor(() => expect(text()).toContain('back again'), 5000)
+  await vi.waitFor(() => expect(text()).toContain('back again'), PATIENCE)
   expect(text()).not.toContain('while away')
   await type('echo not "sent" yet\n')
   const buffer = await vi.waitFor(async () => {
     const opened = await open(phone, project)
     expect(opened).toMatchObject({ created: false, buffer: expect.stringContaining('not sent yet') as string })
     return opened.buffer
-  }, 5000)
+  }, PATIENCE)
   await type('echo "and" on\n')
-  await vi.waitFor(() => expect(text()).toContain('and on'), 5000)
+  await vi.waitFor(() => expect(text()).toContain('and on'), PATIENCE)
   expect((buffer + text()).match(/not sent yet/g)).toHaveLength(1)
 })
 

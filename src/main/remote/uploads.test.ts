@@ -50,7 +50,7 @@ test('a wrong reference is refused at once, and frees whoever waits beside it', 
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a phone has room for so much, and for five minutes', { timeout: 30_000 }, async () => {
+test('a phone has room for so much, and for five minutes', async () => {
   const large = Array.from({ length: 7 }, (_, fill) => picture(fill, 10_000_000))
   for (const data of large) inbox.accept('p', PNG, data)
   const take = async (data: Uint8Array): Promise<boolean> => {

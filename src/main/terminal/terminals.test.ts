@@ -34,7 +34,7 @@ afterAll(async () => {
 })
 
 const printed = async (id: string, text: string): Promise<void> => {
-  await expect.poll(() => hasTerminal(id) && ensureTerminal(id, folder), { timeout: 5000 }).toContain(text)
+  await expect.poll(() => hasTerminal(id) && ensureTerminal(id, folder)).toContain(text)
 }
 
 const exits = (id: string): number =>
@@ -62,9 +62,9 @@ test('a long paste waits for a program that is busy, and holds up nothing else',
   const pid = /pid (\d+)/.exec(ensureTerminal('busy', folder))![1]!
   // A program that has not stopped yet would miss the signal to go on.
   const state = (): string => spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout
-  await expect.poll(state, { timeout: 5000 }).toMatch(/^T/)
+  await expect.poll(state).toMatch(/^T/)
   process.kill(Number(pid), 'SIGCONT')
-  await expect.poll(() => exits('busy'), { timeout: 5000 }).toBe(1)
+  await expect.poll(() => exits('busy')).toBe(1)
   const { stdout } = spawnSync('cksum', { input: 'a line é\n'.repeat(30_000), encoding: 'utf8' })
   expect(events.some(({ payload }) => 'data' in payload && payload.data.includes(stdout.trim()))).toBe(true)
 })
@@ -80,7 +80,7 @@ test('a killed terminal is gone at once, also when its shell ignores the hang-up
   // The old process ended under a new one of its name and said nothing.
   expect(exits('b')).toBe(0)
   killTerminal('b')
-  await expect.poll(() => exits('b'), { timeout: 5000 }).toBe(1)
+  await expect.poll(() => exits('b')).toBe(1)
 })
 
 test('a program that prints faster than anybody reads is told whole, and its end last', async () => {
@@ -91,7 +91,7 @@ test('a program that prints faster than anybody reads is told whole, and its end
       .map(({ payload }) => ('data' in payload ? payload.data : ''))
       .join('')
   const expected = Array.from({ length: 200_000 }, (_, at) => `${at + 1}\r\n`).join('')
-  await expect.poll(() => text().length, { timeout: 10_000 }).toBe(expected.length)
+  await expect.poll(() => text().length).toBe(expected.length)
   expect(text() === expected).toBe(true)
   writeTerminal('fast', '\r')
   await expect.poll(() => told().at(-1)?.type).toBe('terminalExit')

@@ -170,6 +170,9 @@ async function play(step, run, voice) {
       )
     case 'sleep':
       return wait(value)
+    case 'until':
+      while (!existsSync(value)) await wait(20)
+      return
     case 'raw':
       return void process.stdout.write(value)
     case 'stderr':

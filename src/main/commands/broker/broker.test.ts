@@ -4,6 +4,7 @@ import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { isAlive } from '../../../../tests/support/processes.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder, makeHome } from '../../../../tests/support/repos.ts'
@@ -11,8 +12,6 @@ import { allows, type Attempt } from '../../../../tests/support/sandbox.ts'
 import { projectSandboxProfile } from '../../agentGuard/sandboxProfiles.ts'
 import { startSandboxBroker, type SandboxBroker } from './broker.ts'
 import { frame, frameReader, MAX_FRAME, NESTING_DENIED, TOKEN_ENV, type CallFrame } from './protocol.ts'
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 const TOOL = '/usr/bin/sandbox-exec'
 const PROFILE = '(version 1)(allow default)'
@@ -84,7 +83,7 @@ test('signals reach the command, and end its caller as they end it', async () =>
       child.stdout.once('data', () => child.kill('SIGTERM'))
       child.on('close', (code, signal) => then([code, signal]))
     }
-    start('echo; exec sleep 60', (one) =>
+    start('echo; exec sleep 600', (one) =>
       start('trap "exit 9" TERM; echo; while :; do sleep 0.05; done', (two) => console.log(JSON.stringify([one, two]))))`)
   expect(JSON.parse(stdout)).toEqual([
     [null, 'SIGTERM'],
@@ -124,12 +123,12 @@ test('the command gets the environment of its caller, and nothing that leads to 
 
 test('what a command leaves behind ends with it, and the command with its caller', async () => {
   const { stdout } = await check(`
-    const [left] = String(c.execFileSync(tool, sh('sleep 60 & echo $!'))).split('\\n')
-    const child = c.spawn(tool, sh('echo $$; sleep 60'))
+    const [left] = String(c.execFileSync(tool, sh('sleep 600 & echo $!'))).split('\\n')
+    const child = c.spawn(tool, sh('echo $$; sleep 600'))
     child.stdout.once('data', (pid) => { child.kill('SIGKILL'); console.log(left, String(pid)) })`)
   const pids = stdout.trim().split(/\s+/).map(Number)
   expect(pids).toHaveLength(2)
-  await vi.waitUntil(() => !pids.some(isAlive), 20_000)
+  await vi.waitUntil(() => !pids.some(isAlive), PATIENCE)
 })
 
 /** What the broker answers to frames that no stand-in of ours sends. */
@@ -212,7 +211,7 @@ test('no profile lets a check get further than the gate does', async () => {
 
 test('closing ends what runs, and leaves nothing', async () => {
   const other = await startSandboxBroker({ root, scratchDir }, launcher, programs)
-  const child = spawn('sh', ['-c', `exec sandbox-exec -p "(version 1)" sh -c 'echo; sleep 60'`], {
+  const child = spawn('sh', ['-c', `exec sandbox-exec -p "(version 1)" sh -c 'echo; sleep 600'`], {
     env: other.env(process.env),
   })
   await new Promise((resolve) => child.stdout.once('data', resolve))

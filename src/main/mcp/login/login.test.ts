@@ -5,6 +5,7 @@ import {
   playAuthorization,
   type PlayedAuthorization,
 } from '../../../../tests/support/mcp/authorization.ts'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import type { McpAuth } from '../../../shared/mcp.ts'
 import { sql } from '../../db/open.ts'
 import { resolveHeaders } from '../inject.ts'
@@ -118,9 +119,9 @@ describe('a login', () => {
     const outcome = (limitMs?: number): Promise<unknown> =>
       loginToServer(id, limitMs).catch((error: Error) => error.message)
     const first = outcome()
-    await vi.waitUntil(() => opened.mock.calls.length === 1)
+    await vi.waitUntil(() => opened.mock.calls.length === 1, PATIENCE)
     const second = outcome()
-    await vi.waitUntil(() => opened.mock.calls.length === 2)
+    await vi.waitUntil(() => opened.mock.calls.length === 2, PATIENCE)
     cancelLogin(id)
     const ended = 'OAuth login cancelled or timed out.'
     expect([await first, await second, await outcome(100)]).toEqual([ended, ended, ended])

@@ -31,7 +31,7 @@ function specs(...commands: readonly string[]): readonly VerifyCommandSpec[] {
 
 const statusOf = (repo: TestRepo): string => repo.git('status', '--porcelain', '--untracked-files=all')
 
-describe('runVerifyCommands', { timeout: 20_000 }, () => {
+describe('runVerifyCommands', () => {
   it('gives the outcome of each check', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
     const seen: string[] = []
@@ -166,9 +166,9 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
       cwd,
       // The last two hold the output: one in the check's group, one that has left it.
       commands: specs(
-        `sleep 60 > /dev/null 2>&1 & echo $! > ${pidFile}`,
-        'sleep 60 &',
-        'setsid sleep 10 & echo started; sleep 60',
+        `sleep 600 > /dev/null 2>&1 & echo $! > ${pidFile}`,
+        'sleep 600 &',
+        'setsid sleep 10 & echo started; sleep 600',
       ),
       signal: stop.signal,
       onProgress: (command) => {
@@ -182,7 +182,7 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
 
   it('goes on after a check that takes too long', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
-    const results = await runVerifyCommands({ cwd, commands: specs('echo busy; sleep 60', 'true'), timeoutMs: 300 })
+    const results = await runVerifyCommands({ cwd, commands: specs('echo busy; sleep 600', 'true'), timeoutMs: 300 })
     expect(results).toMatchObject([{ status: 'timeout', summary: 'Timed out', output: 'busy' }, { status: 'passed' }])
   })
 
@@ -200,7 +200,7 @@ describe('runVerifyCommands', { timeout: 20_000 }, () => {
   })
 })
 
-describe('lent packages', { timeout: 30_000 }, () => {
+describe('lent packages', () => {
   /** A main checkout with an installed package, its program, a scoped package and one of its own workspace. */
   function mainCheckout(): TestRepo {
     const library = makeFolder({

@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder } from '../../../../tests/support/repos.ts'
 import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../../shared/browserTools.ts'
@@ -54,7 +55,7 @@ it('opens a page at the width of a phone and leaves its picture in the run’s f
   const ask = async (method: string, params: object): Promise<Record<string, unknown>> => {
     const id = (lastId += 1)
     server.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`)
-    return (await vi.waitUntil(() => answers.find((answer) => answer.id === id), { timeout: 50_000 })).result!
+    return (await vi.waitUntil(() => answers.find((answer) => answer.id === id), PATIENCE)).result!
   }
   const call = (name: string, args: object = {}) => ask('tools/call', { name, arguments: args })
 

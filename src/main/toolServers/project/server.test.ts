@@ -4,6 +4,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileS
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { isAlive } from '../../../../tests/support/processes.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
@@ -391,14 +392,14 @@ it('leaves no git behind when the agent is killed with its group', async () => {
   branch.commit('Task', { a: '1' })
   const review = await captureReviewContext(repo.path, branch.path, undefined, [])
   const { file } = writeProjectToolsContext({ ...context, role: 'reviewer', cwd: branch.path, review })
-  const tools = makeFolder({ git: '#!/bin/sh\necho $$ > "$0.pid"\nexec sleep 60\n' })
+  const tools = makeFolder({ git: '#!/bin/sh\necho $$ > "$0.pid"\nexec sleep 600\n' })
   chmodSync(join(tools, 'git'), 0o755)
   const env = { ...process.env, [PROJECT_TOOLS_CONTEXT_ENV]: file, PATH: `${tools}:${process.env['PATH']}` }
   const server = spawn(process.execPath, [script], { env, detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
   const params = { name: 'review_changes', arguments: { kind: 'patch', fileId: review.files[0]?.id } }
   server.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params })}\n`)
   const git = (): number => Number(existsSync(`${tools}/git.pid`) && readFileSync(`${tools}/git.pid`, 'utf8'))
-  await vi.waitUntil(git, 20_000)
+  await vi.waitUntil(git, PATIENCE)
   process.kill(-server.pid!, 'SIGKILL')
-  await vi.waitUntil(() => !isAlive(git()), 20_000)
+  await vi.waitUntil(() => !isAlive(git()), PATIENCE)
 })

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, sym
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { isAlive } from '../../../../tests/support/processes.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
@@ -45,7 +46,7 @@ function serve(env: NodeJS.ProcessEnv) {
     for (const message of messages) server.stdin.write(`${JSON.stringify(message)}\n`)
   }
   const answerTo = (id: unknown): Promise<Answer> =>
-    vi.waitUntil(() => answers.find((answer) => answer.id === id), { timeout: 30_000 })
+    vi.waitUntil(() => answers.find((answer) => answer.id === id), PATIENCE)
   return { server, answers, send, answerTo }
 }
 
@@ -61,14 +62,14 @@ function run(env: NodeJS.ProcessEnv, ...args: readonly string[]) {
 
 it('answers while tests run, runs them in turn and ends them with its input', async () => {
   const cwd = makeFolder({
-    'slow.sh': 'echo $$ > group; sleep 60 & echo $! > background; touch started; wait',
+    'slow.sh': 'echo $$ > group; sleep 600 & echo $! > background; touch started; wait',
     'second.sh': 'touch second',
   })
   const { server, answers, send, answerTo } = serve(
     prepare({ cwd, defaultCommands: [{ command: 'sh slow.sh' }, { command: 'sh second.sh' }] }),
   )
   send(call(1), call(2, { command: 'touch second' }), call(1))
-  await vi.waitUntil(() => existsSync(join(cwd, 'started')), { timeout: 30_000 })
+  await vi.waitUntil(() => existsSync(join(cwd, 'started')), PATIENCE)
   send({ method: 'notifications/cancelled', params: { requestId: 2 } }, { id: 'ping', method: 'ping' })
   expect(await answerTo('ping')).toMatchObject({ result: {} })
   expect(answers.map(({ id, error }) => error?.message ?? id)).toEqual(['Duplicate request id', 'ping'])
@@ -79,7 +80,7 @@ it('answers while tests run, runs them in turn and ends them with its input', as
 
   send(call(3, { command: 'rm started' }), call(4))
   await answerTo(3)
-  await vi.waitUntil(() => existsSync(join(cwd, 'started')), { timeout: 30_000 })
+  await vi.waitUntil(() => existsSync(join(cwd, 'started')), PATIENCE)
   const running = ['group', 'background'].map((name) => Number(readFileSync(join(cwd, name), 'utf8')))
   expect(running.map(isAlive)).toEqual([true, true])
   server.stdin!.end()
@@ -210,7 +211,7 @@ it('lends packages until the last who needs them has ended, and not for whoever 
   const startSlow = async () => {
     const running = spawn(process.execPath, [script, 'run'], { env })
     servers.push(running)
-    await vi.waitUntil(() => existsSync(join(cwd, 'started')), { timeout: 30_000 })
+    await vi.waitUntil(() => existsSync(join(cwd, 'started')), PATIENCE)
     return running
   }
 

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { flushSync } from 'react-dom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useAnswer, type Answer, type AnswerOptions } from './useAnswer.ts'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 
 interface Question extends AnswerOptions {
   readonly on: string | null
@@ -47,7 +48,7 @@ test('only the newest question is answered, and asked once', async () => {
   show({ on: 'b' })
   expect(asked.map(({ on }) => on)).toEqual(['a', 'b'])
   asked[1]?.answer('B')
-  await vi.waitFor(() => expect(seen()).toEqual(['B', null, false]))
+  await vi.waitFor(() => expect(seen()).toEqual(['B', null, false]), PATIENCE)
   asked[0]?.answer('A')
   await new Promise((resolve) => setTimeout(resolve))
   expect(seen()).toEqual(['B', null, false])
@@ -58,7 +59,7 @@ test('only the newest question is answered, and asked once', async () => {
 test('the last answer stays for a new question about the same thing, not for another', async () => {
   const { asked, show, seen } = draw({ on: 'a1', keepWithin: 'a' })
   asked[0]?.answer('A1')
-  await vi.waitFor(() => expect(seen()).toEqual(['A1', null, false]))
+  await vi.waitFor(() => expect(seen()).toEqual(['A1', null, false]), PATIENCE)
   show({ on: 'a2', keepWithin: 'a' })
   expect(seen()).toEqual(['A1', null, true])
   show({ on: 'b', keepWithin: 'b' })
@@ -68,18 +69,18 @@ test('the last answer stays for a new question about the same thing, not for ano
 test('an error leaves the last answer, and asking again can mend it', async () => {
   const { asked, askAgain, seen } = draw({ on: 'a' })
   asked[0]?.answer('old')
-  await vi.waitFor(() => expect(seen()).toEqual(['old', null, false]))
+  await vi.waitFor(() => expect(seen()).toEqual(['old', null, false]), PATIENCE)
   askAgain()
   expect(seen()).toEqual(['old', null, true])
   asked[1]?.fail()
-  await vi.waitFor(() => expect(seen()).toEqual(['old', 'No a', false]))
+  await vi.waitFor(() => expect(seen()).toEqual(['old', 'No a', false]), PATIENCE)
   askAgain()
   asked[2]?.answer('new')
-  await vi.waitFor(() => expect(seen()).toEqual(['new', null, false]))
+  await vi.waitFor(() => expect(seen()).toEqual(['new', null, false]), PATIENCE)
 })
 
 test('a question that changes with every key is asked when the keys rest', async () => {
   const { asked, show } = draw({ on: 'a', delayMs: 20 })
   show({ on: 'ab', delayMs: 20 })
-  await vi.waitFor(() => expect(asked.map(({ on }) => on)).toEqual(['ab']))
+  await vi.waitFor(() => expect(asked.map(({ on }) => on)).toEqual(['ab']), PATIENCE)
 })

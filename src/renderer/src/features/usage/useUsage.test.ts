@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SubscriptionUsageReport } from '../../../../shared/types.ts'
 import { useUsage, type Usage } from './useUsage.ts'
+import { PATIENCE } from '../../../../../tests/support/patience.ts'
 
 // As much of a page as React needs to run a view that draws nothing.
 const listens = { addEventListener: () => undefined, removeEventListener: () => undefined }
@@ -32,12 +33,12 @@ test('a slow answer about the last account does not replace the figures of the p
   const root = createRoot(emptyElement())
   onTestFinished(() => root.unmount())
   flushSync(() => root.render(createElement(View)))
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await vi.waitFor(() => expect(answers).toHaveLength(1), PATIENCE)
   core.change()
 
   const [last, present] = [{}, {}] as SubscriptionUsageReport[]
   answers[1]?.(present!)
-  await vi.waitFor(() => expect(drawn.last).toMatchObject({ loading: false }))
+  await vi.waitFor(() => expect(drawn.last).toMatchObject({ loading: false }), PATIENCE)
   answers[0]?.(last!)
   await new Promise((resolve) => setTimeout(resolve))
   expect(drawn.last?.data).toBe(present)

@@ -240,7 +240,7 @@ function attempt<Result>(work: () => Result): { readonly result: Result } | { re
 
 test('whatever crosses on the line, the window ends up with what the core has', async () => {
   for (let seed = 1; seed <= 200; seed++) await play(seed, seed % 2 === 0 ? 0 : 0.02)
-}, 60_000)
+})
 
 async function play(seed: number, failures: number): Promise<void> {
   const random = numbers(seed)
