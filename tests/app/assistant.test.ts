@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { updateChatSchedule } from '../../src/main/db/chatSchedules.ts'
+import { getDb, initDb } from '../../src/main/db/open.ts'
 import type { ChatMode, ChatSchedule, Project } from '../../src/shared/types.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
@@ -49,11 +51,15 @@ test('an agent loses its rights at once, and the chat tells of what it has done'
   expect(await schedules(app, project)).toMatchObject([{ status: 'paused' }])
   expect(await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)).toEqual([])
 
-  await app.kivo((kivo, projectId) => {
-    const spec = { kind: 'once', at: Date.now() + 200 } as const
+  const { id: scheduled } = await app.kivo((kivo, projectId) => {
+    const spec = { kind: 'once', at: Date.now() + 3_600_000 } as const
     return kivo.chat.createSchedule({ projectId, title: 'Look', prompt: 'Is all well?', spec, mode: 'consult' })
   }, project.id)
   await app.quit()
+  // Its time comes while nobody runs the application.
+  initDb(join(home, 'data'))
+  updateChatSchedule(scheduled, { nextRunAt: Date.now() })
+  getDb().close()
   app = await start()
   await app.kivo(async (kivo) => {
     const seen: unknown[] = []

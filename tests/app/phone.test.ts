@@ -90,7 +90,7 @@ test.runIf(process.platform === 'linux')(
     await ask('tasks.requestChanges', { projectId, taskId, comment: 'Blue' })
     await when('waiting')
     await shown('Review').waitFor()
-    expect(notices).toMatchObject([{ kind: 'review_requested', taskId }])
+    await expect.poll(() => notices).toMatchObject([{ kind: 'review_requested', taskId }])
     expect(await ask<DiffSummary>('tasks.diffSummary', { projectId, taskId })).toMatchObject({ insertions: 1 })
     expect(await ask('tasks.diff', { projectId, taskId })).toContain('+blue')
     expect(await ask('tasks.apply', { projectId, taskId })).toMatchObject({ ok: true })

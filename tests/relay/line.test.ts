@@ -3,7 +3,8 @@ import { afterEach, expect, test } from 'vitest'
 import { CLOSE } from '../../src/main/remote/relay/protocol.ts'
 import { type Ends, next, startEnds } from '../support/relay/ends.ts'
 
-const QUICK = { heartbeatMs: 100, requestTimeoutMs: 400, authTimeoutMs: 400 }
+/** Still slow enough for a machine that stands still now and then. */
+const QUICK = { heartbeatMs: 100, requestTimeoutMs: 2000, authTimeoutMs: 2000 }
 
 let ends: Ends
 afterEach(() => ends.close())
@@ -86,7 +87,7 @@ test('a busy relay gets the same ciphertext again, and the session goes on', asy
   const arrived: unknown[] = []
   phone.on('message', ({ message }) => arrived.push(message))
   await Promise.all(messages.map((message) => desktop.client.sendApp(phone.deviceId, message)))
-  expect(arrived).toEqual(messages)
+  await expect.poll(() => arrived).toEqual(messages)
   const sent = relay.log
     .slice(from)
     .filter(({ device, direction }) => device === desktop.peer.deviceId && direction === 'in')

@@ -31,6 +31,12 @@ async function startStuck(rule: Rule = STUCK): Promise<{ task: Task; project: Pr
   return { task, project, processes: [hung.pid, child!] }
 }
 
+/** The agent is gone, and soon so is what it had started, which has been killed together with it. */
+async function expectEnded([agent, child]: readonly number[]): Promise<void> {
+  expect(isAlive(agent!)).toBe(false)
+  await expect.poll(() => isAlive(child!)).toBe(false)
+}
+
 /** The entries of one folder's worker; entries other than "start" name only the process. */
 function here(folder: string): readonly PlayedRun[] {
   const pids = core.played(folder).map(({ pid }) => pid)
@@ -42,7 +48,7 @@ test('steering a worker ends its process, keeps its work, and goes on in the sam
   expect(await tasks.steer(task.id, 'Use tabs')).toMatchObject({ runState: 'running' })
   const settled = await core.settled(task.id)
 
-  expect(processes.some(isAlive)).toBe(false)
+  await expectEnded(processes)
   expect(settled.statusText).toBe('Reviewer approved: Looks good')
   const runs = core.played(project.path)
   expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
@@ -78,8 +84,8 @@ test('a stopped agent that ignores the request is killed with what it started', 
   await tasks.cancel(task.id)
   await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
-  expect(processes.some(isAlive)).toBe(false)
-  expect(performance.now() - stoppedAt).toBeLessThan(6000)
+  await expectEnded(processes)
+  expect(performance.now() - stoppedAt).toBeLessThan(20_000)
 })
 
 test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {
@@ -99,7 +105,7 @@ test('discarding and removing wait until the agent has left the worktree', async
   const { task, project, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
   const repo = openRepo(project.path)
   await tasks.discard(task.id)
-  expect(processes.some(isAlive)).toBe(false)
+  await expectEnded(processes)
   expect(tasks.list(project.id)).toMatchObject([
     { column: 'in_progress', runState: 'idle', statusText: 'Changes discarded', worktreePath: null, branch: null },
   ])

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -25,8 +24,7 @@ let unsubscribe: () => void
 const holders = (): number[] => readFileSync(journal, 'utf8').split('\n').filter(Boolean).map(Number).filter(isAlive)
 
 const holding = async (count: number): Promise<void> => {
-  for (let i = 0; i < 200 && holders().length !== count; i++) await wait(10)
-  expect(holders()).toHaveLength(count)
+  await expect.poll(holders).toHaveLength(count)
 }
 
 beforeEach(() => {
@@ -76,7 +74,7 @@ test('a holder that is killed from outside turns both switches off, told once', 
   await setKeepAwake(true)
   await holding(1)
   process.kill(holders()[0]!, 'SIGKILL')
-  for (let i = 0; i < 200 && getKeepAwake().enabled; i++) await wait(10)
+  await expect.poll(() => getKeepAwake().enabled).toBe(false)
   expect(published).toHaveLength(3)
   expect(published.at(-1)).toEqual({ enabled: false, supported: true, untilFinished: false })
 })

@@ -85,7 +85,7 @@ it('answers while tests run, runs them in turn and ends them with its input', as
   expect(running.map(isAlive)).toEqual([true, true])
   server.stdin!.end()
   expect(await once(server, 'exit')).toEqual([0, null])
-  expect(running.map(isAlive)).toEqual([false, false])
+  await expect.poll(() => running.map(isAlive)).toEqual([false, false])
   expect(answers.some(({ id }) => id === 4)).toBe(false)
 })
 
