@@ -3,9 +3,6 @@ import { afterEach, expect, test } from 'vitest'
 import { CLOSE } from '../../src/main/remote/relay/protocol.ts'
 import { type Ends, next, startEnds } from '../support/relay/ends.ts'
 
-/** Still slow enough for a machine that stands still now and then. */
-const QUICK = { heartbeatMs: 100, requestTimeoutMs: 2000, authTimeoutMs: 2000 }
-
 let ends: Ends
 afterEach(() => ends.close())
 
@@ -18,10 +15,16 @@ function hear({ desktop: { client } }: Ends): string[] {
   return heard
 }
 
-test.each<[string, (ends: Ends, desktop: string) => void, readonly string[]]>([
+// Short limits only where one has to be met: a busy machine would meet them by itself.
+test.each<[string, (ends: Ends, desktop: string) => void, readonly string[], Parameters<typeof startEnds>[0]?]>([
   ['restarts', ({ relay }, desktop) => relay.cut(desktop, CLOSE.restart), ['disconnected 1012']],
   ['vanishes', ({ relay }, desktop) => relay.cut(desktop), ['disconnected 1006']],
-  ['answers no ping', ({ relay }) => relay.disturb.silent.add('ping'), ['disconnected 4000']],
+  [
+    'answers no ping',
+    ({ relay }) => relay.disturb.silent.add('ping'),
+    ['disconnected 4000'],
+    { heartbeatMs: 100, requestTimeoutMs: 2000 },
+  ],
   [
     'sends a frame with a key too many',
     ({ relay }, desktop) => relay.inject(desktop, { v: 1, type: 'presence', desktopId: desktop, online: true, x: 1 }),
@@ -39,9 +42,10 @@ test.each<[string, (ends: Ends, desktop: string) => void, readonly string[]]>([
       relay.cut(desktop)
     },
     ['disconnected 1006', 'Relay origin mismatch', 'disconnected 4000'],
+    { authTimeoutMs: 2000 },
   ],
-])('the line comes back by itself when the relay %s', async (_what, disturb, expected) => {
-  ends = await startEnds(QUICK)
+])('the line comes back by itself when the relay %s', async (_what, disturb, expected, limits) => {
+  ends = await startEnds(limits)
   const { relay, desktop, phone } = ends
   const heard = hear(ends)
   const last = Number(expected.at(-1)!.split(' ')[1])
