@@ -1,4 +1,5 @@
 import { build } from 'esbuild'
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -103,15 +104,17 @@ test('a page that reloads in the middle of large messages starts anew', async ()
   expect(areBytes(file, 100_000)).toBe(true)
 })
 
-test('the browser sees no reason to put a warning above the page', async () => {
-  // As root it is started with a flag that silences it.
+// As root the browser is started with a flag that silences it.
+const AS_USER = process.getuid?.() === 0 ? 'unshare --user --map-user=1000 --map-group=1000' : ''
+const canBeUser = spawnSync('sh', ['-c', `${AS_USER} unshare --user true`]).status === 0
+
+test.runIf(canBeUser)('the browser sees no reason to put a warning above the page', async () => {
   const program = join(folder, 'program')
-  const asUser = process.getuid?.() === 0 ? 'unshare --user --map-user=1000 --map-group=1000' : ''
   const script = `for option do
     shift
     case $option in --no-sandbox | --test-type) ;; *) set -- "$@" "$option" ;; esac
   done
-  exec ${asUser} '${findBrowser()}' "$@"`
+  exec ${AS_USER} '${findBrowser()}' "$@"`
   writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 })
   vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
   onTestFinished(() => void vi.unstubAllEnvs())
