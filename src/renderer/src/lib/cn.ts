@@ -12,7 +12,7 @@ const PLAIN = `
   justify justify-items justify-self content items self place-content place-items
   overflow overflow-x overflow-y rounded rounded-t rounded-r rounded-b rounded-l rounded-tl shadow opacity
   leading tracking whitespace line-clamp list object cursor select resize
-  transition duration ease animate translate translate-x translate-y scale rotate outline-offset`
+  mask-b-from transition duration ease animate translate translate-x translate-y scale rotate outline-offset`
   .trim()
   .split(/\s+/)
 
@@ -30,6 +30,8 @@ const merge = createTailwindMerge(() => ({
     wrap: ['flex-wrap', 'flex-nowrap'],
     truncate: ['truncate'],
     unseen: ['sr-only'],
+    container: ['@container'],
+    namedContainer: [(name: string) => name.startsWith('@container/')],
     flex: [{ flex: [any] }],
     ringInset: ['ring-inset'],
     case: ['uppercase', 'lowercase', 'capitalize', 'normal-case'],
@@ -78,6 +80,7 @@ const merge = createTailwindMerge(() => ({
       'overflow-y',
       'whitespace',
     ],
+    namedContainer: ['container'],
     p: ['px', 'py', 'pt', 'pr', 'pb', 'pl'],
     px: ['pr', 'pl'],
     py: ['pt', 'pb'],
@@ -105,6 +108,8 @@ const merge = createTailwindMerge(() => ({
     'border-y': ['border-t', 'border-b'],
   },
   conflictingClassGroupModifiers: {},
+  // Elsewhere a "/" only adds to what the class says.
+  postfixLookupClassGroups: ['container'],
   orderSensitiveModifiers: ['*', '**', 'after', 'before', 'file', 'marker', 'placeholder', 'selection'],
 }))
 
