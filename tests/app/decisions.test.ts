@@ -163,6 +163,8 @@ test('a schedule is made, changed and run by hand, and one that an agent wants w
   const round = page.getByRole('listitem').filter({ hasText: 'Evening round' })
   await round.getByRole('button', { name: 'Pause' }).click()
   await round.getByRole('button', { name: 'Resume' }).waitFor()
+  // The second press of a double click, which was meant for a form that stood here.
+  await round.getByRole('button', { name: 'Delete' }).dispatchEvent('click', { detail: 2 })
   expect(await saved()).toMatchObject([{ title: 'Evening round', status: 'paused', spec: made!.spec }])
 
   agents.play({})

@@ -1,9 +1,10 @@
-import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, MouseEventHandler, ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { Spinner } from './Spinner.tsx'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  readonly variant?: 'primary' | 'secondary' | 'ghost' | 'danger' | 'gradient'
+  /** `danger` and `ghost-danger` take something away at once, or ask before they do. */
+  readonly variant?: 'primary' | 'secondary' | 'ghost' | 'danger' | 'ghost-danger' | 'gradient'
   /** `icon` and `icon-sm` are squares that hold one icon and need a `title`. */
   readonly size?: 'md' | 'sm' | 'icon' | 'icon-sm'
   readonly icon?: ReactNode
@@ -19,6 +20,7 @@ const VARIANTS = {
     'aria-expanded:bg-selected aria-expanded:text-fg aria-pressed:bg-selected aria-pressed:text-fg',
   ),
   danger: 'text-failed inset-ring inset-ring-failed/26 hover:bg-failed/14',
+  'ghost-danger': 'text-failed hover:bg-selected',
   gradient: cn(
     'bg-(image:--gradient) text-white hover:bg-(image:--gradient-hover)',
     'shadow-[inset_0_1px_0_rgb(255_255_255/0.18),0_1px_2px_rgb(0_0_0/0.4)]',
@@ -51,7 +53,7 @@ export function Button({
       disabled={disabled && !busy}
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
-      onClick={busy ? ignore : onClick}
+      onClick={busy ? ignore : variant.endsWith('danger') ? firstPress(onClick) : onClick}
       aria-label={size.startsWith('icon') ? rest.title : undefined}
       className={cn(
         'inline-flex flex-none items-center justify-center gap-1.5 rounded-sm font-ui whitespace-nowrap select-none',
@@ -68,6 +70,13 @@ export function Button({
       {busy && size.startsWith('icon') ? null : children}
     </button>
   )
+}
+
+/** The second press of a double click was meant for what stood here before: a form that has closed, say. */
+function firstPress(onClick: MouseEventHandler<HTMLButtonElement> | undefined): MouseEventHandler<HTMLButtonElement> {
+  return (event) => {
+    if (event.detail < 2) onClick?.(event)
+  }
 }
 
 /** What lies around the button is not pressed either. */

@@ -36,14 +36,7 @@ export function FollowUpCard({ schedule, timeZone, locked, onRemove, onOpenAppro
             View approval
           </Button>
         )}
-        <Button
-          variant="ghost"
-          size="sm"
-          icon={<X />}
-          disabled={locked}
-          onClick={onRemove}
-          className="ml-auto text-failed hover:text-failed"
-        >
+        <Button variant="ghost-danger" size="sm" icon={<X />} disabled={locked} onClick={onRemove} className="ml-auto">
           Cancel follow-up
         </Button>
       </footer>

@@ -124,14 +124,14 @@ export function ScheduleCard(props: ScheduleCardProps) {
           </Button>
         )}
         <Button
-          variant="ghost"
+          variant="ghost-danger"
           size="sm"
           icon={<Trash2 />}
           aria-label={`Delete schedule ${title}`}
           disabled={locked}
           busy={lock === 'delete'}
           onClick={props.onRemove}
-          className="ml-auto text-failed hover:text-failed"
+          className="ml-auto"
         >
           Delete
         </Button>
