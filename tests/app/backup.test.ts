@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import type { KivoApi } from '../../src/shared/api.ts'
-import { startApp } from '../support/app.ts'
+import { restartBy, startApp } from '../support/app.ts'
 import { openSettings } from '../support/openSettings.ts'
 import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
@@ -44,14 +43,7 @@ test('a restored backup is what the application starts anew with', async () => {
 
   await openSettings(app, 'Backup & restore')
   await pick()
-  const portFile = join(home, 'data/browser/DevToolsActivePort')
-  rmSync(portFile)
-  await confirm.getByRole('button', { name: 'Restore and restart' }).click()
-
-  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], PATIENCE)
-  const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const page = successor.contexts()[0]!.pages()[0]!
-  await page.waitForFunction('globalThis.kivo !== undefined')
+  const page = await restartBy(confirm.getByRole('button', { name: 'Restore and restart' }), home, app.process)
   const found = await page.evaluate(
     async ([project, task, attachment]) => {
       const { tasks } = (globalThis as unknown as { kivo: KivoApi }).kivo

@@ -1,12 +1,11 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium, type Locator, type Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { KivoApi } from '../../src/shared/api.ts'
 import type { AgentConfig } from '../../src/shared/types.ts'
 import { createCrypto } from '../../src/main/remote/relay/crypto.ts'
 import { standInAgents, type Step } from '../support/agents/standIns.ts'
-import { startApp, type App } from '../support/app.ts'
+import { restartBy, startApp, type App } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { openSettings } from '../support/openSettings.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
@@ -206,13 +205,7 @@ test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 400_000
   await app.kivo((kivo, id) => kivo.projects.remove(id), projectId)
   app.answerDialog(archive)
   await button('Restore from backup…', dialog).click()
-  const portFile = join(home, 'data/browser/DevToolsActivePort')
-  rmSync(portFile)
-  await button('Restore and restart', dialog).click()
-  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], PATIENCE)
-  const successor = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const restored = successor.contexts()[0]!.pages()[0]!
-  await restored.waitForFunction('globalThis.kivo !== undefined')
+  const restored = await restartBy(button('Restore and restart', dialog), home, app.process)
   expect(await restored.evaluate(readDay)).toEqual(day)
   await restored.getByRole('region', { name: 'Done' }).getByRole('article', { name: 'Oil the hinge' }).waitFor()
   await restored.getByRole('tab', { name: 'Chat' }).click()

@@ -180,6 +180,10 @@ test('a schedule is made, changed and run by hand, and one that an agent wants w
   await card('Weekly check').getByRole('button', { name: 'Approve' }).click()
   await card('Weekly check').getByText('Executed by kIVO.').waitFor()
   expect((await saved()).find(({ title }) => title === 'Weekly check')).toMatchObject({ status: 'active' })
+  // The chat goes on from the result by itself, at some time in the next half minute: not in the middle of another test.
+  for (const { id, purpose } of await saved()) {
+    if (purpose === 'follow_up') await app.kivo((kivo, id) => kivo.chat.removeSchedule(id), id)
+  }
 })
 
 // Ends the application.

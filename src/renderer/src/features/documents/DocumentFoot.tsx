@@ -19,7 +19,7 @@ export function DocumentFoot({ planner }: { readonly planner: Task | undefined }
   }
   const { runState, statusText } = planner
   return (
-    <div data-view-foot className="flex max-h-3/4 min-h-0 flex-none flex-col overflow-y-auto border-t border-line">
+    <div className="flex max-h-3/4 min-h-0 flex-none flex-col overflow-y-auto border-t border-line">
       <TasksFromPlan planner={planner} />
       <ShareDraft key={planner.id}>
         {runState === 'needs_input' ? (

@@ -61,7 +61,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
   }
 
   return (
-    <div data-view-foot className="flex-none px-6 pb-3.5 @max-[960px]/chat:px-4">
+    <div className="flex-none px-6 pb-3.5 @max-[960px]/chat:px-4">
       <div className="mx-auto grid max-w-[820px] grid-cols-[minmax(0,1fr)] gap-2">
         {chat.error !== null && (
           <div role="alert">

@@ -161,8 +161,6 @@ export function ChatSchedules(props: ChatSchedulesProps) {
           ))}
         </Group>
       </div>
-      {/* Toasts come no higher here than over the field beside. */}
-      <i data-view-foot />
     </aside>
   )
 }
