@@ -2,18 +2,13 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
-import { runScript } from './node.mjs'
+import { startUnlessRunning } from './application.mjs'
 
-runScript(async () => {
-  const { startUnlessRunning } = await import('./application.mjs')
-  await startUnlessRunning(startPageServer)
-})
-
-async function startPageServer() {
+await startUnlessRunning(async () => {
   // The build tool changes its environment, which must stay the user's own here.
   const server = fork(fileURLToPath(new URL('pageServer.mjs', import.meta.url)))
   const [address] = await once(server, 'message')
   server.unref()
   server.channel.unref()
   process.env.KIVO_RT_DEV_SERVER = address
-}
+})

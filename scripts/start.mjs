@@ -1,7 +1,4 @@
 // `npm start`. Needs nothing but Node, for it runs before the packages are there.
-import { runScript } from './node.mjs'
+import { startUnlessRunning } from './application.mjs'
 
-runScript(async () => {
-  const { startUnlessRunning } = await import('./application.mjs')
-  await startUnlessRunning()
-})
+await startUnlessRunning()

@@ -29,12 +29,6 @@ const TOOLS = {
   ],
   /** Takes too long to be asked at every start. */
   build: [{ found: () => gitIsNewEnough(), packages: GIT }],
-  /** better-sqlite3 is compiled where no ready binary can be had. */
-  install: [
-    { found: () => onPath('g++'), packages: { apt: 'g++', dnf: 'gcc-c++', pacman: 'gcc' } },
-    { found: () => onPath('make'), packages: { apt: 'make', dnf: 'make', pacman: 'make' } },
-    { found: () => onPath('python3'), packages: { apt: 'python3', dnf: 'python3', pacman: 'python' } },
-  ],
   /** The tests open windows on a display of their own and use a keychain of their own. */
   test: [
     { found: () => onPath('Xvfb'), packages: { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' } },
