@@ -8,7 +8,7 @@ import { needTools } from './tools.mjs'
 // A topic's own process finds everything prepared.
 if (!process.send) {
   leaveNpm()
-  needTools('start', 'test')
+  await needTools('start', 'test')
   await preparePackages()
   await prepareApplication()
 }

@@ -6,3 +6,6 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 export const builds = join(root, 'dist/builds')
 
 export const runningNotes = join(root, 'dist/running')
+
+/** Locked by whoever sees to packages, tools or a build. */
+export const preparing = join(root, 'dist/preparing')

@@ -5,7 +5,7 @@ import { prepareApplication, preparePackages, run } from './prepare.mjs'
 import { needTools } from './tools.mjs'
 
 leaveNpm()
-needTools('start', 'test')
+await needTools('start', 'test')
 await preparePackages()
 
 const chosen = process.argv.slice(2)
