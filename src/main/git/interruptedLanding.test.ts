@@ -77,7 +77,9 @@ test.each([
 })
 
 test('names the commit of a user who signs, and has git show all signatures', async () => {
+  // Git fails when it can't write all of the commit.
   const gpg = `#!/bin/sh
+cat > /dev/null
 case "$*" in
   *--verify*) printf '\\n[GNUPG:] GOODSIG 1 User\\n'; echo 'gpg: Good signature' >&2 ;;
   *) printf '\\n[GNUPG:] SIG_CREATED \\n' >&2; printf -- '-----BEGIN PGP SIGNATURE-----\\n\\n-----END PGP SIGNATURE-----\\n' ;;

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ignoresCase, makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
@@ -154,8 +154,10 @@ test('the status tells when a diff has to be read again', async () => {
   const contents = async (): Promise<string | undefined> => (await repoStatus(repo.path)).contents
   const seen = [await contents()]
   const changes = [{ a: '2' }, { a: '3' }, { new: '1' }, { new: '2' }]
-  for (const files of changes) {
+  for (const [second, files] of changes.entries()) {
     repo.write(files)
+    // Some systems count the time in steps that are longer than a quick machine takes for two changes.
+    for (const name of Object.keys(files)) utimesSync(join(repo.path, name), second, second)
     seen.push(await contents())
   }
   repo.git('add', '-A')

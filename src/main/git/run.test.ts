@@ -1,6 +1,7 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
 import { currentBranch, git, headCommit, isRepositoryRoot } from './run.ts'
 
@@ -20,9 +21,9 @@ test.each([
   repo.write({ a: '2' })
   const lock = join(repo.path, '.git/index.lock')
   writeFileSync(lock, '')
-  const done = git(repo.path, args)
-  setTimeout(() => rmSync(lock), 150)
-  await done
+  // Whoever holds it is done after the first attempt.
+  fakeGit(`"$GIT" "$@"; code=$?; rm -f '${lock}'; exit $code`)
+  await git(repo.path, args)
   expect(repo.git('status', '--porcelain')).not.toBe(' M a')
 })
 

@@ -259,7 +259,8 @@ describe('removal', () => {
     const { tree, branch } = await taskIn(repo)
     const write = 'i=0; echo; while [ $i -lt 20000 ]; do i=$((i+1)); mkdir -p "$PWD/out"; : > f$i || exit; done'
     const writer = spawn('sh', ['-c', write], { cwd: tree.path, stdio: ['ignore', 'pipe', 'ignore'] })
-    const writerEnded = once(writer, 'exit')
+    // Not before what it has started, which would put the folder back.
+    const writerEnded = once(writer, 'close')
     await once(writer.stdout, 'data')
     await removeWorktree(repo.path, tree.path, branch, true)
     writer.kill()

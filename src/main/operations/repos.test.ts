@@ -1,8 +1,9 @@
-import { cpSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { subscribe } from '../events.ts'
@@ -47,18 +48,14 @@ test('neither a diff nor an agent waits until many repositories have been read',
   const names = Array.from({ length: 60 }, (_, at) => `repo${at}`)
   for (const name of names) cpSync(one.path, join(folder, name), { recursive: true })
   const { id } = projectWith(folder, names)
-  const ended: string[] = []
-  const list = repos.list(id).then((found) => {
-    ended.push('list')
-    return found
-  })
-  await delay(100)
-  await Promise.all([
-    repos.diff(id, 'repo59').then(() => ended.push('diff')),
-    inBackground(processTurn).then(() => ended.push('agent')),
-  ])
+  const gate = makeFolder({ closed: '' })
+  const wait = `touch ${gate}/reached; while [ -e ${gate}/closed ]; do sleep 0.05; done`
+  fakeGit(`case "$*" in *status*) ${wait};; esac; exec "$GIT" "$@"`)
+  const list = repos.list(id)
+  await vi.waitUntil(() => existsSync(join(gate, 'reached')), PATIENCE)
+  await Promise.all([repos.diff(id, 'repo59'), inBackground(processTurn)])
+  rmSync(join(gate, 'closed'))
   expect((await list).map(({ path, files }) => [path, files.length])).toEqual(names.toSorted().map((name) => [name, 1]))
-  expect(ended.at(-1)).toBe('list')
 })
 
 test('many repositories are told as each would be by itself, whatever is wrong with some', async () => {
