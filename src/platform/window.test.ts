@@ -95,8 +95,8 @@ test('a page that reloads in the middle of large messages starts anew', async ()
       kivo.projects.update(text.length, bytes(100_000))
     } else {
       sessionStorage.loaded = true
-      kivo.projects.update('never whole', new Uint8Array(8_000_000))
-      setTimeout(() => location.reload(), 10)
+      kivo.projects.update('never whole', new Uint8Array(50_000_000))
+      location.reload()
     }
   `)
   const [length, file] = await told
@@ -124,10 +124,10 @@ test.runIf(canBeUser)('the browser sees no reason to put a warning above the pag
 })
 
 test('a page that can not start is a failure, and one that keeps crashing costs the window only', async () => {
-  const [program, starter, broken, pid] = ['program', 'starter', 'broken', 'pid'].map((name) => join(folder, name))
+  const [program, starter, broken, pids] = ['program', 'starter', 'broken', 'pids'].map((name) => join(folder, name))
   const write = (file: string, command: string): void => writeFileSync(file, `#!/bin/sh\n${command}\n`, { mode: 0o700 })
   write(program!, `exec '${findBrowser()}' --no-sandbox '--renderer-cmd-prefix=${starter}' "$@"`)
-  write(starter!, `[ -e '${broken}' ] && exit 1\necho $$ > '${pid}'\nexec "$@"`)
+  write(starter!, `[ -e '${broken}' ] && exit 1\necho $$ >> '${pids}'\nexec "$@"`)
   vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
   onTestFinished(() => void vi.unstubAllEnvs())
 
@@ -137,7 +137,8 @@ test('a page that can not start is a failure, and one that keeps crashing costs 
   rmSync(broken!)
   await show('')
   writeFileSync(broken!, '')
-  process.kill(Number(readFileSync(pid!, 'utf8')), 'SIGKILL')
+  // Some browsers keep another one ready.
+  spawnSync('kill', ['-9', ...readFileSync(pids!, 'utf8').trim().split('\n')])
   await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), PATIENCE)
   expect(onClosed).not.toHaveBeenCalled()
 })
@@ -167,8 +168,12 @@ test('in the Dock a browser goes on without its window, brings it back when aske
   const browser = (): string => readlinkSync(join(profile, 'SingletonLock'))
 
   const onDockClick = vi.fn()
-  const closing = 'setTimeout(() => close(), 100)'
-  await show(closing, { onDockClick, debugPort: '0' })
+  // A page that closes as soon as its window has been shown.
+  let showing: Promise<void> | undefined
+  handleRequest(IPC.models, () => showing)
+  const showForAMoment = (more: Partial<WindowOptions>): Promise<void> =>
+    (showing = show('kivo.models().then(() => close())', more))
+  await showForAMoment({ onDockClick, debugPort: '0' })
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce(), PATIENCE)
   const first = browser()
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
@@ -185,7 +190,7 @@ test('in the Dock a browser goes on without its window, brings it back when aske
   await vi.waitFor(() => expect(onDockClick).toHaveBeenCalledOnce(), PATIENCE)
   expect(browser()).toBe(first)
 
-  await show(closing, { onDockClick })
+  await showForAMoment({ onDockClick })
   expect(browser()).not.toBe(first)
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledTimes(2), PATIENCE)
   expect(onQuit).not.toHaveBeenCalled()

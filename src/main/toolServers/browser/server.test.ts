@@ -17,7 +17,7 @@ import type { ScreenshotResult } from './screenshot.ts'
 import { parseScreenshotArgs } from './screenshotArgs.ts'
 
 const PAGE = `<!doctype html><title>Shop</title><body style="margin:0;background:#00ff00"><h1>Basket</h1>
-  <script>console.error('price is missing'); setTimeout(() => { throw new Error('late') })</script>`
+  <script>console.error('price is missing'); onload = () => { throw new Error('late') }</script>`
 
 let script: string
 let site: Server
@@ -126,8 +126,7 @@ it.each([
 it('lets one process install at a time, and none wait for one that has ended', async () => {
   const folder = makeFolder()
   const lock = join(folder, 'kivo-automation-install.lock')
-  const { pid } = spawnSync('true')
-  writeFileSync(lock, JSON.stringify({ pid, ts: Date.now() }))
+  writeFileSync(lock, JSON.stringify({ pid: 2 ** 30, ts: Date.now() }))
   const steps: string[] = []
   const install = (name: string): Promise<void> =>
     withInstallLock(folder, async () => {
