@@ -1,7 +1,8 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { agentEnv, hasCdPath, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
 
 let before: NodeJS.ProcessEnv
@@ -32,12 +33,11 @@ test('takes PATH from between the markers, after any greeting', async () => {
 })
 
 test('does not wait for a job that the shell leaves in the background', async () => {
-  useShell('PATH=/one:$PATH; sleep 5 & eval "$2"')
+  useShell('PATH=/one:$PATH; while [ -e "$0" ]; do sleep 0.05; done & eval "$2"')
   process.env['PATH'] = '/usr/bin:/bin'
-  const began = Date.now()
-  await loadShellPath()
-  expect(Date.now() - began).toBeLessThan(4000)
+  await loadShellPath(PATIENCE.timeout)
   expect(process.env['PATH']).toBe(`/one:/usr/bin:/bin:${extra}`)
+  rmSync(process.env['SHELL']!)
 })
 
 test.each([

@@ -13,7 +13,7 @@ it('lets one process in at a time, also when many meet the lock of a killed one'
     import { rmSync, writeFileSync } from 'node:fs'
     import { withFileLock } from './src/main/base/fileLock.ts'
     const [lock, inside] = process.argv.slice(2)
-    const options = { subject: 'test', pollMs: 1, waitMs: 20_000, staleMs: 60_000 }
+    const options = { subject: 'test', pollMs: 1, waitMs: 170_000, staleMs: 60_000 }
     const write = (file: string, content: string): boolean => {
       try {
         writeFileSync(file, content, { flag: 'wx' })

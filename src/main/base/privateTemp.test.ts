@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -17,7 +18,7 @@ test('programs can open sockets below the long temporary folder of macOS, and no
   expect(join('/private', socket).length).toBeLessThanOrEqual(103)
   mkdirSync(dirname(socket))
   const server = createServer().listen(socket)
-  await vi.waitFor(() => expect(server.listening).toBe(true))
+  await once(server, 'listening')
   server.close()
   emptyPrivateTemp()
   expect(folders.filter((folder) => existsSync(folder))).toEqual([])

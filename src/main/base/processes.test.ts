@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
+import { runPastLimit } from '../../../tests/support/timeLimit.ts'
 import { markedInTable } from './markedProcesses.ts'
 import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
@@ -86,7 +87,12 @@ test('tells a missing program from a missing working folder', async () => {
 })
 
 test('a probe that hangs is killed at its time limit', async () => {
-  const result = await probe('sh', ['-c', 'trap "" TERM; echo half; sleep 600'], { timeoutMs: 1000 })
+  const begun = join(mkdtempSync(join(tmpdir(), 'processes-')), 'begun')
+  const script = `trap "" TERM; echo half; touch ${begun}; sleep 600`
+  const result = await runPastLimit(
+    () => existsSync(begun),
+    (timeoutMs) => probe('sh', ['-c', script], { timeoutMs }),
+  )
   expect(result).toMatchObject({ code: null, stdout: 'half\n', timedOut: true })
 })
 
@@ -94,6 +100,6 @@ test('stopping everything waits for the processes, within the limit', async () =
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
   const script = `trap 'echo bye > ${folder}/bye; exit' TERM; echo ready; while true; do sleep 0.05; done`
   await new Promise<unknown>((ready) => startProcess('sh', ['-c', script], { onStdout: ready }))
-  await stopAllProcesses(3000)
+  await stopAllProcesses(PATIENCE.timeout)
   expect(existsSync(join(folder, 'bye'))).toBe(true)
 })

@@ -29,7 +29,6 @@ test('names the tools of all pages and ends its session', async () => {
 test.each<[string, Interception, string?]>([
   ['refuses', (_request, response) => Boolean(response.writeHead(401).end()), ' (HTTP 401)'],
   ['leads elsewhere', (_request, response) => Boolean(response.writeHead(302, { location: '/mcp' }).end())],
-  ['is silent', () => true],
   [
     'has tools without a name',
     ({ id, method }, response) => {
@@ -47,10 +46,13 @@ test.each<[string, Interception, string?]>([
   ['names no version', ({ id }, response) => Boolean(response.end(JSON.stringify({ id, result: {} })))],
 ])('fails at a server that %s', async (_fault, interception, status = '') => {
   intercept = interception
-  expect(await testConnection(add(), 500)).toEqual({
-    ok: false,
-    error: `MCP connection failed${status}. Check the URL and authentication, then retry.`,
-  })
+  const error = `MCP connection failed${status}. Check the URL and authentication, then retry.`
+  expect(await testConnection(add())).toEqual({ ok: false, error })
+})
+
+test('does not wait for ever for a server that is silent', async () => {
+  intercept = () => true
+  expect(await testConnection(add(), 100)).toMatchObject({ ok: false })
 })
 
 test.each<[Partial<McpServerConfig>, RegExp]>([

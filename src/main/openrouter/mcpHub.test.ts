@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playMcpServer, type Interception } from '../../../tests/support/mcp/httpServer.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
@@ -9,8 +10,8 @@ import { formatMcpCallResult } from './mcpResult.ts'
 
 const SCRIPT = join(import.meta.dirname, '../../../tests/support/mcp/server.mjs')
 
-// Far shorter than what a broken connection would wait for.
-vi.setConfig({ testTimeout: 30_000 })
+// Shorter than what a broken connection would wait for.
+vi.setConfig({ testTimeout: PATIENCE.timeout })
 
 const closers: (() => unknown)[] = []
 afterEach(async () => {
@@ -31,7 +32,7 @@ async function remote(name: string, intercept?: Interception) {
 async function connect(
   servers: readonly ResolvedMcpServer[],
   options: Partial<McpHubOptions> = {},
-  initTimeoutMs = 10_000,
+  initTimeoutMs = PATIENCE.timeout,
 ): Promise<OpenRouterMcpHub> {
   const hub = new OpenRouterMcpHub(false, initTimeoutMs)
   closers.push(() => hub.close())
@@ -67,9 +68,11 @@ describe('servers that are started', () => {
     const silent = started('silent', 'silent')
     const missing: ResolvedMcpServer = { ...started('missing'), command: 'no-such-server' }
     const old: ResolvedMcpServer = { name: 'old', transport: 'sse', url: 'http://localhost/', headers: {} }
-    const hub = await connect([silent, missing, old, started('fine')], {}, 1000)
-    expect(hub.warnings).toEqual([
+    expect((await connect([silent], {}, 100)).warnings).toEqual([
       'MCP server "silent" could not start and was skipped.',
+    ])
+    const hub = await connect([missing, old, started('fine')])
+    expect(hub.warnings).toEqual([
       'MCP server "missing" could not start and was skipped.',
       'MCP server "old" skipped: OpenRouter API requires Streamable HTTP or stdio.',
     ])

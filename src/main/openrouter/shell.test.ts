@@ -5,6 +5,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import { allows, type Attempt } from '../../../tests/support/sandbox.ts'
+import { runPastLimit } from '../../../tests/support/timeLimit.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import type { ShellResult } from '../commands/boundedCommand.ts'
 import { buildSandboxProfile, runSandboxedBash, spawnShellBounded, type BoundedShellOptions } from './shell.ts'
@@ -20,16 +21,26 @@ const pidIn = (name: string): number => Number(readFileSync(join(folder, name), 
 const untilWritten = (name: string): Promise<unknown> =>
   vi.waitUntil(() => existsSync(join(folder, name)) && pidIn(name) > 0, PATIENCE)
 
-test.each<[string, Partial<ShellResult>, number?]>([
+test.each<[string, Partial<ShellResult>]>([
   ['echo one; echo two >&2; exit 3', { exitCode: 3, output: 'one\ntwo\nCommand exited with code 3.' }],
   ['kill -9 $$', { exitCode: null, output: 'Command terminated by signal SIGKILL.' }],
   ['head -c 100000 /dev/zero | tr "\\0" x', { output: `Earlier output truncated.\n${'x'.repeat(32_768)}` }],
-  ['echo so far; sleep 600', { timedOut: true, output: 'so far\nCommand timed out after 1 seconds.' }, 1],
-  // Whoever still holds the output may have more to say.
-  ['sleep 600 & echo started', { timedOut: true, output: 'started\nCommand timed out after 1 seconds.' }, 1],
   [`true ${'x'.repeat(3_000_000)}`, { exitCode: null, output: 'Sandbox execution failed: spawn E2BIG' }],
-])('%.40s', async (command, expected, timeoutSec = 60) => {
-  expect(await run(command, { timeoutSec })).toMatchObject({ timedOut: false, cancelled: false, ...expected })
+])('%.40s', async (command, expected) => {
+  expect(await run(command)).toMatchObject({ timedOut: false, cancelled: false, ...expected })
+})
+
+test.each([
+  ['a command that goes on', 'echo so far; touch on; sleep 600', 'on'],
+  // It may have more to say.
+  ['what still holds the output', 'sleep 600 & echo so far; touch held', 'held'],
+])('the time limit ends %s', async (_what, command, mark) => {
+  const result = await runPastLimit(
+    () => existsSync(join(folder, mark)),
+    (limitMs) => run(command, { timeoutSec: limitMs / 1000 }),
+  )
+  const output = 'so far\nCommand timed out after 3600 seconds.'
+  expect(result).toMatchObject({ timedOut: true, cancelled: false, output })
 })
 
 test('what a command leaves in its group ends with it', async () => {

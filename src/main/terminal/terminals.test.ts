@@ -3,6 +3,7 @@ import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { probe } from '../base/processes.ts'
 import { type BusEvent, subscribe } from '../events.ts'
 import {
@@ -49,7 +50,7 @@ test('a terminal keeps running and remembers what it printed', async () => {
 
 test.runIf(process.platform === 'linux')('no program started beside a terminal can type into it', async () => {
   ensureTerminal('private', folder)
-  const { stdout } = await probe('ls', ['-l', '/proc/self/fd'], { timeoutMs: 5000 })
+  const { stdout } = await probe('ls', ['-l', '/proc/self/fd'], { timeoutMs: PATIENCE.timeout })
   expect(stdout).toContain('/proc/')
   expect(stdout).not.toContain('ptmx')
 })

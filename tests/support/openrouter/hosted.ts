@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, vi } from 'vitest'
+import { beforeAll, beforeEach } from 'vitest'
 import { useDatabase } from '../database.ts'
 import { leadServiceTo } from './dispatcher.ts'
 import { enterKey } from './key.ts'
@@ -7,8 +7,6 @@ import { startService, type Service } from './service.ts'
 
 /** Gives every test of the file a new store with a key and a catalog, and all of them one stand-in for the provider. */
 export function playHostedModels(): { readonly service: () => Service; readonly folder: () => string } {
-  // Many of these requests are long, and a busy machine takes its time.
-  vi.setConfig({ testTimeout: 60_000 })
   const running = new Map<'service', Service>()
   const service = (): Service => running.get('service')!
   beforeAll(async () => {

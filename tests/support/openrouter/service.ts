@@ -96,7 +96,7 @@ export async function startService(script: Script = [{ text: 'Hello' }]): Promis
       const { status, message = 'Provider returned error' } = refusal ?? step
       return answer(response, status!, { error: { code: status, message } }, refusal ? {} : step.headers)
     }
-    const id = step.id ?? `gen-${Date.now()}-${turn}`
+    const id = step.id ?? `gen-${Date.now()}-${requests.length}`
     const speech = speechOf(step, body, models)
     if (speech.calls.length > 0 && speech.reasoning.length > 0) sealed.set(speech.calls[0]!.id, seal(speech.reasoning))
     const cost = (speech.usage as { readonly cost: number | null }).cost

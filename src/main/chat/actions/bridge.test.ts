@@ -13,10 +13,7 @@ const session: AgentToolSession = {
   counters: new Map(),
   authorize: () => undefined,
 }
-const bridge = new AgentToolsBridge(async (_session, tool, input) => ({ tool, input }), {
-  requestMs: 2000,
-  headersMs: 300,
-})
+const bridge = new AgentToolsBridge(async (_session, tool, input) => ({ tool, input }))
 afterAll(() => bridge.close())
 
 /** Everything that comes back until the bridge closes the connection. */
@@ -74,9 +71,13 @@ it('hears only its own server, and tells everybody else why not', async () => {
     noJson: '400',
     chunked: '413',
   })
-  const before = performance.now()
-  await raw(port, 'POST /v1/tools/get_task HTTP/1.1\r\nHost: 127')
-  expect(performance.now() - before).toBeLessThan(2000)
+})
+
+it('waits less for the beginning of a request than for all of it', async () => {
+  const impatient = new AgentToolsBridge(async () => ({}), { requestMs: 600_000, headersMs: 50 })
+  const { url } = await impatient.lease(session)
+  expect(await raw(Number(url.split(':')[2]), 'POST /v1/tools/get_task HTTP/1.1\r\nHost: 127')).toMatch(/ 408 /)
+  await impatient.close()
 })
 
 it('asks after each wait whether the call may go on', async () => {

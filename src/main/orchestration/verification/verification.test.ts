@@ -11,8 +11,10 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '../../../../tests/support/repos.ts'
+import { runPastLimit } from '../../../../tests/support/timeLimit.ts'
 import { resolveGitDir } from '../../git/run.ts'
 import { privateTempRoot } from '../../base/privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
@@ -160,7 +162,8 @@ describe('runVerifyCommands', () => {
 
   it('ends what checks leave running, and never waits for what escapes', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
-    const pidFile = join(makeFolder(), 'pid')
+    const notes = makeFolder()
+    const [pidFile, begun] = [join(notes, 'pid'), join(notes, 'begun')]
     const stop = new AbortController()
     const run = runVerifyCommands({
       cwd,
@@ -168,21 +171,26 @@ describe('runVerifyCommands', () => {
       commands: specs(
         `sleep 600 > /dev/null 2>&1 & echo $! > ${pidFile}`,
         'sleep 600 &',
-        'setsid sleep 10 & echo started; sleep 600',
+        `setsid sleep 10 & touch ${begun}; sleep 600`,
       ),
       signal: stop.signal,
-      onProgress: (command) => {
-        if (command.startsWith('setsid')) setTimeout(() => stop.abort(new Error('The task was stopped')), 200)
-      },
     })
-    await expect(run).rejects.toThrow('The task was stopped')
+    const stopped = expect(run).rejects.toThrow('The task was stopped')
+    await vi.waitUntil(() => existsSync(begun), PATIENCE)
+    stop.abort(new Error('The task was stopped'))
+    await stopped
     const { stdout } = spawnSync('ps', ['-o', 'state=', '-p', readFileSync(pidFile, 'utf8').trim()])
     expect(String(stdout).trim()).toMatch(/^(Z.*)?$/)
   })
 
   it('goes on after a check that takes too long', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
-    const results = await runVerifyCommands({ cwd, commands: specs('echo busy; sleep 600', 'true'), timeoutMs: 300 })
+    const begun = join(makeFolder(), 'begun')
+    const commands = specs(`echo busy; touch ${begun}; sleep 600`, 'true')
+    const results = await runPastLimit(
+      () => existsSync(begun),
+      (timeoutMs) => runVerifyCommands({ cwd, commands, timeoutMs }),
+    )
     expect(results).toMatchObject([{ status: 'timeout', summary: 'Timed out', output: 'busy' }, { status: 'passed' }])
   })
 

@@ -237,24 +237,23 @@ it('lends packages until the last who needs them has ended, and not for whoever 
 })
 
 it('tells a time-out, a missing program and a skipped check', () => {
-  const cwd = makeFolder()
-  const defaultCommands = [
-    { command: 'npm test', reason: 'dependencies not installed' },
-    { command: 'no-such-program' },
-    // It has left the group, and still holds the output.
-    { command: 'setsid sleep 5 & sleep 30' },
-    { command: 'true' },
-  ]
-  const { status, text } = run(prepare({ cwd, defaultCommands }), '--timeout=1')
-  expect(status).toBe(1)
-  expect(text.replaceAll(/\/\S+\.log/g, 'LOG')).toBe(
-    `SKIPPED: npm test (dependencies not installed)
+  const told = (defaultCommands: TestToolsContext['defaultCommands'], ...args: readonly string[]) => {
+    const { status, text } = run(prepare({ cwd: makeFolder(), defaultCommands }), ...args)
+    return { status, text: text.replaceAll(/\/\S+\.log/g, 'LOG') }
+  }
+  const missing = [{ command: 'npm test', reason: 'dependencies not installed' }, { command: 'no-such-program' }]
+  expect(told(missing)).toEqual({
+    status: 1,
+    text: `SKIPPED: npm test (dependencies not installed)
 
 NOT FOUND: no-such-program (command not found, exit 127) - Full log: LOG
-
-TIMEOUT: setsid sleep 5 & sleep 30 (after 1s) - Full log: LOG
 `,
-  )
+  })
+  // It has left the group, and still holds the output.
+  expect(told([{ command: 'setsid sleep 5 & sleep 30' }, { command: 'true' }], '--timeout=1')).toEqual({
+    status: 1,
+    text: 'TIMEOUT: setsid sleep 5 & sleep 30 (after 1s) - Full log: LOG\n',
+  })
 })
 
 it.each([
