@@ -26,8 +26,7 @@ test('what was printed in time is kept, also when the core was too busy to read 
     onStdout: (chunk) => (size += chunk.length),
     trailingOutputMs: 1,
   })
-  const busyUntil = Date.now() + 300
-  while (Date.now() < busyUntil);
+  while (isAlive(running.pid!));
   await running.end
   expect(size).toBe(60_000)
 })

@@ -117,13 +117,16 @@ test('changes of one checkout wait for each other, however it is reached', async
   symlinkSync(repo.path, join(folder, 'same'))
   const [direct, linked] = [projectWith(repo.path, ['.']), newProject(join(folder, 'same'))]
   updateProject(linked.id, { settings: { ...linked.settings, repos: ['.'] } })
-  updateProject(direct.id, {
-    settings: { ...getProject(direct.id).settings, deployCommands: { '.': 'sleep 0.5; git log --oneline | wc -l' } },
-  })
+  const gate = makeFolder({ closed: '' })
+  const deploy = `while [ -e ${gate}/closed ]; do sleep 0.05; done; git log --oneline | wc -l`
+  updateProject(direct.id, { settings: { ...getProject(direct.id).settings, deployCommands: { '.': deploy } } })
   repo.write({ 'new.txt': 'x' })
   repo.git('add', '-A')
   const deployed = repos.deploy(direct.id, '.')
   const committed = repos.commit(linked.id, '.', 'Second')
+  // They take longer than a commit that does not wait.
+  for (let read = 0; read < 10; read += 1) await repos.status(linked.id, '.')
+  rmSync(join(gate, 'closed'))
   expect((await deployed).message.trim()).toBe('1')
   expect((await committed).ok).toBe(true)
 })
