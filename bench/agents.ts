@@ -1,4 +1,4 @@
-import { parseClaudeLine } from '../src/main/agents/claudeLines.ts'
+import { parseClaudeLine } from '../src/main/agents/claude/lines.ts'
 import { parserState } from '../src/main/agents/parsers.ts'
 import { runTool } from '../src/main/agents/run.ts'
 import { getDb, initDb } from '../src/main/db/open.ts'

@@ -15,7 +15,7 @@ const STAND_ALONE = {
   'commands/broker/intercept': 'src/main/commands/broker/interceptMain.ts',
   'commands/broker/shim': 'src/main/commands/broker/shimMain.ts',
   'openrouter/search': 'src/main/openrouter/tools/searchMain.ts',
-  'toolServers/agent': 'src/main/toolServers/agent/serverMain.ts',
+  'toolServers/assistant': 'src/main/toolServers/assistant/serverMain.ts',
   'toolServers/browser': 'src/main/toolServers/browser/serverMain.ts',
   'toolServers/project': 'src/main/toolServers/project/serverMain.ts',
   'toolServers/tests': 'src/main/toolServers/tests/serverMain.ts',

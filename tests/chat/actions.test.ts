@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest'
-import { AGENT_TOOL_LIMITS, type AgentToolName } from '../../src/shared/agentTools.ts'
+import { AGENT_TOOL_LIMITS, type AgentToolName } from '../../src/shared/assistantTools.ts'
 import { withTaskLock } from '../../src/main/base/locks.ts'
 import { createAgentToolActions } from '../../src/main/chat/actions/actions.ts'
 import { AgentToolError, type AgentToolSession } from '../../src/main/chat/turns/agentTools.ts'

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AgentToolName } from '../../src/shared/agentTools.ts'
+import type { AgentToolName } from '../../src/shared/assistantTools.ts'
 import type { ChatMessage, ChatSource, Project, ProjectSettingsData } from '../../src/shared/types.ts'
 import { createAgentToolActions } from '../../src/main/chat/actions/actions.ts'
 import { notifyChatResult, setChatViewState, startChatNotifications } from '../../src/main/chat/notifications.ts'

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../shared/types.ts'
-import { parseClaudeLine } from './claudeLines.ts'
+import { parseClaudeLine } from './claude/lines.ts'
 import { type LineParser, parseCursorLine, parseGeminiLine, type ParserState, parserState } from './parsers.ts'
-import { codexLineParser } from './codexLines.ts'
+import { codexLineParser } from './codex/lines.ts'
 import { clip, summarizeToolInput, unwrapShell } from './toolText.ts'
 
 function parse(parser: LineParser, lines: readonly unknown[]): { events: readonly AgentEvent[]; state: ParserState } {

@@ -1,10 +1,10 @@
 import type { AgentProvider } from '../../shared/types.ts'
 import { openRouterAdapter } from '../openrouter/adapter.ts'
-import { geminiAdapter } from '../agents/antigravity.ts'
-import { claudeAdapter } from '../agents/claude.ts'
-import { codexAdapter } from '../agents/codex.ts'
+import { geminiAdapter } from '../agents/antigravity/adapter.ts'
+import { claudeAdapter } from '../agents/claude/adapter.ts'
+import { codexAdapter } from '../agents/codex/adapter.ts'
 import type { AgentAdapter } from '../agents/contract.ts'
-import { cursorAdapter } from '../agents/cursor.ts'
+import { cursorAdapter } from '../agents/cursor/adapter.ts'
 
 const adapters: Readonly<Record<AgentProvider, AgentAdapter>> = {
   claude: claudeAdapter,

@@ -1,4 +1,4 @@
-import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/agentTools.ts'
+import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/assistantTools.ts'
 import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../shared/browserTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../shared/testTools.ts'

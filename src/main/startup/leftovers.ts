@@ -1,6 +1,6 @@
 import { uptime } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { removeLeftoverOverlays } from '../agents/codexOverlay.ts'
+import { removeLeftoverOverlays } from '../agents/codex/overlay.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { emptyPrivateTemp } from '../base/privateTemp.ts'
 import { probe, signalGroup } from '../base/processes.ts'

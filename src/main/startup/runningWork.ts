@@ -1,4 +1,4 @@
-import { flushClaudeUsageCache } from '../accounts/usage/claudeSnapshots.ts'
+import { flushClaudeUsageCache } from '../accounts/programs/claudeSnapshots.ts'
 import { cancelBackup } from '../backup/archive.ts'
 import { stopAllProcesses } from '../base/processes.ts'
 import { approvalsEnded } from '../chat/approvals/executor.ts'

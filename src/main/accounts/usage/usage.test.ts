@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SubscriptionUsage } from '../../../shared/types.ts'
 import { initDb } from '../../db/open.ts'
-import { fetchClaude, keepRateLimitEvent, readResets } from './claude.ts'
-import { assign, codexWindow, fetchCodex } from './codex.ts'
+import { fetchClaude, keepRateLimitEvent, readResets } from '../programs/claudeUsage.ts'
+import { assign, codexWindow, fetchCodex } from '../programs/codexUsage.ts'
 import { readAgyUsage } from './otherTools.ts'
 import { getSubscriptionUsage, invalidateUsageCache } from './usage.ts'
 
@@ -38,11 +38,11 @@ beforeEach(() => {
 })
 
 // A reading is saved a moment later, wherever the data folder is by then.
-afterEach(async () => (await import('./claudeSnapshots.ts')).flushClaudeUsageCache())
+afterEach(async () => (await import('../programs/claudeSnapshots.ts')).flushClaudeUsageCache())
 
 test('refusals make the pause between questions longer, and a success ends it', async () => {
   vi.resetModules()
-  const claude = await import('./claude.ts')
+  const claude = await import('../programs/claudeUsage.ts')
   const refused = (headers = {}): Response => new Response(null, { status: 429, headers })
   const transport = answers(refused(), refused(), refused({ 'retry-after': '120' }), used(40))
   for (const seconds of [60, 120, 120]) {
@@ -66,12 +66,12 @@ test('refusals make the pause between questions longer, and a success ends it', 
 
 test('a restart shows the last readings, and a window that has reset since is empty', async () => {
   vi.resetModules()
-  const before = await import('./claude.ts')
+  const before = await import('../programs/claudeUsage.ts')
   await before.fetchClaude(answers(used(80, '2026-03-01T13:00:00Z')), now)
-  ;(await import('./claudeSnapshots.ts')).flushClaudeUsageCache()
+  ;(await import('../programs/claudeSnapshots.ts')).flushClaudeUsageCache()
 
   vi.resetModules()
-  const after = await import('./claude.ts')
+  const after = await import('../programs/claudeUsage.ts')
   writeLogin({ accessToken: 't', refreshToken: 'r', expiresAt: now - 1 })
   const transport = answers()
   const stale = { status: 'ok', message: 'Usage updates after your next Claude run', plan: 'max' }
@@ -83,7 +83,7 @@ test('a restart shows the last readings, and a window that has reset since is em
 
 test('readings and pauses from ahead are ignored once the clock is right again', async () => {
   vi.resetModules()
-  const claude = await import('./claude.ts')
+  const claude = await import('../programs/claudeUsage.ts')
   const ahead = now + 30 * 24 * 60 * MINUTE
   writeLogin({ accessToken: 't', refreshToken: 'r', expiresAt: ahead + 9 * MINUTE })
   const transport = answers(used(100), new Response(null, { status: 429 }), used(40))
@@ -95,7 +95,7 @@ test('readings and pauses from ahead are ignored once the clock is right again',
 
 test.each([{}, [], { five_hour: 'full' }])('the answer %j leaves the last reading in place', async (empty) => {
   vi.resetModules()
-  const claude = await import('./claude.ts')
+  const claude = await import('../programs/claudeUsage.ts')
   const transport = answers(used(100), Response.json(empty))
   await claude.fetchClaude(transport, now)
   expect(await claude.fetchClaude(transport, now + 2 * MINUTE)).toMatchObject({

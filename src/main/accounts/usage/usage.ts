@@ -1,7 +1,7 @@
 import type { SubscriptionProvider, SubscriptionUsage, SubscriptionUsageReport } from '../../../shared/types.ts'
 import { activeAccountId } from '../store.ts'
-import { claudeFallback, fetchClaude, keepRateLimitEvent } from './claude.ts'
-import { fetchCodex } from './codex.ts'
+import { claudeFallback, fetchClaude, keepRateLimitEvent } from '../programs/claudeUsage.ts'
+import { fetchCodex } from '../programs/codexUsage.ts'
 import { fetchCursor, fetchGemini } from './otherTools.ts'
 import { base, isRecent } from './records.ts'
 

@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { AGENT_TOOL_NAMES, type AgentToolName, isAgentToolName } from '../../../shared/agentTools.ts'
+import { AGENT_TOOL_NAMES, type AgentToolName, isAgentToolName } from '../../../shared/assistantTools.ts'
 import { errorText } from '../../../shared/texts.ts'
 import { operationContext } from '../../base/operationContext.ts'
-import type { AgentToolResult } from '../../toolServers/agent/context.ts'
+import type { AgentToolResult } from '../../toolServers/assistant/context.ts'
 import {
   AgentToolError,
   type AgentToolErrorCode,

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { isProgram } from '../../agentGuard/script.ts'
 import { makePrivateFile, type PrivateFile } from '../../base/privateTemp.ts'
-import { type AgentToolsContext, contextSchema } from '../../toolServers/agent/context.ts'
+import { type AgentToolsContext, contextSchema } from '../../toolServers/assistant/context.ts'
 
 /** Hands a lease to the tool server. The token stands nowhere else: not in its environment, not on its command line. */
 export function prepareAgentToolsContext(context: AgentToolsContext): PrivateFile {
@@ -10,6 +10,6 @@ export function prepareAgentToolsContext(context: AgentToolsContext): PrivateFil
 
 /** The server's program. The build puts it beside the core; there is none when the core runs from its sources. */
 export function agentToolsScript(): string | null {
-  const path = fileURLToPath(new URL('toolServers/agent.js', import.meta.url))
+  const path = fileURLToPath(new URL('toolServers/assistant.js', import.meta.url))
   return isProgram(path) ? path : null
 }

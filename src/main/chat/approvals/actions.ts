@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { inputSchemas, requestedAction } from '../../toolServers/agent/inputs.ts'
+import { inputSchemas, requestedAction } from '../../toolServers/assistant/inputs.ts'
 
 /** Comes from the core alone, when an agent has proposed a schedule. */
 const scheduleActivation = z.strictObject({ kind: z.literal('schedule_activate'), scheduleId: z.string() })

@@ -1,4 +1,4 @@
-import { AGENT_TOOL_NAMES } from '../../../shared/agentTools.ts'
+import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
 import { errorText } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, Project, TaskAttachment } from '../../../shared/types.ts'
 import { isUnguardedProvider } from '../../agentGuard/admission.ts'

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import type { AgentEvent } from '../../shared/types.ts'
-import { codexLineParser, plainLogLine } from './codexLines.ts'
-import { type ParserState, parserState } from './parsers.ts'
+import type { AgentEvent } from '../../../shared/types.ts'
+import { codexLineParser, plainLogLine } from './lines.ts'
+import { type ParserState, parserState } from '../parsers.ts'
 
 function parse(lines: readonly object[], usedBefore = {}): { events: readonly AgentEvent[]; state: ParserState } {
   const state = parserState()

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { asRecord, isRecord, numberOf, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { userDataDir } from '../../base/userData.ts'
-import { clampPercent, isRecent } from './records.ts'
+import { clampPercent, isRecent } from '../usage/records.ts'
 
 /**
  * The last readings of every account: one from the provider's endpoint, one from running sessions.

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { createCodexHomeOverlay, removeLeftoverOverlays, sanitizedConfigToml } from './codexOverlay.ts'
+import { createCodexHomeOverlay, removeLeftoverOverlays, sanitizedConfigToml } from './overlay.ts'
 
 const guard = { rules: 'rules', hook: 'the hook', project: '/the/project' }
 

@@ -3,7 +3,7 @@
  * it hands each call on to the core, which knows whether the agent may still act, and ends with its input.
  */
 import { lstatSync, readFileSync } from 'node:fs'
-import { AGENT_TOOLS_CONTEXT_ENV } from '../../../shared/agentTools.ts'
+import { AGENT_TOOLS_CONTEXT_ENV } from '../../../shared/assistantTools.ts'
 import { AGENT_TOOLS_SERVER } from '../../mcp/builtIn.ts'
 import type { ToolServer } from '../rpc.ts'
 import { listTools } from './catalogue.ts'

@@ -15,10 +15,10 @@ import {
   unlinkSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { canonicalPath, inside } from '../base/paths.ts'
-import { tomlString } from '../mcp/agentConfig.ts'
-import { writePrivateFile } from '../base/privateTemp.ts'
-import { userDataDir } from '../base/userData.ts'
+import { canonicalPath, inside } from '../../base/paths.ts'
+import { tomlString } from '../../mcp/agentConfig.ts'
+import { writePrivateFile } from '../../base/privateTemp.ts'
+import { userDataDir } from '../../base/userData.ts'
 
 const LOGIN_FILE = 'auth.json'
 

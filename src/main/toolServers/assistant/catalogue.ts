@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { AGENT_TOOL_NAMES, type AgentToolName, isMutatingTool } from '../../../shared/agentTools.ts'
+import { AGENT_TOOL_NAMES, type AgentToolName, isMutatingTool } from '../../../shared/assistantTools.ts'
 import { inputSchemas } from './inputs.ts'
 
 const DESCRIPTIONS: Readonly<Record<AgentToolName, string>> = {

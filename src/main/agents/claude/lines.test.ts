@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import type { AgentEvent } from '../../shared/types.ts'
-import { parseClaudeLine } from './claudeLines.ts'
-import { classifyFallbackFailure } from './fallback.ts'
-import { parserState, type ParserState } from './parsers.ts'
+import type { AgentEvent } from '../../../shared/types.ts'
+import { parseClaudeLine } from './lines.ts'
+import { classifyFallbackFailure } from '../fallback.ts'
+import { parserState, type ParserState } from '../parsers.ts'
 
 function parse(...lines: readonly object[]): { readonly events: readonly AgentEvent[]; readonly state: ParserState } {
   return parseWith(parserState(), ...lines)

@@ -1,18 +1,18 @@
-import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
-import { codexMcpConfig } from '../mcp/agentConfig.ts'
-import { makePrivateFile } from '../base/privateTemp.ts'
-import type { PreparedGuard } from '../agentGuard/prepare.ts'
-import { canonicalPath } from '../base/paths.ts'
-import { codexDefaultHome } from '../accounts/credentials.ts'
-import { accountEnv } from '../accounts/store.ts'
-import { hookCall } from './claudeGuard.ts'
-import { createCodexHomeOverlay } from './codexOverlay.ts'
-import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
-import { codexLineParser, plainLogLine } from './codexLines.ts'
-import { codexSessionUsage } from './codexSession.ts'
-import { parserState } from './parsers.ts'
-import { permittedCodexMcpServers } from './permittedServers.ts'
-import { type PrivateFiles, privateFiles } from './privateFiles.ts'
+import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
+import { codexMcpConfig } from '../../mcp/agentConfig.ts'
+import { makePrivateFile } from '../../base/privateTemp.ts'
+import type { PreparedGuard } from '../../agentGuard/prepare.ts'
+import { canonicalPath } from '../../base/paths.ts'
+import { codexDefaultHome } from '../../accounts/credentials.ts'
+import { accountEnv } from '../../accounts/store.ts'
+import { hookCall } from '../claude/guard.ts'
+import { createCodexHomeOverlay } from './overlay.ts'
+import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
+import { codexLineParser, plainLogLine } from './lines.ts'
+import { codexSessionUsage } from './session.ts'
+import { parserState } from '../parsers.ts'
+import { permittedCodexMcpServers } from '../permittedServers.ts'
+import { type PrivateFiles, privateFiles } from '../privateFiles.ts'
 import {
   errorMessage,
   isGuardedRun,
@@ -22,7 +22,7 @@ import {
   runTool,
   safeListener,
   withInstructions,
-} from './run.ts'
+} from '../run.ts'
 
 /** Codex announces on its error output that it reads the prompt. */
 const STDERR_NOISE = /^reading (?:additional )?(?:input|prompt) from stdin/i

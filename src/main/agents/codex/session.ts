@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
 import { join } from 'node:path'
-import { asRecord, type JsonRecord } from '../../shared/json.ts'
+import { asRecord, type JsonRecord } from '../../../shared/json.ts'
 
 /** The end of a session's file that is searched. Codex notes the figures after each answer of the model. */
 const TAIL_BYTES = 4 * 1024 * 1024

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import { kivoPrivateSandboxDenies, mcpPrivateDirs } from './claudeGuard.ts'
+import { kivoPrivateSandboxDenies, mcpPrivateDirs } from './guard.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 

@@ -1,9 +1,9 @@
-import { counter, normalizeUsage } from '../../shared/agentUsage.ts'
-import type { FallbackFailure } from '../../shared/fallback.ts'
-import { asRecord, type JsonRecord, listOf, stringOf } from '../../shared/json.ts'
-import type { AgentEvent } from '../../shared/types.ts'
-import { isRepeat, type ParserState, startSession } from './parsers.ts'
-import { clip, stringifyContent, structuredText, summarizeToolInput } from './toolText.ts'
+import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
+import type { FallbackFailure } from '../../../shared/fallback.ts'
+import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/json.ts'
+import type { AgentEvent } from '../../../shared/types.ts'
+import { isRepeat, type ParserState, startSession } from '../parsers.ts'
+import { clip, stringifyContent, structuredText, summarizeToolInput } from '../toolText.ts'
 
 /** Reads one line of `claude -p --output-format stream-json --verbose`. */
 export function parseClaudeLine(line: unknown, state: ParserState): readonly AgentEvent[] {

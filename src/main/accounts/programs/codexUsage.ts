@@ -5,7 +5,7 @@ import { asRecord, isRecord, type JsonRecord, numberOf, parseJson, present, text
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { codexHome } from '../credentials.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
-import { base, clampPercent, NOT_LOGGED_IN, refreshWindow, timeOf, type Transport } from './records.ts'
+import { base, clampPercent, NOT_LOGGED_IN, refreshWindow, timeOf, type Transport } from '../usage/records.ts'
 
 /** The login's token goes to this address and to no other. */
 const ENDPOINT = 'https://chatgpt.com/backend-api/wham/usage'

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { AgentToolName } from '../../../shared/agentTools.ts'
+import type { AgentToolName } from '../../../shared/assistantTools.ts'
 
 // What each tool takes. The server shows it to the agent, and the core checks every call against it.
 

@@ -1,12 +1,12 @@
 import { readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
-import { isKivoPrivateTempName } from '../agentGuard/tempRoots.ts'
-import type { PreparedGuard } from '../agentGuard/prepare.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
-import type { ResolvedMcpServer } from '../mcp/inject.ts'
-import { makePrivateTemp, privateTempRoots, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
-import { shellQuote } from '../base/shellQuote.ts'
+import { isKivoPrivateTempName } from '../../agentGuard/tempRoots.ts'
+import type { PreparedGuard } from '../../agentGuard/prepare.ts'
+import { canonicalPath, inside } from '../../base/paths.ts'
+import type { ResolvedMcpServer } from '../../mcp/inject.ts'
+import { makePrivateTemp, privateTempRoots, removePrivateTemp, writePrivateFile } from '../../base/privateTemp.ts'
+import { shellQuote } from '../../base/shellQuote.ts'
 
 /** The settings that confine one Claude Code run: its own sandbox for commands, and our hook before every tool call. */
 export function claudeGuardSettings(

@@ -1,8 +1,8 @@
-import { counter, normalizeUsage } from '../../shared/agentUsage.ts'
-import { asRecord, type JsonRecord, listOf, stringOf } from '../../shared/json.ts'
-import type { AgentEvent } from '../../shared/types.ts'
-import { isRepeat, type ParserState, startSession } from './parsers.ts'
-import { clip, MAX_INPUT, stringifyContent, summarizeToolInput, unwrapShell } from './toolText.ts'
+import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
+import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/json.ts'
+import type { AgentEvent } from '../../../shared/types.ts'
+import { isRepeat, type ParserState, startSession } from '../parsers.ts'
+import { clip, MAX_INPUT, stringifyContent, summarizeToolInput, unwrapShell } from '../toolText.ts'
 
 const IMAGE_ITEMS = new Set<unknown>(['image_generation', 'image_generation_call', 'image_gen'])
 const IMAGE_FIELDS = ['saved_path', 'output_path', 'path', 'prompt', 'revised_prompt']

@@ -14,7 +14,7 @@ import {
   timeOf,
   timeOfStamp,
   type Transport,
-} from './records.ts'
+} from '../usage/records.ts'
 
 /** The login's token goes to this address and to no other. */
 const ENDPOINT = 'https://api.anthropic.com/api/oauth/usage?cedar_ember=1&skip_spend=1'

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { AGENT_TOOL_NAMES } from '../../../shared/agentTools.ts'
+import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
 
 /** All that the server knows: where the core listens, and what one attempt of a chat turn may ask of it. */
 export const contextSchema = z.strictObject({

@@ -1,25 +1,25 @@
 import { dirname } from 'node:path'
-import type { FallbackFailure } from '../../shared/fallback.ts'
-import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
-import { CLAUDE_DENY_RULES } from '../agentGuard/denyRules.ts'
-import { CLAUDE_SHELL_START, type ClaudeMcpConfig, claudeMcpConfig } from '../mcp/agentConfig.ts'
-import { guardedGitEnv } from '../agentGuard/gitEnvironment.ts'
+import type { FallbackFailure } from '../../../shared/fallback.ts'
+import { PROJECT_TOOLS_SERVER } from '../../../shared/projectTools.ts'
+import { CLAUDE_DENY_RULES } from '../../agentGuard/denyRules.ts'
+import { CLAUDE_SHELL_START, type ClaudeMcpConfig, claudeMcpConfig } from '../../mcp/agentConfig.ts'
+import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import {
   AGENT_TOOLS_SERVER,
   BROWSER_TOOLS_SERVER,
   TEST_TOOLS_CALL_TIMEOUT_MS,
   TEST_TOOLS_SERVER,
-} from '../mcp/builtIn.ts'
-import type { ResolvedMcpServer } from '../mcp/inject.ts'
-import { accountEnv, accountExists, activeAccountId } from '../accounts/store.ts'
-import { recordClaudeRateLimitEvent } from '../accounts/usage/usage.ts'
-import type { Env } from '../base/env.ts'
-import { claudeGuardSettings, mcpPrivateDirs } from './claudeGuard.ts'
-import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
-import { parseClaudeLine } from './claudeLines.ts'
-import { type LineParser, parserState } from './parsers.ts'
-import { permittedMcpServers } from './permittedServers.ts'
-import { type PrivateFiles, privateFiles } from './privateFiles.ts'
+} from '../../mcp/builtIn.ts'
+import type { ResolvedMcpServer } from '../../mcp/inject.ts'
+import { accountEnv, accountExists, activeAccountId } from '../../accounts/store.ts'
+import { recordClaudeRateLimitEvent } from '../../accounts/usage/usage.ts'
+import type { Env } from '../../base/env.ts'
+import { claudeGuardSettings, mcpPrivateDirs } from './guard.ts'
+import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
+import { parseClaudeLine } from './lines.ts'
+import { type LineParser, parserState } from '../parsers.ts'
+import { permittedMcpServers } from '../permittedServers.ts'
+import { type PrivateFiles, privateFiles } from '../privateFiles.ts'
 import {
   errorMessage,
   isGuardedRun,
@@ -28,7 +28,7 @@ import {
   refuseForeignSession,
   runTool,
   withInstructions,
-} from './run.ts'
+} from '../run.ts'
 
 const WEB_TOOLS = ['WebSearch', 'WebFetch']
 const READING_TOOLS = ['Read', 'Grep', 'Glob']
