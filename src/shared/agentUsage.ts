@@ -1,5 +1,7 @@
 import { asRecord, present } from './json.ts'
-import type { SubscriptionProvider, UsageCounters } from './types.ts'
+import { PROGRAMS, type SubscriptionProvider } from './programs/index.ts'
+import type { ReportedCounter } from './programs/program.ts'
+import type { UsageCounters } from './types.ts'
 
 export type UsageEvent = { readonly type: 'usage' } & UsageCounters
 
@@ -8,49 +10,16 @@ export function counter(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined
 }
 
-type ReportedCounter = 'inputTokens' | 'cacheReadTokens' | 'cacheWriteTokens' | 'outputTokens' | 'reasoningTokens'
-
-/** What each tool calls its counters, the preferred name first. */
-const FIELDS: Readonly<Record<SubscriptionProvider, Readonly<Record<ReportedCounter, readonly string[]>>>> = {
-  claude: {
-    inputTokens: ['input_tokens'],
-    cacheReadTokens: ['cache_read_input_tokens'],
-    cacheWriteTokens: ['cache_creation_input_tokens'],
-    outputTokens: ['output_tokens'],
-    reasoningTokens: [],
-  },
-  codex: {
-    inputTokens: ['input_tokens'],
-    cacheReadTokens: ['cached_input_tokens'],
-    cacheWriteTokens: ['cache_write_input_tokens'],
-    outputTokens: ['output_tokens'],
-    reasoningTokens: ['reasoning_output_tokens'],
-  },
-  gemini: {
-    inputTokens: ['input_tokens'],
-    cacheReadTokens: ['cache_read_tokens'],
-    cacheWriteTokens: ['cache_write_tokens'],
-    outputTokens: ['output_tokens'],
-    reasoningTokens: ['thinking_tokens'],
-  },
-  cursor: {
-    inputTokens: ['inputTokens', 'input_tokens'],
-    cacheReadTokens: ['cacheReadTokens', 'cache_read_tokens'],
-    cacheWriteTokens: ['cacheWriteTokens', 'cache_write_tokens'],
-    outputTokens: ['outputTokens', 'output_tokens'],
-    reasoningTokens: ['reasoningTokens', 'thinking_tokens'],
-  },
-}
-
 /** Turns the final usage record of a tool into the one form that all agents share. */
 export function normalizeUsage(provider: SubscriptionProvider, usage: unknown, costUsd?: unknown): UsageEvent {
-  const raw = asRecord(usage)
+  const { counters } = PROGRAMS[provider]
+  const field = (path: string): unknown =>
+    path.split('.').reduce((value: unknown, name) => asRecord(value)[name], usage)
   const read = (name: ReportedCounter): number | undefined =>
-    counter(FIELDS[provider][name].map((field) => raw[field]).find((value) => value !== undefined && value !== null))
+    counter(counters[name].map(field).find((value) => value !== undefined && value !== null))
   const inputTokens = read('inputTokens')
   const cacheReadTokens = read('cacheReadTokens')
   const cacheWriteTokens = read('cacheWriteTokens')
-  const thinking = provider === 'claude' ? asRecord(raw['output_tokens_details'])['thinking_tokens'] : undefined
   return {
     type: 'usage',
     ...present({
@@ -59,24 +28,26 @@ export function normalizeUsage(provider: SubscriptionProvider, usage: unknown, c
       cacheReadTokens,
       cacheWriteTokens,
       outputTokens: read('outputTokens'),
-      reasoningTokens: read('reasoningTokens') ?? counter(thinking),
+      reasoningTokens: read('reasoningTokens'),
       costUsd: counter(costUsd),
     }),
   }
 }
 
-/** Codex counts cached tokens among its input, Claude Code beside it; of the others nobody knows. */
 function inputShares(
   provider: SubscriptionProvider,
   input = NaN,
   cacheRead = NaN,
   cacheWrite = NaN,
 ): Pick<Partial<Record<keyof UsageCounters, number | undefined>>, 'totalInputTokens' | 'uncachedInputTokens'> {
-  if (provider === 'claude') {
-    return { totalInputTokens: counter(input + cacheRead + cacheWrite), uncachedInputTokens: counter(input) }
+  switch (PROGRAMS[provider].cachedInput) {
+    case 'beside':
+      return { totalInputTokens: counter(input + cacheRead + cacheWrite), uncachedInputTokens: counter(input) }
+    case 'included':
+      return { totalInputTokens: counter(input), uncachedInputTokens: counter(input - cacheRead) }
+    default:
+      return {}
   }
-  if (provider !== 'codex') return {}
-  return { totalInputTokens: counter(input), uncachedInputTokens: counter(input - cacheRead) }
 }
 
 /** A usage event as one line of the timeline; empty when it says nothing. */

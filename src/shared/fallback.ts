@@ -1,72 +1,9 @@
 import { openRouterIssues, type OpenRouterRequirements } from './openrouterIssues.ts'
+import { inferredModelTier, standIn, SUBSCRIPTION_ORDER } from './programs/index.ts'
 import { TIERS } from './settings.ts'
 import type { AgentConfig, AgentRole, ModelOption, SubscriptionProvider, Tier } from './types.ts'
 
 type ModelChoice = Pick<AgentConfig, 'provider' | 'model'>
-
-/** The order in which fallback walks across the subscriptions. */
-export const SUBSCRIPTION_ORDER: readonly SubscriptionProvider[] = ['claude', 'codex', 'gemini', 'cursor']
-
-/** The model of each subscription that stands in for another one of the same tier. */
-export const TIER_TARGETS: Readonly<Record<SubscriptionProvider, Readonly<Record<Tier, AgentConfig>>>> = {
-  claude: {
-    hard: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
-    standard: { provider: 'claude', model: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
-    light: { provider: 'claude', model: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
-    trivial: { provider: 'claude', model: 'claude-haiku-5-5', label: 'Haiku 5.5' },
-  },
-  codex: {
-    hard: { provider: 'codex', model: 'gpt-6.1-sol', label: 'Sol 6.1' },
-    standard: { provider: 'codex', model: 'gpt-6.1-terra', label: 'Terra 6.1' },
-    light: { provider: 'codex', model: 'gpt-6.1-terra', label: 'Terra 6.1' },
-    trivial: { provider: 'codex', model: 'gpt-6-luna', label: 'Luna 6' },
-  },
-  gemini: {
-    hard: { provider: 'gemini', model: 'gemini-4-neon-high', label: 'Gemini 4 Neon (High)' },
-    standard: { provider: 'gemini', model: 'gemini-4-neon-medium', label: 'Gemini 4 Neon (Medium)' },
-    light: { provider: 'gemini', model: 'gemini-3.8-flash-high', label: 'Gemini 3.8 Flash (High)' },
-    trivial: { provider: 'gemini', model: 'gemini-3.8-flash-low', label: 'Gemini 3.8 Flash (Low)' },
-  },
-  cursor: {
-    hard: { provider: 'cursor', model: 'composer-2.5', label: 'Composer 2.5' },
-    standard: { provider: 'cursor', model: 'grok-4.7-high', label: 'Grok 4.7 (High)' },
-    light: { provider: 'cursor', model: 'composer-2.5-fast', label: 'Composer 2.5 Fast' },
-    trivial: { provider: 'cursor', model: 'auto', label: 'Auto' },
-  },
-}
-
-/** How capable each built-in model is, by "<provider>:<model>". */
-export const MODEL_TIER: Readonly<Record<string, Tier>> = {
-  'claude:claude-fable-5-2': 'hard',
-  'claude:claude-opus-5-5': 'hard',
-  'claude:claude-sonnet-5-5': 'standard',
-  'claude:claude-haiku-5-5': 'trivial',
-  'codex:gpt-6.1-sol': 'hard',
-  'codex:gpt-6.1-terra': 'standard',
-  'codex:gpt-6-luna': 'trivial',
-  'gemini:gemini-4-neon-xhigh': 'hard',
-  'gemini:gemini-4-neon-high': 'hard',
-  'gemini:gemini-4-neon-medium': 'standard',
-  'gemini:gemini-4-hydrogen-high': 'hard',
-  'gemini:gemini-3.8-flash-high': 'light',
-  'gemini:gemini-3.8-flash-low': 'trivial',
-  'gemini:claude-opus-5-5-high': 'hard',
-  'gemini:claude-opus-5-5-medium': 'hard',
-  'gemini:claude-opus-5-5-low': 'hard',
-  'gemini:claude-sonnet-5-5-high': 'standard',
-  'gemini:claude-sonnet-5-5-medium': 'standard',
-  'gemini:claude-sonnet-5-5-low': 'standard',
-  'cursor:composer-2.5': 'hard',
-  'cursor:composer-2.5-fast': 'light',
-  'cursor:grok-4.7-high': 'standard',
-  'cursor:grok-4.7-medium': 'standard',
-  'cursor:grok-4.7-low': 'trivial',
-  'cursor:auto': 'trivial',
-}
-
-export function inferredModelTier(agent: ModelChoice): Tier | null {
-  return MODEL_TIER[modelExhaustionKey(agent)] ?? null
-}
 
 /** Antigravity serves Claude models too, on a quota of their own. */
 function isAgyClaudeModel({ provider, model }: ModelChoice): boolean {
@@ -114,7 +51,7 @@ export function fallbackChain(
   const configured = SUBSCRIPTION_ORDER.filter((provider) => workers.some((entry) => entry.provider === provider))
 
   const target = (provider: SubscriptionProvider, tier: Tier): AgentConfig => {
-    const entry = TIER_TARGETS[provider][tier]
+    const entry = standIn(provider, tier)
     return agent.tier ? { ...entry, tier: agent.tier } : entry
   }
   const targets = (providers: readonly SubscriptionProvider[], tier: Tier): readonly AgentConfig[] =>

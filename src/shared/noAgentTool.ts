@@ -1,3 +1,7 @@
+import { PROGRAMS } from './programs/index.ts'
+
+const names = Object.values(PROGRAMS).map(({ name }) => name)
+const all = `${names.slice(0, -1).join(', ')} or ${names.at(-1)}`
+
 /** What a task or a chat says that found none of the agents that could do it. Nothing else is worth telling then. */
-export const NO_AGENT_TOOL =
-  'No agent tool is installed. Install Claude Code, Codex, Antigravity or Cursor Agent, log in, and try again.'
+export const NO_AGENT_TOOL = `No agent tool is installed. Install ${all}, log in, and try again.`

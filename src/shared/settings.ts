@@ -1,3 +1,5 @@
+import { standIn, SUBSCRIPTION_ORDER, type SubscriptionProvider } from './programs/index.ts'
+
 /** The four difficulty tiers, lowest first. The hints are part of what agents are told. */
 export const TIERS = [
   { id: 'trivial', title: 'Trivial', hint: 'typos, renames, one-line config changes' },
@@ -21,9 +23,10 @@ export type TaskColumn = (typeof COLUMNS)[number]['id']
 /** The repository value of a task that edits the loose files of a project folder in place, without git. */
 export const WORKSPACE_TARGET = '@workspace'
 
-export const AGENT_PROVIDERS = ['claude', 'codex', 'gemini', 'cursor', 'openrouter'] as const
+/** The agent programs, and hosted models. */
+export type AgentProvider = SubscriptionProvider | 'openrouter'
 
-export type AgentProvider = (typeof AGENT_PROVIDERS)[number]
+export const AGENT_PROVIDERS: readonly AgentProvider[] = [...SUBSCRIPTION_ORDER, 'openrouter']
 
 /** One agent choice: who runs, with which model. */
 export interface AgentConfig {
@@ -82,16 +85,16 @@ export interface ProjectSettingsData {
 
 export const DEFAULT_SETTINGS: ProjectSettingsData = {
   agents: {
-    orchestrator: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
+    orchestrator: standIn('claude', 'hard'),
     workers: [
-      { provider: 'codex', model: 'gpt-6.1-sol', tier: 'hard', label: 'Sol 6.1' },
-      { provider: 'claude', model: 'claude-sonnet-5-5', tier: 'standard', label: 'Sonnet 5.5' },
-      { provider: 'codex', model: 'gpt-6.1-terra', tier: 'light', label: 'Terra 6.1' },
-      { provider: 'claude', model: 'claude-haiku-5-5', tier: 'trivial', label: 'Haiku 5.5' },
-      { provider: 'codex', model: 'gpt-6-luna', tier: 'trivial', label: 'Luna 6' },
+      { ...standIn('codex', 'hard'), tier: 'hard' },
+      { ...standIn('claude', 'standard'), tier: 'standard' },
+      { ...standIn('codex', 'light'), tier: 'light' },
+      { ...standIn('claude', 'trivial'), tier: 'trivial' },
+      { ...standIn('codex', 'trivial'), tier: 'trivial' },
     ],
-    reviewer: { provider: 'claude', model: 'claude-opus-5-5', label: 'Opus 5.5' },
-    imageGenerator: { provider: 'codex', model: 'gpt-6.1-sol', label: 'Sol 6.1' },
+    reviewer: standIn('claude', 'hard'),
+    imageGenerator: standIn('codex', 'hard'),
   },
   maxReviewRounds: 2,
   applyStrategy: 'squash',

@@ -1,3 +1,4 @@
+import type { SubscriptionProvider } from './programs/index.ts'
 import type { AgentConfig, AgentProvider, ChatMode, ProjectSettingsData, TaskColumn, Tier } from './settings.ts'
 
 /** A registered project folder. */
@@ -302,7 +303,6 @@ export interface ModelOption {
   readonly openrouter?: OpenRouterModelMetadata
 }
 
-export type SubscriptionProvider = Exclude<AgentProvider, 'openrouter'>
 export type LoginStatus = 'ok' | 'expired' | 'logged-out' | 'unknown'
 
 export interface SubscriptionAccount {
@@ -520,4 +520,4 @@ export interface ChatApproval {
   readonly revision: number
 }
 
-export type { AgentConfig, AgentProvider, ChatMode, ProjectSettingsData, TaskColumn, Tier }
+export type { AgentConfig, AgentProvider, ChatMode, ProjectSettingsData, SubscriptionProvider, TaskColumn, Tier }

@@ -2,6 +2,7 @@ import { copyFileSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { askEachProgram, PROGRAMS } from '../../shared/programs/index.ts'
 import { subscriptionLoginTerminalId } from '../../shared/terminalIds.ts'
 import type { AccountListing, AccountLogin, SubscriptionAccount, SubscriptionProvider } from '../../shared/types.ts'
 import { changeNotice } from '../base/changeNotice.ts'
@@ -10,41 +11,9 @@ import { findProgram } from '../base/findProgram.ts'
 import { probe } from '../base/processes.ts'
 import { ensureTerminal, killTerminal } from '../terminal/terminals.ts'
 import { invalidateUsageCache } from './usage/usage.ts'
-import {
-  type AccountInfo,
-  agyAccountInfo,
-  claudeAccountInfo,
-  claudeDefaultDir,
-  codexAccountInfo,
-  codexDefaultHome,
-  cursorAccountInfo,
-  deleteClaudeKeychainEntry,
-} from './credentials.ts'
+import { PROGRAM_ACCOUNTS } from './programs/index.ts'
+import type { AccountInfo } from './programs/program.ts'
 import * as store from './store.ts'
-
-interface Tool {
-  readonly command: string
-  readonly name: string
-  readonly login: readonly string[]
-  readonly logout: readonly string[]
-}
-
-const CLI: Readonly<Record<SubscriptionProvider, Tool>> = {
-  claude: {
-    command: 'claude',
-    name: 'Claude Code CLI',
-    login: ['auth', 'login', '--claudeai'],
-    logout: ['auth', 'logout'],
-  },
-  codex: { command: 'codex', name: 'Codex CLI', login: ['login'], logout: ['logout'] },
-  gemini: { command: 'agy', name: 'Antigravity CLI', login: [], logout: ['-p', '/logout'] },
-  cursor: { command: 'cursor-agent', name: 'Cursor Agent CLI', login: ['login'], logout: ['logout'] },
-}
-
-const SINGLE_LOGIN: Partial<Readonly<Record<SubscriptionProvider, string>>> = {
-  gemini: 'Antigravity CLI (`agy`) supports a single system login; multiple isolated accounts are not supported.',
-  cursor: 'Cursor Agent (`cursor-agent`) supports a single system login; multiple isolated accounts are not supported.',
-}
 
 const LOGOUT_TIMEOUT_MS = 15_000
 
@@ -56,19 +25,12 @@ export const onSubscriptionsChanged = accountsChange.subscribe
 const heard = new Map<string, AccountInfo>()
 
 export function listAccounts(): Promise<AccountListing> {
-  return list((provider) => listProvider(provider))
+  return askEachProgram((provider) => listProvider(provider))
 }
 
 /** Who only names or chooses an account changes no login: the tools, which can take seconds, are not asked again. */
 function listKnownAccounts(): Promise<AccountListing> {
-  return list((provider) => listProvider(provider, heard))
-}
-
-async function list(
-  ofProvider: (provider: SubscriptionProvider) => Promise<readonly SubscriptionAccount[]>,
-): Promise<AccountListing> {
-  const [claude, codex, gemini, cursor] = await Promise.all(store.PROVIDERS.map(ofProvider))
-  return { claude: claude!, codex: codex!, gemini: gemini!, cursor: cursor! }
+  return askEachProgram((provider) => listProvider(provider, heard))
 }
 
 /** Adds an account and begins its login. Nothing stays stored when the login can't start. */
@@ -77,8 +39,8 @@ export async function addAccount(
   label?: string | null,
 ): Promise<{ readonly account: SubscriptionAccount; readonly login: AccountLogin }> {
   store.requireProvider(provider)
-  const refusal = SINGLE_LOGIN[provider]
-  if (refusal !== undefined) throw new Error(refusal)
+  const { singleLogin } = PROGRAM_ACCOUNTS[provider]
+  if (singleLogin !== undefined) throw new Error(singleLogin)
   requireCli(provider)
   const { id } = store.createAccount(provider, label)
   let login: AccountLogin
@@ -103,7 +65,7 @@ export function loginAccount(id: string): AccountLogin {
   const terminalId = subscriptionLoginTerminalId(id)
   const buffer = ensureTerminal(terminalId, homedir(), {
     command,
-    args: CLI[provider].login,
+    args: PROGRAM_ACCOUNTS[provider].login,
     env: stored ? folderEnv(stored) : {},
     onExit: changed,
   })
@@ -120,7 +82,7 @@ export async function removeAccount(id: string): Promise<AccountListing> {
     // A folder that isn't ours may be the user's own login.
     if (store.isManagedDir(stored.configDir)) {
       await logout(provider, folderEnv(stored))
-      if (provider === 'claude') await deleteClaudeKeychainEntry(stored.configDir)
+      await PROGRAM_ACCOUNTS[provider].forget?.(stored.configDir)
       // A login may have been started again while the tool logged out.
       killTerminal(subscriptionLoginTerminalId(id))
       await rm(stored.configDir, { recursive: true, force: true }).catch((error: unknown) =>
@@ -159,7 +121,7 @@ async function listProvider(
     const id = stored?.id ?? store.DEFAULT_ACCOUNT_ID[provider]
     const info =
       known?.get(id) ??
-      (await accountInfo(provider, stored?.configDir).catch((): AccountInfo => ({ status: 'unknown' })))
+      (await PROGRAM_ACCOUNTS[provider].info(stored?.configDir).catch((): AccountInfo => ({ status: 'unknown' })))
     heard.set(id, info)
     return {
       id,
@@ -174,19 +136,6 @@ async function listProvider(
   return Promise.all([read(), ...store.storedAccounts(provider).map(read)])
 }
 
-function accountInfo(provider: SubscriptionProvider, folder?: string): Promise<AccountInfo> {
-  switch (provider) {
-    case 'claude':
-      return claudeAccountInfo(folder)
-    case 'codex':
-      return codexAccountInfo(folder)
-    case 'gemini':
-      return agyAccountInfo()
-    case 'cursor':
-      return cursorAccountInfo()
-  }
-}
-
 function resolveAccount(id: string): {
   readonly provider: SubscriptionProvider
   readonly stored: store.StoredAccount | null
@@ -199,24 +148,24 @@ function resolveAccount(id: string): {
 }
 
 function requireCli(provider: SubscriptionProvider): string {
-  const { command, name } = CLI[provider]
+  const { command, name } = PROGRAMS[provider]
   const program = findProgram(command)
-  if (program === null) throw new Error(`${name} (\`${command}\`) was not found on PATH. Install it, then try again.`)
+  if (program === null)
+    throw new Error(`${name} CLI (\`${command}\`) was not found on PATH. Install it, then try again.`)
   return program
 }
 
 function folderEnv(account: store.StoredAccount): Readonly<Record<string, string>> {
-  const variable = store.CONFIG_ENV[account.provider]
+  const variable = PROGRAMS[account.provider].accountVariable
   return variable === undefined ? {} : { [variable]: account.configDir }
 }
 
 /** Gives a new account the user's own configuration of the tool; what it already has stays. */
 function prepareDir(account: store.StoredAccount): void {
   mkdirSync(account.configDir, { recursive: true, mode: 0o700 })
-  const [from, files] =
-    account.provider === 'codex'
-      ? [codexDefaultHome(), ['config.toml', 'AGENTS.md']]
-      : [claudeDefaultDir(), ['settings.json', 'CLAUDE.md']]
+  const configuration = PROGRAM_ACCOUNTS[account.provider].configuration?.()
+  if (!configuration) return
+  const { folder: from, files } = configuration
   for (const file of files) {
     if (!existsSync(join(from, file)) || existsSync(join(account.configDir, file))) continue
     try {
@@ -228,6 +177,7 @@ function prepareDir(account: store.StoredAccount): void {
 }
 
 async function logout(provider: SubscriptionProvider, env: Readonly<Record<string, string>>): Promise<void> {
-  const { command, logout: args } = CLI[provider]
+  const { command } = PROGRAMS[provider]
+  const args = PROGRAM_ACCOUNTS[provider].logout
   await probe(findProgram(command) ?? command, args, { env: { ...agentEnv(), ...env }, timeoutMs: LOGOUT_TIMEOUT_MS })
 }

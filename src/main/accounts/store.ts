@@ -1,25 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { isAbsolute, join, relative } from 'node:path'
+import { forEachProgram, PROGRAMS, SUBSCRIPTION_ORDER } from '../../shared/programs/index.ts'
 import type { AgentProvider, SubscriptionProvider } from '../../shared/types.ts'
 import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import { cut } from '../../shared/texts.ts'
 import { setting, writeSetting } from '../db/settings.ts'
 
-export const PROVIDERS = ['claude', 'codex', 'gemini', 'cursor'] as const satisfies readonly SubscriptionProvider[]
-
-/** The tool's own system login. It always exists and is never stored. */
-export const DEFAULT_ACCOUNT_ID: Readonly<Record<SubscriptionProvider, string>> = {
-  claude: 'claude-default',
-  codex: 'codex-default',
-  gemini: 'gemini-default',
-  cursor: 'cursor-default',
-}
-
-/** The variable that points a tool at an account's folder. The other tools know one login only. */
-export const CONFIG_ENV: Partial<Readonly<Record<AgentProvider, string>>> = {
-  claude: 'CLAUDE_CONFIG_DIR',
-  codex: 'CODEX_HOME',
-}
+/** The program's own system login. It always exists and is never stored. */
+export const DEFAULT_ACCOUNT_ID: Readonly<Record<SubscriptionProvider, string>> = forEachProgram(
+  (provider) => `${provider}-default`,
+)
 
 /** The setting that holds all of this. */
 export const ACCOUNTS_KEY = 'subscriptions.accounts'
@@ -69,7 +59,7 @@ export function findStored(id: string): StoredAccount | null {
 }
 
 export function defaultProvider(id: string): SubscriptionProvider | undefined {
-  return PROVIDERS.find((provider) => DEFAULT_ACCOUNT_ID[provider] === id)
+  return SUBSCRIPTION_ORDER.find((provider) => DEFAULT_ACCOUNT_ID[provider] === id)
 }
 
 export function accountExists(id: string, provider?: AgentProvider): boolean {
@@ -128,8 +118,9 @@ export function accountConfigDir(id: string): string | null {
  * The default account needs nothing, so the tool looks where it always does.
  */
 export function accountEnv(provider: AgentProvider, id?: string): Readonly<Record<string, string>> {
-  const variable = CONFIG_ENV[provider]
-  if (variable === undefined || provider === 'openrouter') return {}
+  if (provider === 'openrouter') return {}
+  const variable = PROGRAMS[provider].accountVariable
+  if (variable === undefined) return {}
   const chosen = id !== undefined && accountExists(id, provider) ? id : activeAccountId(provider)
   const folder = accountConfigDir(chosen)
   return folder === null ? {} : { [variable]: folder }
@@ -152,7 +143,7 @@ export function gone(): Error {
 }
 
 export function requireProvider(provider: unknown): void {
-  if (!PROVIDERS.some((known) => known === provider)) throw new Error('Unknown subscription provider.')
+  if (!SUBSCRIPTION_ORDER.some((known) => known === provider)) throw new Error('Unknown subscription provider.')
 }
 
 function normalizeLabel(label: unknown): string | null {
@@ -171,12 +162,7 @@ function load(): Accounts {
     accounts.find((account) => account.provider === provider && account.id === chosen[provider])?.id ?? null
   return {
     accounts,
-    active: {
-      claude: activeOf('claude'),
-      codex: activeOf('codex'),
-      gemini: activeOf('gemini'),
-      cursor: activeOf('cursor'),
-    },
+    active: forEachProgram(activeOf),
   }
 }
 
@@ -190,7 +176,7 @@ function readStored(): unknown {
 
 function readAccount(entry: JsonRecord): readonly StoredAccount[] {
   const { id, label, configDir, addedAt } = entry
-  const provider = PROVIDERS.find((known) => known === entry['provider'])
+  const provider = SUBSCRIPTION_ORDER.find((known) => known === entry['provider'])
   // A relative or empty folder would stand for the user's own login.
   if (typeof id !== 'string' || !provider || typeof configDir !== 'string' || !isAbsolute(configDir)) return []
   return [

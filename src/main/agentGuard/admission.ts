@@ -8,7 +8,8 @@
  *     const { cliVersion } = await requireRuntimeGuardCompatibility('claude', 'worker')   // or GUARD_UNAVAILABLE_MESSAGE
  *     const guard = prepareGuard({ provider: 'claude', cliVersion, profile: 'worker', context })
  */
-import type { AgentProvider } from '../../shared/types.ts'
+import { AGENT_RUNTIMES, PROGRAMS, SUBSCRIPTION_ORDER } from '../../shared/programs/index.ts'
+import type { AgentProvider, SubscriptionProvider } from '../../shared/types.ts'
 import { agentEnv } from '../base/env.ts'
 import { probe, type ProbeResult } from '../base/processes.ts'
 import { isMacSandboxAvailable } from './sandboxProfiles.ts'
@@ -53,52 +54,24 @@ const RUNTIMES: readonly Omit<VerifiedProfile, 'profile'>[] = [
     proof: OPENROUTER_PROOF,
     evidence: 'Its shell runs in the macOS sandbox. Not yet run on a Mac by this project.',
   },
-  {
-    provider: 'claude',
-    cliVersion: ANY_RELEASE,
+  ...SUBSCRIPTION_ORDER.map((provider) => ({
+    provider,
+    cliVersion: PROGRAMS[provider].guarded ? ANY_RELEASE : UNGUARDED_CLI_VERSION,
     ownerAdmitted: true,
-    evidence: 'By decision: a hook before every tool call, and its own sandbox. Not yet run on a Mac by this project.',
-  },
-  {
-    provider: 'codex',
-    cliVersion: ANY_RELEASE,
-    ownerAdmitted: true,
-    evidence: 'By decision: deny rules and its workspace-write sandbox. Not yet run on a Mac by this project.',
-  },
-  {
-    provider: 'gemini',
-    cliVersion: UNGUARDED_CLI_VERSION,
-    ownerAdmitted: true,
-    evidence: 'By decision: runs without any guard.',
-  },
-  {
-    provider: 'cursor',
-    cliVersion: UNGUARDED_CLI_VERSION,
-    ownerAdmitted: true,
-    evidence: 'By decision: runs without any guard.',
-  },
+    evidence: PROGRAMS[provider].admission,
+  })),
 ]
 
 export const VERIFIED_PROFILES: readonly VerifiedProfile[] = RUNTIMES.flatMap((runtime) =>
   AGENT_PROFILES.map((profile) => ({ ...runtime, profile })),
 )
 
-const CLI_NAMES: Readonly<Record<AgentProvider, string>> = {
-  claude: 'Claude Code',
-  codex: 'Codex CLI',
-  openrouter: 'OpenRouter API runtime',
-  gemini: 'Gemini CLI',
-  cursor: 'Cursor CLI',
-}
-
-export const AGENT_COMMANDS = { claude: 'claude', codex: 'codex', gemini: 'agy', cursor: 'cursor-agent' } as const
-
 const SUFFIX = String.raw`(?:[-+][\w.-]+)?`
 const RELEASE_VERSION = new RegExp(String.raw`^\d+\.\d+\.\d+${SUFFIX}$`)
 
-/** Whether the provider's tool has no place for a guard and is let run without one. */
+/** Whether the provider's program has no place for a guard and is let run without one. */
 export function isUnguardedProvider(provider: AgentProvider): boolean {
-  return provider === 'gemini' || provider === 'cursor'
+  return provider !== 'openrouter' && !PROGRAMS[provider].guarded
 }
 
 function isVerifiedGuardEntry({ cliVersion, profile, evidence, ownerAdmitted, proof }: VerifiedProfile): boolean {
@@ -163,9 +136,9 @@ export async function detectCliVersion(provider: AgentProvider): Promise<string 
   return answer
 }
 
-async function askTool(provider: keyof typeof AGENT_COMMANDS): Promise<string | undefined> {
+async function askTool(provider: SubscriptionProvider): Promise<string | undefined> {
   const ask = (timeoutMs: number): Promise<ProbeResult> =>
-    probe(AGENT_COMMANDS[provider], ['--version'], { env: agentEnv(), timeoutMs })
+    probe(PROGRAMS[provider].command, ['--version'], { env: agentEnv(), timeoutMs })
   const first = await ask(ANSWER_MS)
   const { code, stdout } = first.timedOut ? await ask(LATE_ANSWER_MS) : first
   if (code !== 0) return undefined
@@ -199,7 +172,7 @@ export interface DetectedRuntime {
 }
 
 function guardUnavailableReason({ provider, cliVersion }: DetectedRuntime, profile = 'agent'): string {
-  const name = CLI_NAMES[provider]
+  const name = AGENT_RUNTIMES[provider].guardName
   if (cliVersion === undefined) {
     return provider === 'openrouter'
       ? `${name} requires the macOS sandbox (sandbox-exec), which is unavailable on this platform`

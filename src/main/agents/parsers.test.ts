@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../shared/types.ts'
 import { parseClaudeLine } from './claude/lines.ts'
-import { type LineParser, parseCursorLine, parseGeminiLine, type ParserState, parserState } from './parsers.ts'
+import { parseGeminiLine } from './antigravity/lines.ts'
+import { parseCursorLine } from './cursor/lines.ts'
+import { type LineParser, type ParserState, parserState } from './parsers.ts'
 import { codexLineParser } from './codex/lines.ts'
 import { clip, summarizeToolInput, unwrapShell } from './toolText.ts'
 

@@ -1,4 +1,4 @@
-import { SUBSCRIPTION_ORDER } from '../../shared/fallback.ts'
+import { SUBSCRIPTION_ORDER } from '../../shared/programs/index.ts'
 import type { SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
 import { within } from '../../shared/within.ts'
 import { getSubscriptionUsage } from '../accounts/usage/usage.ts'

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import type { AgentEvent } from '../../shared/types.ts'
+import type { AgentEvent, SubscriptionProvider } from '../../shared/types.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import type { Env } from '../base/env.ts'
 import { OutputTail } from '../base/outputTail.ts'
@@ -29,7 +29,7 @@ export function isGuardedRun(options: AgentRunOptions): boolean {
 
 /** Starts a run at once, or a guarded one as soon as the installed tool is known to be fit for it. */
 export function launchGuarded(
-  provider: 'claude' | 'codex',
+  provider: SubscriptionProvider,
   options: AgentRunOptions,
   launch: () => AgentProcess,
 ): AgentProcess {

@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { PROGRAMS } from '../../shared/programs/index.ts'
 
 export type Env = Record<string, string | undefined>
 
@@ -59,27 +60,12 @@ const PNPM_SETTINGS = new Set([
   'recursive_install',
 ])
 
-/** With one of these an agent tool would use another provider or login than the account that the user has chosen. */
+/** With one of these an agent program would use another provider or login than the account that the user has chosen. */
 const PROVIDER_VARIABLES = [
-  'ANTHROPIC_API_KEY',
-  'ANTHROPIC_AUTH_TOKEN',
-  'CLAUDE_CODE_OAUTH_TOKEN',
-  'CLAUDE_CODE_USE_BEDROCK',
-  'CLAUDE_CODE_USE_VERTEX',
-  'CLAUDE_CODE_USE_FOUNDRY',
-  'CLAUDE_CODE_SIMPLE',
-  'CODEX_API_KEY',
-  'CODEX_ACCESS_TOKEN',
-  'CURSOR_API_KEY',
-  'OPENAI_API_KEY',
-  'OPENAI_BASE_URL',
-  'OPENAI_API_BASE',
-  'GEMINI_API_KEY',
-  'GOOGLE_API_KEY',
+  ...Object.values(PROGRAMS).flatMap(({ loginVariables }) => loginVariables),
   'OPENROUTER_API_KEY',
   'OPENROUTER_BASE_URL',
   'KIVO_OPENROUTER_GATEWAY_TOKEN',
-  'CLAUDECODE',
 ]
 
 /**

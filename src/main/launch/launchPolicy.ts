@@ -1,97 +1,14 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { adapterCapabilities } from '../../shared/programs/index.ts'
+import type { AdapterCapabilities } from '../../shared/programs/program.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { AgentProvider, TaskAttachment, Tier } from '../../shared/types.ts'
 import type { LaunchProfile } from '../agents/contract.ts'
 import { canonicalPath } from '../base/paths.ts'
 import type { McpRunResolution, ResolvedMcpServer } from '../mcp/inject.ts'
 import { sha256 } from '../base/digest.ts'
-
-// Capabilities
-
-/** What an agent tool can do, as far as a launch depends on it. */
-export interface AdapterCapabilities {
-  /** MCP servers can be given to a single run. */
-  readonly perRunMcp: boolean
-  readonly projectTools: boolean
-  /** What keeps a read-only run from writing. */
-  readonly readOnlyEnforcement:
-    'tools-dontAsk' | 'sandbox-read-only' | 'api-tools-only' | 'settings-and-seatbelt' | 'mode-ask-and-seatbelt'
-  readonly webSearchControl: 'explicit' | 'forced-off' | 'unsupported'
-  /** The tool can be told to leave the project's instruction files alone. */
-  readonly skipProjectDocs: boolean
-  readonly codexAppsControl: 'optional' | 'forced-off' | 'unsupported'
-  /** How files outside the working folder are opened to the agent. */
-  readonly referenceAccess: 'add-dir' | 'read-only-fs'
-  readonly noToolsMode: boolean
-  /** A run can leave no stored session. */
-  readonly ephemeralSession: boolean
-}
-
-const CAPABILITIES: Readonly<Record<AgentProvider, AdapterCapabilities>> = {
-  claude: {
-    perRunMcp: true,
-    projectTools: true,
-    readOnlyEnforcement: 'tools-dontAsk',
-    webSearchControl: 'explicit',
-    skipProjectDocs: false,
-    codexAppsControl: 'unsupported',
-    referenceAccess: 'add-dir',
-    noToolsMode: true,
-    ephemeralSession: true,
-  },
-  codex: {
-    perRunMcp: true,
-    projectTools: true,
-    readOnlyEnforcement: 'sandbox-read-only',
-    webSearchControl: 'explicit',
-    skipProjectDocs: true,
-    codexAppsControl: 'optional',
-    referenceAccess: 'read-only-fs',
-    noToolsMode: false,
-    ephemeralSession: true,
-  },
-  openrouter: {
-    perRunMcp: true,
-    projectTools: true,
-    readOnlyEnforcement: 'api-tools-only',
-    webSearchControl: 'forced-off',
-    skipProjectDocs: true,
-    codexAppsControl: 'forced-off',
-    referenceAccess: 'read-only-fs',
-    noToolsMode: true,
-    ephemeralSession: true,
-  },
-  gemini: {
-    perRunMcp: false,
-    projectTools: false,
-    readOnlyEnforcement: 'settings-and-seatbelt',
-    webSearchControl: 'unsupported',
-    skipProjectDocs: false,
-    codexAppsControl: 'unsupported',
-    referenceAccess: 'add-dir',
-    noToolsMode: false,
-    ephemeralSession: false,
-  },
-  cursor: {
-    perRunMcp: false,
-    projectTools: false,
-    readOnlyEnforcement: 'mode-ask-and-seatbelt',
-    webSearchControl: 'unsupported',
-    skipProjectDocs: false,
-    codexAppsControl: 'unsupported',
-    referenceAccess: 'add-dir',
-    noToolsMode: false,
-    ephemeralSession: false,
-  },
-}
-
-export function adapterCapabilities(provider: AgentProvider): AdapterCapabilities {
-  return CAPABILITIES[provider]
-}
-
-// Launch policy
 
 export interface LaunchRequest {
   /** The project tools are attached. */

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { PROGRAMS } from '../../shared/programs/index.ts'
+import type { AgentProgram } from '../../shared/programs/program.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { AgentConfig, AgentProvider, Project, ProjectContext } from '../../shared/types.ts'
 import { scanRepos } from '../git/repos.ts'
@@ -11,6 +13,8 @@ export const WORKSPACE_GIT_WARNING =
   'Warning: an agent created .git in the workspace root. Remove it manually if this folder should remain a workspace. kIVO has kept it and all files intact.'
 
 type InstructionFile = 'CLAUDE.md' | 'AGENTS.md'
+
+const READS_NOTHING: Pick<AgentProgram, 'instructionFile' | 'readsFoldersAbove'> = {}
 
 /** A folder's instruction files and git state. */
 export async function loadProjectContext(
@@ -32,19 +36,16 @@ export async function visibleRepos({ path, settings }: Project): Promise<readonl
   return found.filter((repo) => !settings.hiddenRepos?.includes(repo))
 }
 
-/**
- * The instruction files that an agent tool would not load by itself. Claude Code reads CLAUDE.md of its working folder
- * and of every folder above, Codex reads AGENTS.md of its working folder, the others read neither.
- */
+/** The instruction files that an agent would not load by itself. */
 export function projectInstructions(
   provider: AgentProvider,
   repository: ProjectContext,
   cwd: string,
   projectFolder?: ProjectContext,
 ): string {
-  const own = provider === 'claude' ? 'CLAUDE.md' : 'AGENTS.md'
-  const other = provider === 'claude' ? 'AGENTS.md' : 'CLAUDE.md'
-  const readsNothing = provider !== 'claude' && provider !== 'codex'
+  const { instructionFile, readsFoldersAbove = false } = provider === 'openrouter' ? READS_NOTHING : PROGRAMS[provider]
+  const own = instructionFile ?? 'AGENTS.md'
+  const other = own === 'CLAUDE.md' ? 'AGENTS.md' : 'CLAUDE.md'
   const workspace = !(projectFolder ?? repository).isGitRepo
   return paragraphs([
     workspace ? WORKSPACE_RULE : '',
@@ -52,13 +53,13 @@ export function projectInstructions(
       'Project instructions from the repository root:',
       repository,
       // A file that git does not track is missing from a task's worktree.
-      readsNothing || !existsSync(join(cwd, own)) ? [own, other] : [other],
+      instructionFile === undefined || !existsSync(join(cwd, own)) ? [own, other] : [other],
     ),
     projectFolder
       ? section(
           'Instructions from the project folder that contains this repository and its sibling repositories:',
           projectFolder,
-          provider === 'claude' ? [other] : [own, other],
+          readsFoldersAbove ? [other] : [own, other],
         )
       : '',
   ])

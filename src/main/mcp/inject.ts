@@ -1,6 +1,7 @@
 import { present } from '../../shared/json.ts'
 import type { McpTransport } from '../../shared/mcp.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
+import { adapterCapabilities, PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentProvider } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import {
@@ -53,18 +54,11 @@ export interface McpRunRequest {
   readonly agent?: boolean
 }
 
-/** Tools that take no servers for one run only. */
-const WITHOUT_INJECTION: Partial<Readonly<Record<AgentProvider, string>>> = {
-  gemini: 'Antigravity CLI (agy) does not support per-run MCP injection; configure it in agy instead.',
-  cursor:
-    'Cursor Agent (cursor-agent) does not support per-run MCP injection; configure it in ~/.cursor/mcp.json instead.',
-}
-
 /** Which MCP servers a run gets: the built-in ones it was given, and the user's own that fit. */
 export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunResolution> {
   const { provider, projectTools, agentTools, browserTools, testTools } = request
   const enabled = enabledServers(request)
-  const refusal = WITHOUT_INJECTION[provider]
+  const refusal = provider === 'openrouter' ? undefined : PROGRAMS[provider].withoutMcp
   if (refusal !== undefined) {
     return { servers: [], skipped: enabled.map(({ name }) => skip(name, refusal)), agentAllowed: [] }
   }
@@ -72,7 +66,7 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
     ...(projectTools ? [builtinProjectTools(projectTools)] : []),
     ...(agentTools ? [builtinAgentTools(agentTools)] : []),
     ...(browserTools ? [builtinBrowserTools(browserTools)] : []),
-    ...(testTools && provider !== 'codex' ? [builtinTestTools(testTools)] : []),
+    ...(testTools && adapterCapabilities(provider).testServer ? [builtinTestTools(testTools)] : []),
   ]
   const isAgentRun = (request.agent ?? false) || agentTools !== undefined
   const skipped: string[] = []
@@ -144,8 +138,8 @@ function refusalOf(server: StoredMcpServer, request: McpRunRequest, isAgentRun: 
   if (isAgentRun && !server.allowAgent) {
     return 'Agent runs only allow explicitly supplied built-in MCP servers. Enable "Allow in Agent mode" for this server to use it.'
   }
-  if (request.provider !== 'claude' && server.transport === 'sse') {
-    const runtime = request.provider === 'openrouter' ? 'OpenRouter API' : 'Codex'
+  if (server.transport === 'sse' && !adapterCapabilities(request.provider).legacySse) {
+    const runtime = request.provider === 'openrouter' ? 'OpenRouter API' : PROGRAMS[request.provider].name
     return `${runtime} requires Streamable HTTP or stdio; use the server's HTTP endpoint.`
   }
   return undefined

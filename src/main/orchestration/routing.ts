@@ -1,5 +1,5 @@
 import { TIERS } from '../../shared/settings.ts'
-import type { AgentConfig, AgentProvider, Tier } from '../../shared/types.ts'
+import type { AgentConfig, Tier } from '../../shared/types.ts'
 import { agentKey } from './agentNames.ts'
 
 export interface WorkerPick {
@@ -20,9 +20,6 @@ export interface FindingsLedgerEntry {
   /** The first review round, from 1, that raised it; only for repeated findings. */
   readonly firstSeenRound?: number
 }
-
-/** Providers with models of their own: each is blind to other things. */
-const NATIVE_FAMILIES: readonly AgentProvider[] = ['claude', 'codex', 'gemini', 'cursor']
 
 /** Least capable first. */
 const ORDER: readonly Tier[] = TIERS.map((tier) => tier.id)
@@ -165,8 +162,9 @@ function tierOf(agent: AgentConfig): Tier {
   return agent.tier ?? 'standard'
 }
 
+/** Such providers have models of their own: each is blind to other things. */
 function isNative(agent: AgentConfig): boolean {
-  return NATIVE_FAMILIES.includes(agent.provider)
+  return agent.provider !== 'openrouter'
 }
 
 function normalize(text: string): string {

@@ -1,32 +1,14 @@
 import { randomUUID } from 'node:crypto'
+import { adapterCapabilities } from '../../shared/programs/index.ts'
 import type { AgentConfig, AgentProvider } from '../../shared/types.ts'
 import { type ReviewRange, reviewGit, reviewGitUpTo, reviewRange } from '../git/review.ts'
 import { PLAIN_PATCH } from '../git/run.ts'
-import { adapterCapabilities } from '../launch/launchPolicy.ts'
 import type { InlinePatch, ReviewContext, ReviewFile, ReviewRangeName } from './types.ts'
 
 // The project tools server imports this module: nothing here may reach the store, the bus or the settings.
 
 /** The longest patch that stands in a prompt. */
 const INLINE_DIFF_THRESHOLD = 12_000
-
-/** Agents whose own file tools are known to read a complete review packet. */
-export const NATIVE_REVIEW_VERIFIED: Readonly<Record<AgentProvider, boolean>> = {
-  claude: false,
-  codex: false,
-  gemini: true,
-  cursor: false,
-  openrouter: false,
-}
-
-/** Agents whose reviewer session may go on with the changes since its own review. */
-export const REVIEWER_REUSE_BY_PROVIDER: Readonly<Record<AgentProvider, boolean>> = {
-  claude: false,
-  codex: false,
-  gemini: false,
-  cursor: false,
-  openrouter: false,
-}
 
 /** A repository can hide the changes of its submodules from every diff, but not from a reviewer. */
 const DIFF_BASE_ARGS = ['diff', ...PLAIN_PATCH, '--no-textconv', '--find-renames', '--ignore-submodules=none']
@@ -227,8 +209,8 @@ export function canDeliverReview(
   provider: AgentProvider,
   { wantProjectTools, inlineFits }: { readonly wantProjectTools: boolean; readonly inlineFits: boolean },
 ): boolean {
-  const throughTools = wantProjectTools && adapterCapabilities(provider).projectTools
-  return inlineFits || throughTools || NATIVE_REVIEW_VERIFIED[provider]
+  const { projectTools, nativeReview } = adapterCapabilities(provider)
+  return inlineFits || (wantProjectTools && projectTools) || nativeReview
 }
 
 export interface ReviewerReuse {

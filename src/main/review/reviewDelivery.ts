@@ -1,10 +1,11 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { adapterCapabilities } from '../../shared/programs/index.ts'
 import type { AgentProvider, AgentRole } from '../../shared/types.ts'
 import { reviewGitToFile } from '../git/review.ts'
 import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
 import { ReviewDeliveryUnsupportedError } from './errors.ts'
-import { NATIVE_REVIEW_VERIFIED, patchArgs, span } from './reviewContext.ts'
+import { patchArgs, span } from './reviewContext.ts'
 import type { InlinePatch, ReviewContext, ReviewRangeName } from './types.ts'
 
 /** A private file with everything a reviewer must read. */
@@ -72,7 +73,7 @@ async function requireNativePacket(
   range: ReviewRangeName,
   provider: AgentProvider,
 ): Promise<ReviewPacket> {
-  if (!NATIVE_REVIEW_VERIFIED[provider]) throw new ReviewDeliveryUnsupportedError(provider)
+  if (!adapterCapabilities(provider).nativeReview) throw new ReviewDeliveryUnsupportedError(provider)
   return nativeReviewPacket(context, range)
 }
 

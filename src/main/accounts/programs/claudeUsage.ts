@@ -1,7 +1,7 @@
 import { asRecord, isRecord, type JsonRecord, listOf, numberOf, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { detectCliVersion } from '../../agentGuard/admission.ts'
-import { claudeCredentials, type ClaudeLogin } from '../credentials.ts'
+import { claudeCredentials, type ClaudeLogin } from './claudeLogin.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
 import { freshestSnapshot, keepSnapshot, snapshotsOf } from './claudeSnapshots.ts'
 import {

@@ -3,7 +3,7 @@ import { open, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asRecord, isRecord, type JsonRecord, numberOf, parseJson, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
-import { codexHome } from '../credentials.ts'
+import { codexHome } from './codexLogin.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
 import { base, clampPercent, NOT_LOGGED_IN, refreshWindow, timeOf, type Transport } from '../usage/records.ts'
 

@@ -6,7 +6,7 @@ import type { SubscriptionUsage } from '../../../shared/types.ts'
 import { initDb } from '../../db/open.ts'
 import { fetchClaude, keepRateLimitEvent, readResets } from '../programs/claudeUsage.ts'
 import { assign, codexWindow, fetchCodex } from '../programs/codexUsage.ts'
-import { readAgyUsage } from './otherTools.ts'
+import { readAgyUsage } from '../programs/antigravity.ts'
 import { getSubscriptionUsage, invalidateUsageCache } from './usage.ts'
 
 const MINUTE = 60_000

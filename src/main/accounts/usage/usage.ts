@@ -1,8 +1,8 @@
+import { askEachProgram, forEachProgram } from '../../../shared/programs/index.ts'
 import type { SubscriptionProvider, SubscriptionUsage, SubscriptionUsageReport } from '../../../shared/types.ts'
 import { activeAccountId } from '../store.ts'
-import { claudeFallback, fetchClaude, keepRateLimitEvent } from '../programs/claudeUsage.ts'
-import { fetchCodex } from '../programs/codexUsage.ts'
-import { fetchCursor, fetchGemini } from './otherTools.ts'
+import { claudeFallback, keepRateLimitEvent } from '../programs/claudeUsage.ts'
+import { PROGRAM_ACCOUNTS } from '../programs/index.ts'
 import { base, isRecent } from './records.ts'
 
 const REUSE_MS = 60_000
@@ -15,12 +15,7 @@ export interface UsageOptions {
 
 type Fetchers = Readonly<Record<SubscriptionProvider, () => Promise<SubscriptionUsage>>>
 
-const tools: Fetchers = {
-  claude: () => fetchClaude(),
-  codex: () => fetchCodex(),
-  gemini: fetchGemini,
-  cursor: fetchCursor,
-}
+const programs: Fetchers = forEachProgram((provider) => () => PROGRAM_ACCOUNTS[provider].usage())
 
 let cached: { readonly report: SubscriptionUsageReport; readonly at: number } | undefined
 let running = new Map<SubscriptionProvider, Promise<SubscriptionUsage>>()
@@ -30,18 +25,12 @@ let generation = 0
 /** How much of each subscription is used. Never fails; asks each provider once at a time. */
 export async function getSubscriptionUsage(
   { force = false, minAge = 0 }: UsageOptions = {},
-  fetchers: Fetchers = tools,
+  fetchers: Fetchers = programs,
   now: () => number = Date.now,
 ): Promise<SubscriptionUsageReport> {
   if (cached && isRecent(cached.at, force ? minAge : REUSE_MS, now())) return cached.report
   const asked = generation
-  const [claude, codex, gemini, cursor] = await Promise.all([
-    fetchOnce('claude', fetchers),
-    fetchOnce('codex', fetchers),
-    fetchOnce('gemini', fetchers),
-    fetchOnce('cursor', fetchers),
-  ])
-  const report = { claude, codex, gemini, cursor }
+  const report = await askEachProgram((provider) => fetchOnce(provider, fetchers))
   if (asked === generation) cached = { report, at: now() }
   return report
 }

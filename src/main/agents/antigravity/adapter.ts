@@ -1,7 +1,7 @@
 import type { AgentAdapter, AgentRunOptions } from '../contract.ts'
-import { parseGeminiLine } from '../parsers.ts'
 import { readableFolderArgs } from '../run.ts'
 import { instructedPrompt, refuseUnsupported, runUnguardedTool } from '../unguardedProgram.ts'
+import { parseGeminiLine } from './lines.ts'
 
 const READ_ONLY_GUARDRAIL =
   'Read-only run: do NOT modify, create, or delete files, do NOT create plan artifacts, and do NOT run mutating shell or git commands (no write_file, edit_file, notebook_edit, generate_image, git commit, rm, mv, etc.).'

@@ -1,7 +1,8 @@
 import type { AgentAdapter, AgentRunOptions } from '../contract.ts'
-import { parseCursorLine, type ParserState } from '../parsers.ts'
+import type { ParserState } from '../parsers.ts'
 import { parseStructured, readableFolderArgs } from '../run.ts'
 import { instructedPrompt, refuseUnsupported, runUnguardedTool } from '../unguardedProgram.ts'
+import { parseCursorLine } from './lines.ts'
 
 const READ_ONLY_GUARDRAIL =
   'Read-only run: do NOT modify, create, or delete files and do NOT run mutating shell or git commands (no file writes/edits, git commit, rm, mv, etc.).'

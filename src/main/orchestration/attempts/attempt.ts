@@ -1,5 +1,6 @@
+import { AGENT_RUNTIMES } from '../../../shared/programs/index.ts'
 import { cut } from '../../../shared/texts.ts'
-import type { AgentConfig, AgentProvider, AgentRole, RunStatus, StoredEvent, Task } from '../../../shared/types.ts'
+import type { AgentConfig, AgentRole, RunStatus, StoredEvent, Task } from '../../../shared/types.ts'
 import { getAdapter } from '../../launch/adapters.ts'
 import type { AgentListener, AgentResult } from '../../agents/contract.ts'
 import { privateFiles } from '../../agents/privateFiles.ts'
@@ -168,15 +169,8 @@ function accountOf({ provider }: AgentConfig, { resumeSessionId, accountId }: Ag
   return (resumeSessionId && accountId) || activeAccountId(provider)
 }
 
-const NO_BITMAPS: Partial<Readonly<Record<AgentProvider, string>>> = {
-  claude:
-    'uses Claude Code, which has no native bitmap generation. If no image generation tool is available, images will be reported as missing.',
-  openrouter:
-    'runs on the OpenRouter API, which does not support native image generation. Requested images will be reported as missing.',
-}
-
 function noBitmaps(agent: AgentConfig): string | undefined {
-  const reason = NO_BITMAPS[agent.provider]
+  const { noBitmaps: reason } = AGENT_RUNTIMES[agent.provider]
   return reason && `${label(agent)} ${reason}`
 }
 

@@ -1,9 +1,9 @@
 import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
 import { NO_AGENT_TOOL } from '../../../shared/noAgentTool.ts'
+import { PROGRAMS } from '../../../shared/programs/index.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
-  AGENT_COMMANDS,
   checkRuntimeGuardCompatibility,
   GUARD_UNAVAILABLE_MESSAGE,
   isUnguardedProvider,
@@ -177,7 +177,7 @@ export function isInstalled({ errorMessage = '' }: AgentResult): boolean {
 
 /** Also those count that were not tried, because they have no usage left. */
 export function hasTool({ provider }: AgentConfig): boolean {
-  return provider === 'openrouter' || findProgram(AGENT_COMMANDS[provider]) !== null
+  return provider === 'openrouter' || findProgram(PROGRAMS[provider].command) !== null
 }
 
 /** How the tools say that they have no login, or that theirs was refused. */

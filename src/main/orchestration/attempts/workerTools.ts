@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { adapterCapabilities } from '../../../shared/programs/index.ts'
 import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { cachedModels } from '../../openrouter/catalog.ts'
-import { adapterCapabilities } from '../../launch/launchPolicy.ts'
 import type { McpRunRequest } from '../../mcp/inject.ts'
 import {
   browserCliInstructions,
@@ -89,8 +89,7 @@ function testTools(
     ...(repoPath === undefined || repoPath === cwd ? {} : { repoPath }),
   })
   files.add(cleanup)
-  // Codex gets the test runner as a command line instead.
-  const asServer = adapterCapabilities(provider).perRunMcp && provider !== 'codex'
+  const asServer = adapterCapabilities(provider).testServer
   return {
     servers: asServer ? { testTools: { file: contextFile, script } } : {},
     readablePaths: [readableLogAnchor],

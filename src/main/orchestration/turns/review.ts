@@ -1,3 +1,4 @@
+import { adapterCapabilities } from '../../../shared/programs/index.ts'
 import { cut } from '../../../shared/texts.ts'
 import { getTask } from '../../db/tasks.ts'
 import { agentKey, label } from '../agentNames.ts'
@@ -8,12 +9,7 @@ import { reviewerFixPrompt, reviewerPrompt } from '../prompts/reviewer.ts'
 import { parseReview } from '../replies.ts'
 import { REVIEW_SCHEMA } from '../replySchemas.ts'
 import { allThatWasSaid } from '../request.ts'
-import {
-  canReuseReviewer,
-  REVIEWER_REUSE_BY_PROVIDER,
-  reviewInlinePatch,
-  validateReviewContext,
-} from '../../review/reviewContext.ts'
+import { canReuseReviewer, reviewInlinePatch, validateReviewContext } from '../../review/reviewContext.ts'
 import {
   type EscalationPick,
   findingsLedger,
@@ -114,7 +110,7 @@ async function judge(
 
   const { lastReviewer } = progress
   const goesOn = canReuseReviewer({
-    enabled: options.reviewerReuse ?? REVIEWER_REUSE_BY_PROVIDER[reviewer.provider],
+    enabled: options.reviewerReuse ?? adapterCapabilities(reviewer.provider).reviewerReuse,
     reused: lastReviewer?.reused ?? 0,
     previous: lastReviewer?.agent,
     current: reviewer,

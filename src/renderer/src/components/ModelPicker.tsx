@@ -1,17 +1,12 @@
 import { TriangleAlert } from 'lucide-react'
 import { openRouterIssues, type OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
-import type { AgentConfig, AgentProvider, ModelOption } from '../../../shared/types.ts'
+import { AGENT_RUNTIMES } from '../../../shared/programs/index.ts'
+import { AGENT_PROVIDERS } from '../../../shared/settings.ts'
+import type { AgentConfig, ModelOption } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
 import { ProviderDot } from './ProviderDot.tsx'
 import { Select } from '../kit/Select.tsx'
 
-const GROUPS: readonly (readonly [provider: AgentProvider, label: string])[] = [
-  ['claude', 'Claude (Claude Code)'],
-  ['codex', 'ChatGPT (Codex)'],
-  ['gemini', 'Gemini (Antigravity CLI)'],
-  ['cursor', 'Cursor (cursor-agent)'],
-  ['openrouter', 'OpenRouter (API key · direct API)'],
-]
 const NO_HOSTED_MODELS = 'OpenRouter (choose models in OpenRouter settings)'
 
 export interface ModelPickerProps {
@@ -69,11 +64,11 @@ export function ModelPicker({
               {value.provider === 'openrouter' && ' (not enabled)'}
             </option>
           )}
-          {GROUPS.map(([provider, groupLabel]) => {
+          {AGENT_PROVIDERS.map((provider) => {
             const offered = models.filter((option) => option.provider === provider)
             const empty = provider === 'openrouter' && offered.length === 0
             return (
-              <optgroup key={provider} label={empty ? NO_HOSTED_MODELS : groupLabel}>
+              <optgroup key={provider} label={empty ? NO_HOSTED_MODELS : AGENT_RUNTIMES[provider].modelsTitle}>
                 {offered.map((option) => (
                   <ModelChoice key={option.model} option={option} current={option === current} requires={requires} />
                 ))}

@@ -1,10 +1,7 @@
-const COLOURS: Readonly<Record<string, string>> = {
-  claude: 'var(--claude)',
-  gemini: 'var(--gemini)',
-  cursor: 'var(--cursor)',
-  openrouter: 'var(--openrouter)',
-}
+import { PROGRAMS, AGENT_RUNTIMES } from '../../../shared/programs/index.ts'
+import type { AgentRuntime } from '../../../shared/programs/program.ts'
 
 export function providerColour(provider: string): string {
-  return COLOURS[provider] ?? 'var(--codex)'
+  const { colour } = (AGENT_RUNTIMES as Readonly<Record<string, AgentRuntime | undefined>>)[provider] ?? PROGRAMS.codex
+  return colour
 }

@@ -1,12 +1,10 @@
+import { adapterCapabilities } from '../../../../shared/programs/index.ts'
 import type { AgentProvider } from '../../../../shared/settings.ts'
 import type { RunEvent, StoredEvent } from '../../../../shared/types.ts'
 
-/** These tools tell a sentence in many small pieces. */
-const STREAMING: ReadonlySet<AgentProvider> = new Set(['gemini', 'cursor'])
-
 /** The events as they are read: what a tool has told in pieces is one event again, under the id of its first piece. */
 export function groupTimelineEvents(events: readonly RunEvent[], provider: AgentProvider): readonly RunEvent[] {
-  if (!STREAMING.has(provider)) return events
+  if (!adapterCapabilities(provider).streamsText) return events
   const grouped: RunEvent[] = []
   for (const record of events) {
     const last = grouped.at(-1)

@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
+import { PROGRAMS, SUBSCRIPTION_ORDER } from '../../../../shared/programs/index.ts'
 import { subscriptionLoginTerminalId } from '../../../../shared/terminalIds.ts'
 import type { SubscriptionAccount, SubscriptionProvider } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -15,17 +16,15 @@ import { useAction } from './useAction.ts'
 interface ProviderSection {
   readonly provider: SubscriptionProvider
   readonly title: string
-  /** The tool's command. */
+  /** The program's command. */
   readonly command: string
   readonly severalAccounts: boolean
 }
 
-const PROVIDERS: readonly ProviderSection[] = [
-  { provider: 'claude', title: 'Claude (Claude Code)', command: 'claude', severalAccounts: true },
-  { provider: 'codex', title: 'Codex (ChatGPT)', command: 'codex', severalAccounts: true },
-  { provider: 'gemini', title: 'Gemini (Antigravity CLI)', command: 'agy', severalAccounts: false },
-  { provider: 'cursor', title: 'Cursor (cursor-agent)', command: 'cursor-agent', severalAccounts: false },
-]
+const SECTIONS: readonly ProviderSection[] = SUBSCRIPTION_ORDER.map((provider) => {
+  const { command, subscription, accountVariable } = PROGRAMS[provider]
+  return { provider, title: subscription.title, command, severalAccounts: accountVariable !== undefined }
+})
 
 interface ShownLogin {
   readonly terminalId: string
@@ -84,7 +83,7 @@ export function SubscriptionsSettings() {
       {login && (
         <LoginTerminal key={login.start} id={login.terminalId} title={login.title} onClose={() => setLogin(null)} />
       )}
-      {PROVIDERS.map((section) => (
+      {SECTIONS.map((section) => (
         <section key={section.provider} aria-label={section.title} className="mt-2.5">
           <header className="mb-[3px] flex h-[30px] items-center justify-between">
             <h3 className="font-title">{section.title}</h3>

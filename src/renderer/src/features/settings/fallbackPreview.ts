@@ -1,11 +1,7 @@
-import {
-  fallbackChain,
-  inferredModelTier,
-  roleFallbackPoolTier,
-  selectOpenRouterFallbacks,
-} from '../../../../shared/fallback.ts'
+import { fallbackChain, roleFallbackPoolTier, selectOpenRouterFallbacks } from '../../../../shared/fallback.ts'
 import { openRouterIssues } from '../../../../shared/openrouterIssues.ts'
 import type { OpenRouterCatalog } from '../../../../shared/openrouterViews.ts'
+import { inferredModelTier } from '../../../../shared/programs/index.ts'
 import { TIERS } from '../../../../shared/settings.ts'
 import type { AgentConfig, RoleDefaults, Tier } from '../../../../shared/types.ts'
 import { isMigrated, type Roster } from './rosterEdits.ts'

@@ -1,4 +1,4 @@
-import { SUBSCRIPTION_ORDER, TIER_TARGETS } from '../../../../shared/fallback.ts'
+import { standIn, SUBSCRIPTION_ORDER } from '../../../../shared/programs/index.ts'
 import type { AgentConfig, ModelOption, Tier } from '../../../../shared/types.ts'
 
 export type Roster = readonly AgentConfig[]
@@ -43,11 +43,11 @@ export function nextModelForTier(
 ): AgentConfig {
   const isNew = ({ provider, model }: Pick<AgentConfig, 'provider' | 'model'>): boolean =>
     !entries.some(({ agent }) => agent.provider === provider && agent.model === model)
-  const known = SUBSCRIPTION_ORDER.map((provider) => TIER_TARGETS[provider][tier])
+  const known = SUBSCRIPTION_ORDER.map((provider) => standIn(provider, tier))
   const hosted = models.find(
     (option) =>
       option.provider === 'openrouter' && option.openrouter?.supportedParameters.includes('tools') && isNew(option),
   )
-  const next = known.find(isNew) ?? hosted ?? TIER_TARGETS.claude[tier]
+  const next = known.find(isNew) ?? hosted ?? standIn('claude', tier)
   return { provider: next.provider, model: next.model, tier, ...(next.label && { label: next.label }) }
 }

@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react'
+import { PROGRAMS, SUBSCRIPTION_ORDER } from '../../../../shared/programs/index.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { cn } from '../../lib/cn.ts'
@@ -28,12 +29,9 @@ export function UsagePanel() {
         />
       </div>
       {data ? (
-        <>
-          <UsageProvider name="Claude" usage={data.claude} />
-          <UsageProvider name="Codex" usage={data.codex} />
-          <UsageProvider name="Gemini" usage={data.gemini} />
-          <UsageProvider name="Cursor" usage={data.cursor} />
-        </>
+        SUBSCRIPTION_ORDER.map((provider) => (
+          <UsageProvider key={provider} name={PROGRAMS[provider].subscription.name} usage={data[provider]} />
+        ))
       ) : (
         // As high as four subscriptions: what stands above would jump when they come.
         <Loading className="h-57 items-start py-1 text-cap" />

@@ -1,12 +1,8 @@
+import { PROGRAMS } from '../../../../shared/programs/index.ts'
 import type { SubscriptionProvider, SubscriptionUsage, UsageResets } from '../../../../shared/types.ts'
 import { localTime, UsageWindowRow } from './UsageRow.tsx'
 
 const SOURCES = { stream: 'from session', 'session-log': 'from last session', api: undefined }
-
-const RESET_HINTS: Partial<Readonly<Record<SubscriptionProvider, string>>> = {
-  claude: 'redeem in the Claude web app under Settings > Usage',
-  codex: 'redeem via /usage in Codex',
-}
 
 /** One subscription's windows, or why they are not known. */
 export function UsageProvider({ name, usage }: { readonly name: string; readonly usage: SubscriptionUsage }) {
@@ -72,7 +68,7 @@ function ResetBadge({ provider, resets }: { readonly provider: SubscriptionProvi
 }
 
 export function resetText(provider: SubscriptionProvider, { available, usableNow, expiresAt }: UsageResets): string {
-  const hint = RESET_HINTS[provider]
+  const hint = PROGRAMS[provider].resetHint
   return [
     `${available} usage limit reset${available > 1 ? 's' : ''} available`,
     usableNow === false ? ' (not usable yet)' : '',

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeFolder } from '../../../tests/support/repos.ts'
-import { claudeCredentials } from './credentials.ts'
+import { makeFolder } from '../../../../tests/support/repos.ts'
+import { claudeCredentials } from './claudeLogin.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 

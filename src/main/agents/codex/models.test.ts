@@ -2,9 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { useDatabase } from '../../../tests/support/database.ts'
-import { MODEL_TIER, modelExhaustionKey } from '../../shared/fallback.ts'
-import { codexModels, listModels } from './registry.ts'
+import { useDatabase } from '../../../../tests/support/database.ts'
+import { codexModels } from './models.ts'
 
 useDatabase()
 let home: string
@@ -15,10 +14,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs()
   rmSync(home, { recursive: true })
-})
-
-it('knows the tier of every built-in model', () => {
-  expect(listModels().map(modelExhaustionKey)).toEqual(Object.keys(MODEL_TIER))
 })
 
 it.each<[string, unknown, readonly string[]]>([

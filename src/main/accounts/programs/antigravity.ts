@@ -1,19 +1,36 @@
-import { asRecord, type JsonRecord, listOf, numberOf, present, textOf } from '../../../shared/json.ts'
+import { asRecord, type JsonRecord, listOf, numberOf, textOf } from '../../../shared/json.ts'
 import type { QuotaGroup, SubscriptionUsage, UsageWindow } from '../../../shared/types.ts'
+import { base, clampPercent, NOT_LOGGED_IN, timeOf } from '../usage/records.ts'
 import {
-  AGY_AUTH_ERR,
-  AGY_USAGE_ARGS,
+  type AccountInfo,
   askTool,
-  cursorPlan,
-  isCursorLoggedIn,
   isMissingTool,
   isSignInFailure,
-} from '../credentials.ts'
-import { base, clampPercent, NOT_LOGGED_IN, timeOf } from './records.ts'
+  loginStatusOfFailure,
+  type ProgramAccounts,
+  SIGN_IN_FAILURE,
+} from './program.ts'
+
+export const antigravityAccounts: ProgramAccounts = {
+  login: [],
+  logout: ['-p', '/logout'],
+  info: accountInfo,
+  usage: fetchGemini,
+  singleLogin: 'Antigravity CLI (`agy`) supports a single system login; multiple isolated accounts are not supported.',
+}
+
+const USAGE_ARGS = ['-p', '/usage', '--output-format', 'json']
+
+async function accountInfo(): Promise<AccountInfo> {
+  const answer = await askTool('agy', USAGE_ARGS)
+  if (answer.failed) return { status: loginStatusOfFailure(answer.result) }
+  if (answer.fields['status'] === 'SUCCESS') return { status: 'ok' }
+  return { status: SIGN_IN_FAILURE.test(textOf(answer.fields['error']) ?? '') ? 'logged-out' : 'unknown' }
+}
 
 /** Antigravity tells its usage itself. It serves Claude models too, from a pool of their own. */
-export async function fetchGemini(): Promise<SubscriptionUsage> {
-  const answer = await askTool('agy', AGY_USAGE_ARGS)
+async function fetchGemini(): Promise<SubscriptionUsage> {
+  const answer = await askTool('agy', USAGE_ARGS)
   const start = base('gemini')
   if (answer.failed) {
     if (isMissingTool(answer.result)) return { ...start, message: 'Antigravity CLI (`agy`) not found' }
@@ -22,32 +39,13 @@ export async function fetchGemini(): Promise<SubscriptionUsage> {
   }
   if (answer.fields['status'] !== 'SUCCESS') {
     const error = textOf(answer.fields['error']) ?? 'Could not read Antigravity usage'
-    return { ...start, message: AGY_AUTH_ERR.test(error) ? NOT_LOGGED_IN : error }
+    return { ...start, message: SIGN_IN_FAILURE.test(error) ? NOT_LOGGED_IN : error }
   }
   const usage = readAgyUsage(answer.fields)
   if (!usage.fiveHour && !usage.weekly && !usage.quotaGroups) {
     return { ...start, message: 'No Antigravity usage data available' }
   }
   return { ...start, status: 'ok', ...usage, source: 'api' }
-}
-
-/** Cursor Agent tells its login and plan, but not how much is used. */
-export async function fetchCursor(): Promise<SubscriptionUsage> {
-  const answer = await askTool('cursor-agent', ['status', '--format', 'json'])
-  const start = base('cursor')
-  if (answer.failed) {
-    if (isMissingTool(answer.result)) return { ...start, message: 'Cursor Agent CLI (`cursor-agent`) not found' }
-    const message = isSignInFailure(answer.result) ? NOT_LOGGED_IN : 'Could not read Cursor Agent status'
-    return { ...start, message }
-  }
-  if (!isCursorLoggedIn(answer.fields)) return { ...start, message: NOT_LOGGED_IN }
-  return {
-    ...start,
-    status: 'ok',
-    ...present({ plan: await cursorPlan() }),
-    message: 'Usage percent is not available from Cursor Agent CLI',
-    source: 'api',
-  }
 }
 
 interface AgyUsage {
