@@ -1,6 +1,6 @@
 import { parseClaudeLine } from '../src/main/agents/claude/lines.ts'
 import { parserState } from '../src/main/agents/parsers.ts'
-import { runTool } from '../src/main/agents/run.ts'
+import { runProgram } from '../src/main/agents/run.ts'
 import { getDb, initDb } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
 import { addRunEvent, createRun } from '../src/main/db/runs.ts'
@@ -36,7 +36,7 @@ export async function rows(): Promise<readonly BenchRow[]> {
       const pauses = watchPauses()
       const start = performance.now()
       const launch = { command: process.execPath, args: ['-e', printer(resultBytes)], cwd: folder, stdin: '' }
-      await runTool(
+      await runProgram(
         { ...launch, parse: parseClaudeLine, state: parserState() },
         (event) => event.type !== 'status' && addRunEvent(run.id, task.id, event),
         ({ exitCode, cancelled, failed }) => {

@@ -126,7 +126,7 @@ export interface Run {
   readonly exitCode: number | null
 }
 
-/** The tokens of a finished run; a counter that the tool did not report is absent. */
+/** The tokens of a finished run; a counter that the program did not report is absent. */
 export interface UsageCounters {
   readonly inputTokens?: number
   readonly totalInputTokens?: number
@@ -136,11 +136,11 @@ export interface UsageCounters {
   readonly outputTokens?: number
   readonly reasoningTokens?: number
   readonly costUsd?: number
-  /** Absent: the cost is the tool's own estimate. */
+  /** Absent: the cost is the program's own estimate. */
   readonly costKind?: 'billed'
 }
 
-/** What any agent tells while it works, whatever tool it is. */
+/** What any agent tells while it works, whatever program it is. */
 export type AgentEvent =
   | { readonly type: 'session'; readonly sessionId: string }
   | { readonly type: 'text'; readonly text: string }
@@ -309,7 +309,7 @@ export interface SubscriptionAccount {
   readonly id: string
   readonly provider: SubscriptionProvider
   readonly label: string
-  /** Null for the tool's own system login. */
+  /** Null for the program's own system login. */
   readonly configDir: string | null
   readonly status: LoginStatus
   readonly email?: string

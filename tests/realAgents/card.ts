@@ -24,7 +24,7 @@ const SERVER = `
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] ?? {} }))
   })`
 
-/** No shell and no agent tool may take it apart. */
+/** No shell and no agent program may take it apart. */
 export const SERVER_KEY = 'pa$$word-${HOME}'
 
 /** What every role but the worker answers, by the schema that it was given. */

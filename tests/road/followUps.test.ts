@@ -17,7 +17,7 @@ afterAll(core.close)
 
 const ROUND = ['worker', 'reviewer']
 
-/** Agent tools delete old sessions, and then refuse to resume them. */
+/** Agent programs delete old sessions, and then refuse to resume them. */
 const FORGETFUL = `#!/bin/sh
 case "$*" in *--resume*) echo "No conversation found with session ID" >&2; exit 1;; esac
 PATH="\${PATH#*:}"

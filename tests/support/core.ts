@@ -16,7 +16,7 @@ import type { Project, ProjectSettingsData, Task } from '../../src/shared/types.
 import { type PlayedRun, type Scenario, standInAgents, type StandIns } from './agents/standIns.ts'
 import { makeFolder } from './repos.ts'
 
-/** The core without a window: real services, store and git, with stand-ins for the agent tools only. */
+/** The core without a window: real services, store and git, with stand-ins for the agent programs only. */
 export interface Core {
   readonly agents: StandIns
   readonly project: (path: string, settings?: Partial<ProjectSettingsData>) => Project

@@ -20,7 +20,7 @@ export interface HookEnd {
   readonly output: string
 }
 
-/** Runs a hook's command line as an agent tool does. Without an input, the hook is left waiting for it. */
+/** Runs a hook's command line as an agent program does. Without an input, the hook is left waiting for it. */
 export async function runHookCommand(command: string, input?: string): Promise<HookEnd> {
   const hook = spawn('sh', ['-c', command], { stdio: ['pipe', 'pipe', 'ignore'] })
   // The hook may have answered before it has read everything.

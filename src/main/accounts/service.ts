@@ -28,7 +28,7 @@ export function listAccounts(): Promise<AccountListing> {
   return askEachProgram((provider) => listProvider(provider))
 }
 
-/** Who only names or chooses an account changes no login: the tools, which can take seconds, are not asked again. */
+/** Who only names or chooses an account changes no login: the programs, which can take seconds, are not asked again. */
 function listKnownAccounts(): Promise<AccountListing> {
   return askEachProgram((provider) => listProvider(provider, heard))
 }
@@ -51,13 +51,13 @@ export async function addAccount(
     throw error
   }
   changed()
-  // Only this provider is asked: another tool that is slow to answer must not hold back the login.
+  // Only this provider is asked: another program that is slow to answer must not hold back the login.
   const account = (await listProvider(provider)).find((entry) => entry.id === id)
   if (!account) throw store.gone()
   return { account, login }
 }
 
-/** Runs the tool's own login in a terminal. A login that is still going on is joined. */
+/** Runs the program's own login in a terminal. A login that is still going on is joined. */
 export function loginAccount(id: string): AccountLogin {
   const { provider, stored } = resolveAccount(id)
   const command = requireCli(provider)
@@ -72,7 +72,7 @@ export function loginAccount(id: string): AccountLogin {
   return { terminalId, buffer }
 }
 
-/** Logs an account out, and forgets it unless it is the tool's own. Runs that are under way keep their login. */
+/** Logs an account out, and forgets it unless it is the program's own. Runs that are under way keep their login. */
 export async function removeAccount(id: string): Promise<AccountListing> {
   const { provider, stored } = resolveAccount(id)
   killTerminal(subscriptionLoginTerminalId(id))
@@ -83,7 +83,7 @@ export async function removeAccount(id: string): Promise<AccountListing> {
     if (store.isManagedDir(stored.configDir)) {
       await logout(provider, folderEnv(stored))
       await PROGRAM_ACCOUNTS[provider].forget?.(stored.configDir)
-      // A login may have been started again while the tool logged out.
+      // A login may have been started again while the program logged out.
       killTerminal(subscriptionLoginTerminalId(id))
       await rm(stored.configDir, { recursive: true, force: true }).catch((error: unknown) =>
         console.warn('Could not delete an account folder', error),
@@ -160,7 +160,7 @@ function folderEnv(account: store.StoredAccount): Readonly<Record<string, string
   return variable === undefined ? {} : { [variable]: account.configDir }
 }
 
-/** Gives a new account the user's own configuration of the tool; what it already has stays. */
+/** Gives a new account the user's own configuration of the program; what it already has stays. */
 function prepareDir(account: store.StoredAccount): void {
   mkdirSync(account.configDir, { recursive: true, mode: 0o700 })
   const configuration = PROGRAM_ACCOUNTS[account.provider].configuration?.()

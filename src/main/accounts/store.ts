@@ -15,7 +15,7 @@ export const DEFAULT_ACCOUNT_ID: Readonly<Record<SubscriptionProvider, string>> 
 export const ACCOUNTS_KEY = 'subscriptions.accounts'
 const MAX_LABEL = 60
 
-/** A login that the user has added: a folder of its own for the tool. */
+/** A login that the user has added: a folder of its own for the program. */
 export interface StoredAccount {
   readonly id: string
   readonly provider: SubscriptionProvider
@@ -114,8 +114,8 @@ export function accountConfigDir(id: string): string | null {
 }
 
 /**
- * What points the provider's tool at an account: the named one while it exists, else the active one.
- * The default account needs nothing, so the tool looks where it always does.
+ * What points the provider's program at an account: the named one while it exists, else the active one.
+ * The default account needs nothing, so the program looks where it always does.
  */
 export function accountEnv(provider: AgentProvider, id?: string): Readonly<Record<string, string>> {
   if (provider === 'openrouter') return {}

@@ -1,8 +1,8 @@
 /**
  * Which agent runtimes may run a launch profile that needs the guard, and why not.
  *
- * Asking is asynchronous, for it starts the installed tool to learn its version. It holds up nothing else, and callers that
- * ask at the same time share one answer. A tool that doesn't answer in time is given more of it: on a busy machine it would
+ * Asking is asynchronous, for it starts the installed program to learn its version. It holds up nothing else, and callers that
+ * ask at the same time share one answer. A program that doesn't answer in time is given more of it: on a busy machine it would
  * be taken for missing, and an agent without a guard take its place.
  *
  *     const { cliVersion } = await requireRuntimeGuardCompatibility('claude', 'worker')   // or GUARD_UNAVAILABLE_MESSAGE
@@ -113,7 +113,7 @@ function hasReleases(provider: AgentProvider): boolean {
   return !isUnguardedProvider(provider) && provider !== 'openrouter'
 }
 
-/** The version in what a tool answers to "--version". */
+/** The version in what a program answers to "--version". */
 function parseCliVersion(provider: AgentProvider, output: string): string | undefined {
   if (isUnguardedProvider(provider)) return undefined
   if (provider === 'openrouter') return new RegExp(`^api-\\d+${SUFFIX}$`).exec(output.trim())?.[0]
@@ -131,12 +131,12 @@ export async function detectCliVersion(provider: AgentProvider): Promise<string 
   if (provider === 'openrouter') return isMacSandboxAvailable() ? OPENROUTER_RUNTIME_VERSION : undefined
   const pending = asked.get(provider)
   if (pending) return pending
-  const answer = askTool(provider).finally(() => asked.delete(provider))
+  const answer = askProgram(provider).finally(() => asked.delete(provider))
   asked.set(provider, answer)
   return answer
 }
 
-async function askTool(provider: SubscriptionProvider): Promise<string | undefined> {
+async function askProgram(provider: SubscriptionProvider): Promise<string | undefined> {
   const ask = (timeoutMs: number): Promise<ProbeResult> =>
     probe(PROGRAMS[provider].command, ['--version'], { env: agentEnv(), timeoutMs })
   const first = await ask(ANSWER_MS)

@@ -1,5 +1,5 @@
 // Names of commands that are refused by name alone: here by the command analysis, and by the rules that
-// the agent tools are given for their own permission systems.
+// the agent programs are given for their own permission systems.
 
 export const GIT_DENY: readonly string[] = [
   'push',

@@ -1,5 +1,5 @@
 /**
- * The guard hook: a program that an agent tool starts before every tool call of a guarded run. It is told of the call on
+ * The guard hook: a program that an agent program starts before every tool call of a guarded run. It is told of the call on
  * its input and denies it with one line of output. It must start quickly, so it loads nothing but the guard's own rules.
  */
 import { fstatSync } from 'node:fs'
@@ -9,7 +9,7 @@ import { hookOutput, runHook } from './hookAnswer.ts'
 import { deny } from './verdict.ts'
 
 const INPUT_TIME_LIMIT = 4000
-/** More than the checks give themselves, and less than any agent tool waits before it lets the call run. */
+/** More than the checks give themselves, and less than any agent program waits before it lets the call run. */
 const JUDGEMENT_TIME_LIMIT = 5000
 
 const pieces: Buffer[] = []
@@ -30,7 +30,7 @@ const refuse = (reason: string): void => answer(hookOutput(deny(reason)))
 
 const timer = setTimeout(() => refuse('Agent guard timed out'), INPUT_TIME_LIMIT)
 
-// Agent tools take any other exit code than 2 for a hook that has nothing against the call: it is 2 until the answer
+// Agent programs take any other exit code than 2 for a hook that has nothing against the call: it is 2 until the answer
 // has been written.
 process.exitCode = 2
 process.on('uncaughtException', () => {

@@ -11,7 +11,7 @@ const TARGET_LIMIT = 2000
 
 const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background', 'dangerouslyDisableSandbox']
 
-/** Judges a tool call, as an agent tool announces it. Never throws. */
+/** Judges a tool call, as an agent program announces it. Never throws. */
 export function checkGuardTool(event: unknown, context: GuardContext): GuardVerdict {
   try {
     return judgeTool(event, context)
@@ -57,7 +57,7 @@ function judgeTool(event: unknown, context: GuardContext): GuardVerdict {
   }
 }
 
-/** Agent tools put the home folder in place of a "~" and drop blanks around a path, so these lead elsewhere than they say. */
+/** Agent programs put the home folder in place of a "~" and drop blanks around a path, so these lead elsewhere than they say. */
 function judgeFile(path: string, context: GuardContext, cwd: string, kind: AccessKind): GuardVerdict {
   return /^[\s~]|\s$/.test(path) ? deny('Invalid tool path') : pathGuard(context)([{ path, cwd, kind }])
 }

@@ -12,7 +12,7 @@ export function deny(reason: string): GuardDenial {
   return { allow: false, reason: `${reason}${HINT}` }
 }
 
-/** Some agent tools show the reason alone, where it would tell nobody what was refused. */
+/** Some agent programs show the reason alone, where it would tell nobody what was refused. */
 export function nameCommand({ reason }: GuardDenial, command: string): GuardDenial {
   const line = Array.from(command.replace(/\s+/g, ' ').trim())
   const shown = line.length > 200 ? `${line.slice(0, 200).join('')}…` : line.join('')

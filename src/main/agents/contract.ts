@@ -30,7 +30,7 @@ export interface AgentRunOptions {
   /** The subscription account to run under; absent: the active one. */
   readonly accountId?: string
   readonly effort?: string
-  /** Absent: the tool's own default. */
+  /** Absent: the program's own default. */
   readonly webSearch?: boolean
   /** Leave out the repository's own instruction documents. */
   readonly skipProjectDocs?: boolean
@@ -56,7 +56,7 @@ export interface AgentResult {
   /** Only with `isError`. */
   readonly errorMessage?: string
   readonly rateLimited?: boolean
-  /** Why another agent should go on, where the tool names the reason by a word of its own and not only in a text. */
+  /** Why another agent should go on, where the program names the reason by a word of its own and not only in a text. */
   readonly refusal?: FallbackFailure
   /** The weekly budget for hosted models is spent. */
   readonly budgetRefused?: boolean
@@ -67,7 +67,7 @@ export interface AgentResult {
 export interface AgentProcess {
   /**
    * Resolves when the run has ended, failed or not. It rejects only where `run` would throw, for a guarded run that is
-   * refused before its agent starts: whether the installed tool may run guarded takes a moment to find out.
+   * refused before its agent starts: whether the installed program may run guarded takes a moment to find out.
    */
   readonly result: Promise<AgentResult>
   /** May be called at any time and more than once. */

@@ -52,7 +52,7 @@ const BUSY_MODEL: FallbackFailure = { scope: 'model', reason: 'is busy' }
 const NO_ACCESS: FallbackFailure = { scope: 'provider', reason: 'is unavailable' }
 
 /**
- * What single tools say, where the general patterns would miss it or take it for something else. The first match counts.
+ * What single programs say, where the general patterns would miss it or take it for something else. The first match counts.
  * Apostrophes may be typographic.
  */
 const TOOL_TEXTS: readonly (readonly [RegExp, FallbackFailure])[] = [

@@ -19,7 +19,7 @@ export interface LineProcess {
   readonly kill: () => void
 }
 
-/** Runs an agent tool and hands on its output: standard output line by line, standard error as it comes. */
+/** Runs an agent program and hands on its output: standard output line by line, standard error as it comes. */
 export function spawnLines(
   command: string,
   args: readonly string[],

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { makeFolder, makeRepo } from '../../../tests/support/repos.ts'
-import { inReadOnlySandbox, missingToolText, readOnlySandboxPaths } from './readOnlySandbox.ts'
+import { inReadOnlySandbox, missingProgramText, readOnlySandboxPaths } from './readOnlySandbox.ts'
 
 it('protects a linked worktree together with the git folders it belongs to', () => {
   const repo = makeRepo()
@@ -20,6 +20,6 @@ it('wraps a tool on macOS only, and reports a missing one as a plain start does'
     args: ['-p', '(version 1)\n(allow default)\n(deny file-write* (subpath "/a \\"b\\""))', 'agy', '-p'],
   })
   const stderr = "sandbox-exec: execvp() of 'agy' failed: No such file or directory"
-  expect(missingToolText('agy', stderr)).toBe('Failed to start agy: spawn agy ENOENT')
-  expect(missingToolText('cursor-agent', stderr)).toBeUndefined()
+  expect(missingProgramText('agy', stderr)).toBe('Failed to start agy: spawn agy ENOENT')
+  expect(missingProgramText('cursor-agent', stderr)).toBeUndefined()
 })

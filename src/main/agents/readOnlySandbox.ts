@@ -8,12 +8,12 @@ export interface Command {
 }
 
 /**
- * On macOS, a tool that has no sandbox of its own runs read-only inside the system's: its shell commands can't write to
+ * On macOS, a program that has no sandbox of its own runs read-only inside the system's: its shell commands can't write to
  * the project either.
  */
-export function inReadOnlySandbox(tool: Command, folder: string, platform = process.platform): Command {
-  if (platform !== 'darwin') return tool
-  return { command: 'sandbox-exec', args: ['-p', readOnlySandboxProfile(folder), tool.command, ...tool.args] }
+export function inReadOnlySandbox(program: Command, folder: string, platform = process.platform): Command {
+  if (platform !== 'darwin') return program
+  return { command: 'sandbox-exec', args: ['-p', readOnlySandboxProfile(folder), program.command, ...program.args] }
 }
 
 function readOnlySandboxProfile(folder: string): string {
@@ -44,8 +44,8 @@ function linkedGitFolder(folder: string): string | undefined {
   }
 }
 
-/** The sandbox reports a missing tool in its own words; callers know the ones of a plain start. */
-export function missingToolText(tool: string, stderr: string): string | undefined {
-  const reported = new RegExp(`execvp\\(\\) of '${tool}' failed:\\s*No such file or directory`, 'i')
-  return reported.test(stderr) ? `Failed to start ${tool}: spawn ${tool} ENOENT` : undefined
+/** The sandbox reports a missing program in its own words; callers know the ones of a plain start. */
+export function missingProgramText(program: string, stderr: string): string | undefined {
+  const reported = new RegExp(`execvp\\(\\) of '${program}' failed:\\s*No such file or directory`, 'i')
+  return reported.test(stderr) ? `Failed to start ${program}: spawn ${program} ENOENT` : undefined
 }

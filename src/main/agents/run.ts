@@ -10,7 +10,7 @@ import type { LineParser, ParserState } from './parsers.ts'
 import { MISSING_FOLDER, spawnLines } from './process.ts'
 import { clip, MAX_OUTPUT } from './toolText.ts'
 
-/** Session ids of the hosted-model runtime; no command-line tool knows them. */
+/** Session ids of the hosted-model runtime; no agent program knows them. */
 export const HOSTED_SESSION_PREFIX = 'openrouter:'
 
 export function refuseForeignSession({ resumeSessionId }: AgentRunOptions): void {
@@ -27,7 +27,7 @@ export function isGuardedRun(options: AgentRunOptions): boolean {
   return options.guard !== undefined || isWritingAgentRun(options)
 }
 
-/** Starts a run at once, or a guarded one as soon as the installed tool is known to be fit for it. */
+/** Starts a run at once, or a guarded one as soon as the installed program is known to be fit for it. */
 export function launchGuarded(
   provider: SubscriptionProvider,
   options: AgentRunOptions,
@@ -67,9 +67,9 @@ function stoppedBeforeLaunch({ resumeSessionId = null }: AgentRunOptions): Agent
   }
 }
 
-export interface ToolLaunch {
+export interface ProgramLaunch {
   readonly command: string
-  /** The tool's name, where the command is a program that starts it. */
+  /** The agent program's name, where the command is another one that starts it. */
   readonly name?: string
   readonly args: readonly string[]
   readonly cwd: string
@@ -77,26 +77,26 @@ export interface ToolLaunch {
   readonly env?: Env
   readonly parse: LineParser
   readonly state: ParserState
-  /** What of the tool's error output is worth telling, without the last line feed. */
+  /** What of the program's error output is worth telling, without the last line feed. */
   readonly filterStderr?: (text: string) => string
 }
 
-export interface ToolEnd {
+export interface ProgramEnd {
   readonly exitCode: number | null
   readonly cancelled: boolean
   /** The end of the error output that was told. */
   readonly stderr: string
-  /** Why the run failed, as far as its end tells: for a tool that gave no reason among its lines. */
+  /** Why the run failed, as far as its end tells: for a program that gave no reason among its lines. */
   readonly lastWords: string
-  /** Cancelled, a bad exit code, a failure that the tool reported, or no answer at all. */
+  /** Cancelled, a bad exit code, a failure that the program reported, or no answer at all. */
   readonly failed: boolean
 }
 
 /** Runs a command-line agent; `conclude` makes its result when process and output have ended. */
-export function runTool(
-  { command, name = command, args, cwd, stdin, env, parse, state, filterStderr }: ToolLaunch,
+export function runProgram(
+  { command, name = command, args, cwd, stdin, env, parse, state, filterStderr }: ProgramLaunch,
   onEvent: AgentListener,
-  conclude: (end: ToolEnd) => AgentResult,
+  conclude: (end: ProgramEnd) => AgentResult,
 ): AgentProcess {
   let silent = true
   const tell = safeListener(onEvent)
@@ -150,7 +150,7 @@ function plainOutput(tell: AgentListener): (type: 'system' | 'stderr', text: str
 /** The exit codes of a shell or of "env" for a program that can't be run, or whose interpreter is missing. */
 const NOT_STARTED: ReadonlySet<number | null> = new Set([126, 127])
 
-/** How the tools' own command lines refuse an option, or a value of it, that their version does not have. */
+/** How the programs' own command lines refuse an option, or a value of it, that their version does not have. */
 const UNKNOWN_OPTION =
   /^(?:error: (?:unknown option|unexpected argument|invalid value|option '[^']+' argument)|flag provided but not defined)/m
 

@@ -1,16 +1,16 @@
 import { GUARD_UNAVAILABLE_MESSAGE } from '../agentGuard/admission.ts'
 import type { AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
 import { type LineParser, parserState, type ParserState } from './parsers.ts'
-import { type Command, inReadOnlySandbox, missingToolText } from './readOnlySandbox.ts'
-import { errorMessage, refuseForeignSession, runTool, safeListener, withInstructions } from './run.ts'
+import { type Command, inReadOnlySandbox, missingProgramText } from './readOnlySandbox.ts'
+import { errorMessage, refuseForeignSession, runProgram, safeListener, withInstructions } from './run.ts'
 
 /** What tells Antigravity and Cursor Agent apart. Neither has a hook that could check a tool call before it runs. */
-export interface UnguardedTool extends Command {
+export interface UnguardedProgram extends Command {
   readonly stdin: string
   readonly parse: LineParser
   /** Completes what the output told, once it has ended. */
   readonly complete?: (state: ParserState) => void
-  /** Whether the error output says that the tool refused its own tool calls. */
+  /** Whether the error output says that the program refused its own tool calls. */
   readonly wasDenied?: (stderr: string) => boolean
 }
 
@@ -28,15 +28,15 @@ export function instructedPrompt(
   return withInstructions([readOnly ? readOnlyRule : '', systemAppend.trim(), ...more], prompt)
 }
 
-export function runUnguardedTool(
-  { command, args, stdin, parse, complete, wasDenied = () => false }: UnguardedTool,
+export function runUnguardedProgram(
+  { command, args, stdin, parse, complete, wasDenied = () => false }: UnguardedProgram,
   options: AgentRunOptions,
   onEvent: AgentListener,
 ): AgentProcess {
   const state = parserState(options.resumeSessionId)
-  const tool = { command, args }
-  const launch = options.readOnly ? inReadOnlySandbox(tool, options.cwd) : tool
-  return runTool({ ...launch, name: command, cwd: options.cwd, stdin, parse, state }, onEvent, (end) => {
+  const program = { command, args }
+  const launch = options.readOnly ? inReadOnlySandbox(program, options.cwd) : program
+  return runProgram({ ...launch, name: command, cwd: options.cwd, stdin, parse, state }, onEvent, (end) => {
     const { exitCode, cancelled, stderr, lastWords } = end
     complete?.(state)
     const { sessionId, finalText, structured, resultEmitted } = state
@@ -46,7 +46,7 @@ export function runUnguardedTool(
     if (!resultEmitted) safeListener(onEvent)({ type: 'result', text: finalText, isError })
 
     const reported = denied ? [stderr, state.errorMessage] : [state.errorMessage]
-    const missing = missingToolText(command, stderr) ?? ''
+    const missing = missingProgramText(command, stderr) ?? ''
     return {
       exitCode,
       sessionId,

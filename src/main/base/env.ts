@@ -70,7 +70,7 @@ const PROVIDER_VARIABLES = [
 
 /**
  * Takes PATH over from the user's login shell: an application started from the dock gets a minimal one,
- * in which neither the agent tools nor package managers are found. Some shells take a second and more to start.
+ * in which neither the agent programs nor package managers are found. Some shells take a second and more to start.
  */
 export async function loadShellPath(timeoutMs = 5000): Promise<void> {
   const found = await readShellPaths(process.env['SHELL'] || '/bin/zsh', timeoutMs)
@@ -135,7 +135,7 @@ function withWritableNpmCache(env: Env): Env {
   return env
 }
 
-/** A fresh environment for agent tools and what is started for them. */
+/** A fresh environment for agent programs and what is started for them. */
 export function agentEnv(): Env {
   const env = withWritableNpmCache(stripPackageManagerEnv({ ...process.env }))
   for (const name of PROVIDER_VARIABLES) delete env[name]

@@ -6,7 +6,7 @@ import { processTableArgs } from './processTable.ts'
 
 /**
  * Processes inherit this variable from whoever starts them. It finds what a program has left running even where that has
- * a group and a session of its own: agent tools give one to each command.
+ * a group and a session of its own: agent programs give one to each command.
  */
 export const MARK_VARIABLE = 'KIVO_RUN_MARK'
 

@@ -14,7 +14,7 @@ const adapters: Readonly<Record<AgentProvider, AgentAdapter>> = {
   openrouter: openRouterAdapter,
 }
 
-/** The one way to run an agent, whatever tool it is. */
+/** The one way to run an agent, whatever program it is. */
 export function getAdapter(provider: AgentProvider): AgentAdapter {
   return adapters[provider]
 }

@@ -19,7 +19,7 @@ export interface LaunchRequest {
   readonly effort?: string | undefined
 }
 
-/** How an agent is started. An absent field leaves the matter to the agent tool. */
+/** How an agent is started. An absent field leaves the matter to the agent program. */
 export interface LaunchPolicy {
   readonly profile: LaunchProfile
   readonly capabilities: AdapterCapabilities

@@ -100,7 +100,7 @@ export function cancelTask(taskId: string): void {
   if (!alreadyStopping) showStopping(taskId)
 }
 
-/** Some agent tools take seconds to end. One that has filled the disk is stopped all the same, though nothing can say so. */
+/** Some agent programs take seconds to end. One that has filled the disk is stopped all the same, though nothing can say so. */
 function showStopping(taskId: string): void {
   try {
     updateTask(taskId, { statusText: 'Stopping…' })

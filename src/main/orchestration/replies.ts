@@ -21,7 +21,7 @@ import type {
 
 // Nothing that an agent answers is used as it came: lists are bounded, paths normalised, choices fall back to a default.
 
-/** What a reply consists of: the value that the agent tool took out of it, and its text. */
+/** What a reply consists of: the value that the agent program took out of it, and its text. */
 export type AgentReply = Pick<AgentResult, 'structured' | 'finalText'>
 
 /** The element in which an agent asks for new tasks. */

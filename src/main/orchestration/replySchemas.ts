@@ -1,6 +1,6 @@
 import { TIERS } from '../../shared/settings.ts'
 
-// The shapes that agents are asked to answer in. They go to the agent tools as they stand, so the order of keys counts.
+// The shapes that agents are asked to answer in. They go to the agent programs as they stand, so the order of keys counts.
 
 type Schema = Readonly<Record<string, unknown>>
 
@@ -38,7 +38,7 @@ const WORK_PLAN: Readonly<Record<string, Schema>> = {
 
 export const ORCHESTRATOR_SCHEMA = closed({ ...WORK_PLAN, question: STRING })
 
-/** A new object each time: agent tools may complete it in their own way. */
+/** A new object each time: agent programs may complete it in their own way. */
 export function dispatchSchema(): Schema {
   const assignment = closed({ repo: STRING, newRepo: { type: 'boolean' }, title: STRING, ...WORK_PLAN })
   return structuredClone(

@@ -40,7 +40,7 @@ const NEWCOMER = Object.fromEntries(
   ]),
 ) as unknown as AccountListing
 
-/** The accounts of a user who has been here for long, or of one who has no agent tool yet. */
+/** The accounts of a user who has been here for long, or of one who has no agent program yet. */
 export function fakeAccounts(
   newcomer: boolean,
   terminalData: Channel<{ id: string; data: string }>,

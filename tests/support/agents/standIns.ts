@@ -91,7 +91,7 @@ export interface StandIns {
   readonly runs: () => readonly PlayedRun[]
 }
 
-/** Stand-ins for the agent tools, in a folder for PATH. A tool that is left out is as good as not installed. */
+/** Stand-ins for the agent programs, in a folder for PATH. A tool that is left out is as good as not installed. */
 export function standInAgents(
   folder: string,
   scenario: Scenario = {},

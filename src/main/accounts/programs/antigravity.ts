@@ -3,8 +3,8 @@ import type { QuotaGroup, SubscriptionUsage, UsageWindow } from '../../../shared
 import { base, clampPercent, NOT_LOGGED_IN, timeOf } from '../usage/records.ts'
 import {
   type AccountInfo,
-  askTool,
-  isMissingTool,
+  askProgram,
+  isMissingProgram,
   isSignInFailure,
   loginStatusOfFailure,
   type ProgramAccounts,
@@ -22,7 +22,7 @@ export const antigravityAccounts: ProgramAccounts = {
 const USAGE_ARGS = ['-p', '/usage', '--output-format', 'json']
 
 async function accountInfo(): Promise<AccountInfo> {
-  const answer = await askTool('agy', USAGE_ARGS)
+  const answer = await askProgram('agy', USAGE_ARGS)
   if (answer.failed) return { status: loginStatusOfFailure(answer.result) }
   if (answer.fields['status'] === 'SUCCESS') return { status: 'ok' }
   return { status: SIGN_IN_FAILURE.test(textOf(answer.fields['error']) ?? '') ? 'logged-out' : 'unknown' }
@@ -30,10 +30,10 @@ async function accountInfo(): Promise<AccountInfo> {
 
 /** Antigravity tells its usage itself. It serves Claude models too, from a pool of their own. */
 async function fetchGemini(): Promise<SubscriptionUsage> {
-  const answer = await askTool('agy', USAGE_ARGS)
+  const answer = await askProgram('agy', USAGE_ARGS)
   const start = base('gemini')
   if (answer.failed) {
-    if (isMissingTool(answer.result)) return { ...start, message: 'Antigravity CLI (`agy`) not found' }
+    if (isMissingProgram(answer.result)) return { ...start, message: 'Antigravity CLI (`agy`) not found' }
     const message = isSignInFailure(answer.result) ? NOT_LOGGED_IN : 'Could not read Antigravity usage'
     return { ...start, message }
   }

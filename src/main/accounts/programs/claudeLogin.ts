@@ -82,7 +82,7 @@ async function readKeychain(accountDir?: string): Promise<ClaudeCredentials> {
   }
 }
 
-/** The tool prints a text with anything but ASCII in it, such as a name with an umlaut, as the hexadecimal form of its bytes. */
+/** It prints a text with anything but ASCII in it, such as a name with an umlaut, as the hexadecimal form of its bytes. */
 function keychainText(output: string): string {
   const text = output.trim()
   return /^(?:[\da-f]{2})+$/i.test(text) ? Buffer.from(text, 'hex').toString('utf8') : text

@@ -50,7 +50,7 @@ export async function fetchClaude(transport: Transport = fetch, now = Date.now()
   const state = tokenState(login, now)
   if (!login || state === 'missing') return { ...start, message: NOT_LOGGED_IN }
   if (state === 'expired') return { ...start, message: LOGIN_EXPIRED }
-  // Only the tool itself renews its token.
+  // Only the program itself renews its token.
   if (state === 'stale') return shown('stale')
 
   const noted = backoffs.get(account)
@@ -273,7 +273,7 @@ function formatAge(age: number): string {
 
 let userAgent: Promise<string> | undefined
 
-/** The endpoint expects the tool's own name and version. Asked once. */
+/** The endpoint expects the program's own name and version. Asked once. */
 function claudeUserAgent(): Promise<string> {
   userAgent ??= detectCliVersion('claude').then((version = FALLBACK_VERSION) => `claude-cli/${version} (external, cli)`)
   return userAgent

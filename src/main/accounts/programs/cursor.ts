@@ -3,8 +3,8 @@ import type { SubscriptionUsage } from '../../../shared/types.ts'
 import { base, NOT_LOGGED_IN } from '../usage/records.ts'
 import {
   type AccountInfo,
-  askTool,
-  isMissingTool,
+  askProgram,
+  isMissingProgram,
   isSignInFailure,
   loginStatusOfFailure,
   type ProgramAccounts,
@@ -20,7 +20,7 @@ export const cursorAccounts: ProgramAccounts = {
 }
 
 async function accountInfo(): Promise<AccountInfo> {
-  const answer = await askTool('cursor-agent', ['status', '--format', 'json'])
+  const answer = await askProgram('cursor-agent', ['status', '--format', 'json'])
   if (answer.failed) return { status: loginStatusOfFailure(answer.result) }
   const email = present({ email: textOf(asRecord(answer.fields['userInfo'])['email']) })
   if (!isLoggedIn(answer.fields)) return { status: 'logged-out', ...email }
@@ -29,10 +29,10 @@ async function accountInfo(): Promise<AccountInfo> {
 
 /** Cursor Agent tells its login and plan, but not how much is used. */
 async function fetchUsage(): Promise<SubscriptionUsage> {
-  const answer = await askTool('cursor-agent', ['status', '--format', 'json'])
+  const answer = await askProgram('cursor-agent', ['status', '--format', 'json'])
   const start = base('cursor')
   if (answer.failed) {
-    if (isMissingTool(answer.result)) return { ...start, message: 'Cursor Agent CLI (`cursor-agent`) not found' }
+    if (isMissingProgram(answer.result)) return { ...start, message: 'Cursor Agent CLI (`cursor-agent`) not found' }
     const message = isSignInFailure(answer.result) ? NOT_LOGGED_IN : 'Could not read Cursor Agent status'
     return { ...start, message }
   }
@@ -51,6 +51,6 @@ function isLoggedIn(status: JsonRecord): boolean {
 }
 
 async function planOf(): Promise<string | undefined> {
-  const about = await askTool('cursor-agent', ['about', '--format', 'json'])
+  const about = await askProgram('cursor-agent', ['about', '--format', 'json'])
   return about.failed ? undefined : textOf(about.fields['subscriptionTier'])
 }

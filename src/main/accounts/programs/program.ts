@@ -33,11 +33,11 @@ const STATUS_TIMEOUT_MS = 10_000
 /** Words that tell a failed sign-in from any other failure. */
 export const SIGN_IN_FAILURE = /auth|login|log in|sign in|not logged|credential|unauthenticated/i
 
-export type ToolAnswer =
+export type ProgramAnswer =
   { readonly failed: false; readonly fields: JsonRecord } | { readonly failed: true; readonly result: ProbeResult }
 
 /** Asks an agent program for one JSON object, in the environment that its runs get. */
-export async function askTool(command: string, args: readonly string[]): Promise<ToolAnswer> {
+export async function askProgram(command: string, args: readonly string[]): Promise<ProgramAnswer> {
   const result = await probe(command, args, { env: agentEnv(), timeoutMs: STATUS_TIMEOUT_MS })
   if (result.code === 0) {
     try {
@@ -49,7 +49,7 @@ export async function askTool(command: string, args: readonly string[]): Promise
   return { failed: true, result }
 }
 
-export function isMissingTool(result: ProbeResult): boolean {
+export function isMissingProgram(result: ProbeResult): boolean {
   return (result.failure as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
 }
 
@@ -58,7 +58,7 @@ export function isSignInFailure(result: ProbeResult): boolean {
 }
 
 export function loginStatusOfFailure(result: ProbeResult): LoginStatus {
-  return isMissingTool(result) || isSignInFailure(result) ? 'logged-out' : 'unknown'
+  return isMissingProgram(result) || isSignInFailure(result) ? 'logged-out' : 'unknown'
 }
 
 export async function readJson(path: string): Promise<unknown> {

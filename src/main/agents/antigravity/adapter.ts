@@ -1,6 +1,6 @@
 import type { AgentAdapter, AgentRunOptions } from '../contract.ts'
 import { readableFolderArgs } from '../run.ts'
-import { instructedPrompt, refuseUnsupported, runUnguardedTool } from '../unguardedProgram.ts'
+import { instructedPrompt, refuseUnsupported, runUnguardedProgram } from '../unguardedProgram.ts'
 import { parseGeminiLine } from './lines.ts'
 
 const READ_ONLY_GUARDRAIL =
@@ -46,7 +46,7 @@ export const geminiAdapter: AgentAdapter = {
       parse: parseGeminiLine,
       wasDenied: (stderr: string) => /no output produced|auto-denied/i.test(stderr),
     }
-    return runUnguardedTool(tool, options, onEvent)
+    return runUnguardedProgram(tool, options, onEvent)
   },
 }
 

@@ -26,7 +26,7 @@ import {
   launchGuarded,
   readableFolderArgs,
   refuseForeignSession,
-  runTool,
+  runProgram,
   withInstructions,
 } from '../run.ts'
 
@@ -49,7 +49,7 @@ const GUARDED_DISALLOWED_BUILTINS = [
 /** Servers whose tools a writing run may call without asking. */
 const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER]
 
-/** Else the tool goes on after its answer, for as long as a command in the background runs or until a time it has set. */
+/** Else the program goes on after its answer, for as long as a command in the background runs or until a time it has set. */
 const ENDS_WITH_ITS_ANSWER = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }
 
 /** Linux refuses a program whose single argument is longer than this, with its closing NUL. */
@@ -100,7 +100,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const servers = permittedMcpServers(options, guarded)
     const mcp = claudeMcpConfig(servers)
     files.add(mcp.cleanup)
-    running = runTool(
+    running = runProgram(
       {
         command: 'claude',
         args: [

@@ -43,7 +43,7 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
 
 const UNAVAILABLE: FallbackFailure = { scope: 'provider', reason: 'is unavailable' }
 
-/** Failures by the tool's own names, as far as another agent could do better. */
+/** Failures by the program's own names, as far as another agent could do better. */
 const REFUSALS: Readonly<Record<string, FallbackFailure>> = {
   authentication_failed: UNAVAILABLE,
   oauth_org_not_allowed: UNAVAILABLE,

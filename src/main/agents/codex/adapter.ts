@@ -19,7 +19,7 @@ import {
   launchGuarded,
   parseStructured,
   refuseForeignSession,
-  runTool,
+  runProgram,
   safeListener,
   withInstructions,
 } from '../run.ts'
@@ -55,7 +55,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
       files.add(overlay.cleanup)
       env['CODEX_HOME'] = overlay.home
     }
-    return runTool(
+    return runProgram(
       {
         command: 'codex',
         args,

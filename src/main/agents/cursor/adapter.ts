@@ -1,7 +1,7 @@
 import type { AgentAdapter, AgentRunOptions } from '../contract.ts'
 import type { ParserState } from '../parsers.ts'
 import { parseStructured, readableFolderArgs } from '../run.ts'
-import { instructedPrompt, refuseUnsupported, runUnguardedTool } from '../unguardedProgram.ts'
+import { instructedPrompt, refuseUnsupported, runUnguardedProgram } from '../unguardedProgram.ts'
 import { parseCursorLine } from './lines.ts'
 
 const READ_ONLY_GUARDRAIL =
@@ -18,7 +18,7 @@ export const cursorAdapter: AgentAdapter = {
     }
     const stdin = instructedPrompt(options, READ_ONLY_GUARDRAIL, schemaHint(jsonSchema))
     const tool = { command: 'cursor-agent', args: cursorArgs(options), stdin, parse: parseCursorLine, complete }
-    return runUnguardedTool(tool, options, onEvent)
+    return runUnguardedProgram(tool, options, onEvent)
   },
 }
 

@@ -109,7 +109,7 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   }
   const { res, runId, silent } = attempt
   const full = isSessionFull(res)
-  // Agent tools forget sessions after some weeks, and then fail before they begin.
+  // Agent programs forget sessions after some weeks, and then fail before they begin.
   const lost = res.isError && (full || silent) && options.resumeSessionId && !attempt.interrupted
   if (!lost || classifyFallbackFailure(res)) return { ...attempt, index }
   const message = `The earlier ${label(agent)} session is ${full ? 'full' : 'gone'} — starting a fresh one`

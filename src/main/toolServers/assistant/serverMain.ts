@@ -1,5 +1,5 @@
 /**
- * The agent tools server: a program that the chat's agent starts beside itself to act on the board. It decides nothing:
+ * The assistant tools server: a program that the chat's agent starts beside itself to act on the board. It decides nothing:
  * it hands each call on to the core, which knows whether the agent may still act, and ends with its input.
  */
 import { lstatSync, readFileSync } from 'node:fs'

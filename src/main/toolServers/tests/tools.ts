@@ -38,7 +38,7 @@ const RUN_TESTS = {
 export interface ToolResult {
   readonly content: readonly { readonly type: 'text'; readonly text: string }[]
   readonly isError: boolean
-  /** Agent tools tell the model this and not the text, so it holds the text too. */
+  /** Agent programs tell the model this and not the text, so it holds the text too. */
   readonly structuredContent?: {
     readonly status: 'passed' | 'failed'
     readonly content: string

@@ -16,7 +16,7 @@ export interface Accounts {
 /** Each tool has to be asked how it is, which takes a while. Until then the list of the last time shows. */
 let lastListing: AccountListing | undefined
 
-/** The logins of all agent tools, kept up to date. */
+/** The logins of all agent programs, kept up to date. */
 export function useAccounts(): Accounts {
   const [listing, setListing] = useState(lastListing)
   const [error, setError] = useState('')
