@@ -1,7 +1,7 @@
-import type { FallbackFailure } from '../../shared/fallback.ts'
 import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
+import type { AgentFailure } from './failure.ts'
 
 /** The kind of launch; it decides which tools and permissions an agent gets. */
 export type LaunchProfile = 'title' | 'chat' | 'agent' | 'read-only' | 'image' | 'worker'
@@ -56,8 +56,8 @@ export interface AgentResult {
   /** Only with `isError`. */
   readonly errorMessage?: string
   readonly rateLimited?: boolean
-  /** Why another agent should go on, where the program names the reason by a word of its own and not only in a text. */
-  readonly refusal?: FallbackFailure
+  /** Why it has failed, where the program names the reason by a word of its own and not only in a text. */
+  readonly refusal?: AgentFailure
   /** The weekly budget for hosted models is spent. */
   readonly budgetRefused?: boolean
   /** The provider does not take the conversation that was to be gone on with, and never will: mostly it is too long. */

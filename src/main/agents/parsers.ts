@@ -1,7 +1,7 @@
 import { normalizeUsage } from '../../shared/agentUsage.ts'
-import type { FallbackFailure } from '../../shared/fallback.ts'
 import { type JsonRecord, stringOf } from '../../shared/json.ts'
 import type { AgentEvent, SubscriptionProvider } from '../../shared/types.ts'
+import type { AgentFailure } from './failure.ts'
 import { structuredText } from './toolText.ts'
 
 /** What the lines of one run have told so far; the adapter reads it when the process has ended. */
@@ -12,7 +12,7 @@ export interface ParserState {
   isError: boolean
   errorMessage: string
   rateLimited: boolean
-  refusal: FallbackFailure | undefined
+  refusal: AgentFailure | undefined
   /** What Claude Code says it may do without asking. */
   permissionMode: string | undefined
   /** Pieces of an answer that was streamed. */

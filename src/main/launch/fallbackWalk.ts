@@ -4,10 +4,14 @@ import {
   nextFallbackIndex,
   nextUsableIndex,
 } from '../../shared/fallback.ts'
+import { NO_AGENT_TOOL } from '../../shared/noAgentTool.ts'
+import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
+import { failureOf } from '../agents/failure.ts'
 import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
 import { cachedQuotaExhausted } from '../agents/quota.ts'
+import { findProgram } from '../base/findProgram.ts'
 
 export interface FallbackAttempt {
   readonly res: AgentResult
@@ -47,6 +51,13 @@ export interface FallbackEnd<Attempt extends FallbackAttempt> {
   readonly agent: AgentConfig
   /** Set when another agent might have done it, but none is left. */
   readonly failure?: FallbackFailure
+  /** Of those that failed, the first one whose program is installed. */
+  readonly firstFailure?: AgentAnswer | undefined
+}
+
+export interface AgentAnswer {
+  readonly res: AgentResult
+  readonly agent: AgentConfig
 }
 
 /** Has the agents of a chain try, one after the other, until one answers or fails in a way that the others would share. */
@@ -56,6 +67,7 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
   const { chain, exhausted, brief = false } = walk
   let index = walk.start ?? firstUsable(chain, exhausted)
   let wentBack = false
+  let firstFailure: AgentAnswer | undefined
   for (let switches = 1; ; switches += 1) {
     const attempt = await walk.attempt(chain[index]!, index)
     walk.assertWanted?.()
@@ -70,11 +82,33 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
     const now = Date.now()
     recordFallbackFailure(exhausted, failure, agent, attempt.res, quota, now)
     const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
-    if (!next || (brief && wentBack && next.wrapped)) return { attempt, agent, failure }
+    if (!next || (brief && wentBack && next.wrapped)) return { attempt, agent, failure, firstFailure }
     wentBack ||= next.wrapped
+    if (!isMissing(attempt.res)) firstFailure ??= { res: attempt.res, agent }
     walk.onSwitch?.({ from: agent, to: chain[next.index]!, failure, wrapped: next.wrapped }, attempt)
     index = next.index
   }
+}
+
+/**
+ * The answer that counts. When nobody could do it, the user can do most about the agent that was to do it first. Throws
+ * when no program of the chain is installed.
+ */
+export function finalAnswer(
+  chain: readonly AgentConfig[],
+  { attempt: { res }, agent, failure, firstFailure }: FallbackEnd<FallbackAttempt>,
+): AgentAnswer {
+  // Also those count that were not tried, because they have no usage left.
+  if (isMissing(res) && !chain.some(isInstalled)) throw new Error(NO_AGENT_TOOL)
+  return (failure && firstFailure) ?? { res, agent }
+}
+
+function isMissing(res: AgentResult): boolean {
+  return failureOf(res)?.kind === 'not installed'
+}
+
+function isInstalled({ provider }: AgentConfig): boolean {
+  return provider === 'openrouter' || findProgram(PROGRAMS[provider].command) !== null
 }
 
 /** When everybody is used up, the first one may try all the same. */

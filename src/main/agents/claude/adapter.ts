@@ -1,5 +1,4 @@
 import { dirname } from 'node:path'
-import type { FallbackFailure } from '../../../shared/fallback.ts'
 import { PROJECT_TOOLS_SERVER } from '../../../shared/projectTools.ts'
 import { CLAUDE_DENY_RULES } from '../../agentGuard/denyRules.ts'
 import { CLAUDE_SHELL_START, type ClaudeMcpConfig, claudeMcpConfig } from '../../mcp/agentConfig.ts'
@@ -16,6 +15,7 @@ import { recordClaudeRateLimitEvent } from '../../accounts/usage/usage.ts'
 import type { Env } from '../../base/env.ts'
 import { claudeGuardSettings, mcpPrivateDirs } from './guard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
+import type { AgentFailure } from '../failure.ts'
 import { parseClaudeLine } from './lines.ts'
 import { type LineParser, parserState } from '../parsers.ts'
 import { permittedMcpServers } from '../permittedServers.ts'
@@ -64,7 +64,7 @@ export const claudeAdapter: AgentAdapter = {
 }
 
 const WRITING_MODE = 'auto'
-const UNFIT_MODEL: FallbackFailure = { scope: 'model', reason: 'is unavailable' }
+const UNFIT_MODEL: AgentFailure = { kind: 'unavailable', ofModel: true }
 
 /** On Linux, Claude Code's sandbox covers these names with empty files, so that no command can make them. */
 const SANDBOX_FILES =

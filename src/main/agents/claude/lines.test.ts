@@ -88,7 +88,7 @@ it('reads why the tool did not begin', () => {
   const failed = { is_error: true, startup_failure_reason: 'sandbox_required_unavailable', errors }
   expect(parse({ type: 'result', ...failed }).state).toMatchObject({
     errorMessage: errors[0],
-    refusal: { scope: 'provider', reason: 'is unavailable' },
+    refusal: { kind: 'unavailable' },
   })
 })
 

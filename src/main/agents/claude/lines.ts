@@ -1,9 +1,10 @@
 import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
-import type { FallbackFailure } from '../../../shared/fallback.ts'
 import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/json.ts'
 import type { AgentEvent } from '../../../shared/types.ts'
+import type { AgentFailure } from '../failure.ts'
 import { isRepeat, type ParserState, startSession } from '../parsers.ts'
 import { clip, stringifyContent, structuredText, summarizeToolInput } from '../toolText.ts'
+import { CLAUDE_REFUSALS } from './failures.ts'
 
 /** Reads one line of `claude -p --output-format stream-json --verbose`. */
 export function parseClaudeLine(line: unknown, state: ParserState): readonly AgentEvent[] {
@@ -19,7 +20,7 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     case 'assistant': {
       // A subagent's words are for the agent that asked it.
       if (stringOf(entry['parent_tool_use_id']) !== '') return blocks().flatMap((block) => subagentBlock(block, state))
-      state.refusal = REFUSALS[stringOf(entry['error'])] ?? state.refusal
+      state.refusal = CLAUDE_REFUSALS[stringOf(entry['error'])] ?? state.refusal
       return blocks().flatMap((block) => messageBlock(block, state))
     }
     case 'user':
@@ -39,18 +40,6 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     default:
       return []
   }
-}
-
-const UNAVAILABLE: FallbackFailure = { scope: 'provider', reason: 'is unavailable' }
-
-/** Failures by the program's own names, as far as another agent could do better. */
-const REFUSALS: Readonly<Record<string, FallbackFailure>> = {
-  authentication_failed: UNAVAILABLE,
-  oauth_org_not_allowed: UNAVAILABLE,
-  billing_error: UNAVAILABLE,
-  sandbox_required_unavailable: UNAVAILABLE,
-  model_not_found: { scope: 'model', reason: 'model is unavailable' },
-  usage_limit_reached: { scope: 'provider', reason: 'hit its usage limit' },
 }
 
 const RETRY_REASONS: Readonly<Record<string, string>> = {
@@ -126,11 +115,12 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
   ]
 }
 
-function refusalOf(entry: JsonRecord): FallbackFailure | undefined {
-  const named = REFUSALS[stringOf(entry['api_error'])] ?? REFUSALS[stringOf(entry['startup_failure_reason'])]
+function refusalOf(entry: JsonRecord): AgentFailure | undefined {
+  const named =
+    CLAUDE_REFUSALS[stringOf(entry['api_error'])] ?? CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])]
   const status = Number(entry['api_error_status'])
   const isBusy = status === 429 || status >= 500
-  return named ?? (isBusy ? { scope: 'provider', reason: 'is busy' } : undefined)
+  return named ?? (isBusy ? { kind: 'busy' } : undefined)
 }
 
 /**

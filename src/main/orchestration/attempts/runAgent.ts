@@ -1,6 +1,4 @@
 import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
-import { NO_AGENT_TOOL } from '../../../shared/noAgentTool.ts'
-import { PROGRAMS } from '../../../shared/programs/index.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
@@ -8,18 +6,15 @@ import {
   GUARD_UNAVAILABLE_MESSAGE,
   isUnguardedProvider,
 } from '../../agentGuard/admission.ts'
-import type { AgentResult } from '../../agents/contract.ts'
-import { classifyFallbackFailure, isSessionFull } from '../../agents/fallback.ts'
+import { failureOf, failureReason } from '../../agents/failure.ts'
 import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
 import { addRunEvent, sessionAccount } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
-import { findProgram } from '../../base/findProgram.ts'
-import { type AgentSwitch, walkFallbacks } from '../../launch/fallbackWalk.ts'
+import { type AgentAnswer, type AgentSwitch, finalAnswer, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
-import { NOT_LOGGED_IN } from '../../accounts/usage/records.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
 import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
@@ -62,24 +57,19 @@ export async function runAgent(
     walk.options = forOtherAgent(options, substitution(walk, requested, first))
   }
 
-  const { attempt, agent, failure } = await walkFallbacks({
+  const end = await walkFallbacks({
     chain,
     exhausted: control.exhausted,
     start,
     attempt: (_agent, index) => attemptFrom(walk, index),
-    onSwitch: (change, failed) => {
-      if (isInstalled(failed.res)) walk.firstFailure ??= { res: failed.res, agent: change.from }
-      switchAgent(walk, change, failed.runId)
-    },
+    onSwitch: (change, failed) => switchAgent(walk, change, failed.runId),
     skip: ({ provider }) => walk.unableToRead.has(provider),
   })
+  const { attempt, agent, failure } = end
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
   if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
-  if (!isInstalled(res) && !chain.some(hasTool)) throw new Error(NO_AGENT_TOOL)
-  // When nobody could do it, the user can do most about the agent that was to do it first.
-  const end = (failure && walk.firstFailure) ?? { res, agent }
-  return { ...finish(end.res, role, end.agent, requested), resumed }
+  return { ...finish(finalAnswer(chain, end), role, requested), resumed }
 }
 
 interface Walk extends Candidates {
@@ -91,8 +81,6 @@ interface Walk extends Candidates {
   /** Providers that turned out unable to receive the review. */
   readonly unableToRead: Set<AgentProvider>
   usageLimitSeen: boolean
-  /** Of an agent whose tool is installed. */
-  firstFailure?: { readonly res: AgentResult; readonly agent: AgentConfig }
 }
 
 /** The attempt of one agent, or of the next one that can receive the review. */
@@ -108,10 +96,11 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
   }
   const { res, runId, silent } = attempt
-  const full = isSessionFull(res)
+  const failure = failureOf(res)
+  const full = failure?.kind === 'session full'
   // Agent programs forget sessions after some weeks, and then fail before they begin.
   const lost = res.isError && (full || silent) && options.resumeSessionId && !attempt.interrupted
-  if (!lost || classifyFallbackFailure(res)) return { ...attempt, index }
+  if (!lost || (failure && !full)) return { ...attempt, index }
   const message = `The earlier ${label(agent)} session is ${full ? 'full' : 'gone'} — starting a fresh one`
   tell(walk, runId, message)
   walk.options = forOtherAgent(options, message)
@@ -159,38 +148,13 @@ function tell({ task, role }: Walk, runId: string | undefined, message: string):
 
 /** The answer of the agent that ran last; its error, when it failed, becomes the task's. */
 function finish(
-  res: AgentResult,
+  { res, agent }: AgentAnswer,
   role: AgentRole,
-  agent: AgentConfig,
   requested: AgentConfig,
 ): Pick<AgentAttemptResult, 'res' | 'agent'> {
   if (!res.isError) return { res, agent }
   const ran = agentKey(agent) === agentKey(requested) ? label(agent) : `${label(requested)} → ${label(agent)}`
   throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(failureReason(res), MAX_ERROR_CHARS)}`)
-}
-
-const MISSING_TOOL = /Failed to start (\S+): spawn \S+ ENOENT/
-
-export function isInstalled({ errorMessage = '' }: AgentResult): boolean {
-  return !MISSING_TOOL.test(errorMessage)
-}
-
-/** Also those count that were not tried, because they have no usage left. */
-export function hasTool({ provider }: AgentConfig): boolean {
-  return provider === 'openrouter' || findProgram(PROGRAMS[provider].command) !== null
-}
-
-/** How the tools say that they have no login, or that theirs was refused. */
-const NO_LOGIN =
-  /not logged in|login required|please log ?in|authentication required|unauthenticated|failed to authenticate|unexpected status 401/i
-
-export function failureReason({ errorMessage = '' }: AgentResult): string {
-  const [, missing] = MISSING_TOOL.exec(errorMessage) ?? []
-  if (missing) return `\`${missing}\` was not found. Install an agent tool, log in to it, and try again.`
-  if (!NO_LOGIN.test(errorMessage)) return errorMessage || 'unknown error'
-  // Claude Code names a command that only its own window knows.
-  const told = errorMessage.replace(/^Not logged in · Please run \/login$/, '')
-  return told === '' ? NOT_LOGGED_IN : `${NOT_LOGGED_IN}\n${told}`
 }
 
 interface Candidates {

@@ -1,0 +1,19 @@
+import type { AgentFailure, FailureWords } from '../failure.ts'
+
+/** Apostrophes may be typographic. */
+export const claudeFailures: FailureWords = [
+  [/\(not your usage limit\)/i, { kind: 'busy' }],
+  [/failed to authenticate/i, { kind: 'no login' }],
+  [/can['’]t use your claude subscription/i, { kind: 'unavailable' }],
+  [/credit balance is too low/i, { kind: 'unavailable' }],
+]
+
+/** Failures by the program's own names, as far as another agent could do better. */
+export const CLAUDE_REFUSALS: Readonly<Record<string, AgentFailure>> = {
+  authentication_failed: { kind: 'no login' },
+  oauth_org_not_allowed: { kind: 'unavailable' },
+  billing_error: { kind: 'unavailable' },
+  sandbox_required_unavailable: { kind: 'unavailable' },
+  model_not_found: { kind: 'unknown model' },
+  usage_limit_reached: { kind: 'usage limit' },
+}

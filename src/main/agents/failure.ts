@@ -1,0 +1,154 @@
+import { PROGRAMS } from '../../shared/programs/index.ts'
+import type { SubscriptionProvider } from '../../shared/types.ts'
+import { NOT_LOGGED_IN } from '../accounts/usage/records.ts'
+import { claudeFailures } from './claude/failures.ts'
+import { codexFailures } from './codex/failures.ts'
+import type { AgentResult } from './contract.ts'
+import { parseResetTime } from './resetTime.ts'
+
+/** Why a run has failed, as far as it decides what comes next. */
+export interface AgentFailure {
+  readonly kind:
+    | 'not installed'
+    | 'out of date'
+    | 'no login'
+    | 'usage limit'
+    /** For some minutes: the provider has too much to do. */
+    | 'busy'
+    | 'unknown model'
+    /** The weekly budget for hosted models. */
+    | 'budget spent'
+    /** The conversation has outgrown the model; each further message to it would fail in the same way. */
+    | 'session full'
+    /** The program can't work here, for a reason of its own. */
+    | 'unavailable'
+  /** Other models of the same subscription may still work. */
+  readonly ofModel?: boolean
+  /** When it is over, or null when nobody knows. */
+  readonly until?: number | null
+}
+
+/** What programs say when they fail. The first match counts. */
+export type FailureWords = readonly (readonly [RegExp, AgentFailure])[]
+
+/** What single programs say, where the general words would miss it or take it for something else. */
+const OWN_WORDS: Readonly<Record<SubscriptionProvider, FailureWords>> = {
+  claude: claudeFailures,
+  codex: codexFailures,
+  gemini: [],
+  cursor: [],
+}
+
+const MISSING_PROGRAM = /Failed to start (\S+): spawn \S+ ENOENT/
+
+const CERTAIN_WORDS: FailureWords = [[MISSING_PROGRAM, { kind: 'not installed' }], ...Object.values(OWN_WORDS).flat()]
+
+const COMMANDS = Object.values(PROGRAMS)
+  .map(({ command }) => command)
+  .join('|')
+
+const USAGE_LIMIT = anyOf(
+  /usage limit/,
+  /rate[ _-]?limit/,
+  /hit your limit/,
+  /limit reached/,
+  /limit will reset/,
+  /out of (?:credits|tokens)/,
+  /quota/,
+  /resource[ _-]?exhausted/,
+  /\b429\b/,
+  /too many requests/,
+)
+
+const GENERAL_WORDS: FailureWords = [
+  [USAGE_LIMIT, { kind: 'usage limit' }],
+  [new RegExp(`\\b(?:${COMMANDS}) is out of date`, 'i'), { kind: 'out of date' }],
+  [
+    anyOf(
+      /not logged in/,
+      /not authenticated/,
+      /authentication required/,
+      /login required/,
+      /please log ?in/,
+      /unauthenticated/,
+    ),
+    { kind: 'no login' },
+  ],
+  [
+    anyOf(
+      /\benoent\b/,
+      new RegExp(`failed to start (?:${COMMANDS}): `),
+      new RegExp(`\\b(?:${COMMANDS}) ended without an answer`),
+      /execvp\(\) of '[^'"]+' failed:\s*no such file or directory/,
+    ),
+    { kind: 'unavailable' },
+  ],
+  // One false match blocks the model in every task until the application is started again: hence the narrow gaps.
+  [
+    anyOf(
+      /model (?:\S+ )?(?:(?:was|is) )?not found/,
+      /model [^\n]{0,80}does not exist/,
+      /(?:not supported|unsupported)[^\n]{0,60}\bmodel\b/,
+      /model (?:\S+ )?is (?:currently )?(?:not available|unavailable|not supported|unsupported)/,
+      /model unavailable/,
+      /(?:do|does) not have access to[^\n]{0,60}\bmodel\b/,
+      /unknown model/,
+      /invalid model/,
+      /model_not_found/,
+      /switch to an included model/,
+    ),
+    { kind: 'unknown model' },
+  ],
+]
+
+function anyOf(...patterns: readonly RegExp[]): RegExp {
+  return new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
+}
+
+/** How long a provider that has too much to do is left alone. */
+const BUSY_MS = 5 * 60_000
+
+/** Null for a run that has not failed, was cancelled, or failed in an ordinary way. */
+export function failureOf(result: AgentResult, now = Date.now()): AgentFailure | null {
+  const failure = result.cancelled || !result.isError ? null : recognised(result)
+  if (!failure) return null
+  const { kind, ofModel = kind === 'unknown model' } = failure
+  const announced = (): number | null => (ofModel ? null : parseResetTime(failureText(result), now))
+  return { until: kind === 'busy' ? now + BUSY_MS : announced(), ...failure, ofModel }
+}
+
+function recognised(result: AgentResult): AgentFailure | null {
+  const { errorMessage = '', budgetRefused, refusal, rateLimited, sessionRefused } = result
+  if (budgetRefused || /kivo_budget_exhausted|OpenRouter weekly budget/i.test(errorMessage)) {
+    return { kind: 'budget spent' }
+  }
+  if (refusal) return refusal
+  const text = failureText(result)
+  const said = (words: FailureWords): AgentFailure | undefined => words.find(([pattern]) => pattern.test(text))?.[1]
+  const certain = said(CERTAIN_WORDS)
+  if (certain) return certain
+  if (rateLimited) return { kind: 'usage limit' }
+  return said(GENERAL_WORDS) ?? (sessionRefused ? { kind: 'session full' } : null)
+}
+
+function failureText({ errorMessage, finalText }: AgentResult): string {
+  return errorMessage || finalText
+}
+
+/** What the user reads of a failed run. */
+export function failureReason(result: AgentResult): string {
+  const { errorMessage = '' } = result
+  switch (failureOf(result)?.kind) {
+    case 'not installed': {
+      const [, command] = MISSING_PROGRAM.exec(failureText(result)) ?? []
+      return `\`${command}\` was not found. Install an agent tool, log in to it, and try again.`
+    }
+    case 'no login': {
+      // Claude Code names a command that only its own window knows.
+      const told = errorMessage.replace(/^Not logged in · Please run \/login$/, '')
+      return told === '' ? NOT_LOGGED_IN : `${NOT_LOGGED_IN}\n${told}`
+    }
+    default:
+      return errorMessage || 'unknown error'
+  }
+}
