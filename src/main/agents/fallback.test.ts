@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { forEachProgram } from '../../shared/programs/index.ts'
 import type { AgentConfig, SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
 import type { AgentResult } from './contract.ts'
 import { classifyFallbackFailure, createExhaustionTracker, recordFallbackFailure } from './fallback.ts'
@@ -86,6 +87,7 @@ it('reads used up pools from the usage figures', () => {
     ...more,
   })
   const report: SubscriptionUsageReport = {
+    ...forEachProgram((provider) => usage({ provider })),
     claude: usage({ provider: 'claude', fiveHour: full(50), weekly: full(90) }),
     codex: usage({ provider: 'codex', fiveHour: full(null), weekly: full(90) }),
     gemini: usage({

@@ -1,4 +1,5 @@
 import type { KivoApi } from '../../shared/api.ts'
+import { forEachProgram } from '../../shared/programs/index.ts'
 import type { AccountListing, SubscriptionAccount, SubscriptionProvider } from '../../shared/types.ts'
 import { channel, type Channel } from './channel.ts'
 
@@ -20,7 +21,10 @@ function added(provider: SubscriptionProvider, id: string, more: Partial<Subscri
   return { ...own(provider, {}), id, configDir, isDefault: false, active: false, ...more }
 }
 
+const NEWCOMER: AccountListing = forEachProgram((provider) => [own(provider, { status: 'logged-out' })])
+
 const LISTING: AccountListing = {
+  ...NEWCOMER,
   claude: [
     own('claude', { email: 'mara.k@post.example', plan: 'pro', active: false }),
     added('claude', 'work', { label: 'work', email: 'mara@ferry.example', plan: 'max', active: true }),
@@ -30,15 +34,7 @@ const LISTING: AccountListing = {
     added('codex', 'second', { label: 'Account 2', status: 'expired' }),
   ],
   gemini: [own('gemini', { email: 'mara.k@post.example' })],
-  cursor: [own('cursor', { status: 'logged-out' })],
 }
-
-const NEWCOMER = Object.fromEntries(
-  (['claude', 'codex', 'gemini', 'cursor'] as const).map((provider) => [
-    provider,
-    [own(provider, { status: 'logged-out' })],
-  ]),
-) as unknown as AccountListing
 
 /** The accounts of a user who has been here for long, or of one who has no agent program yet. */
 export function fakeAccounts(

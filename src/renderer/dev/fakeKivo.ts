@@ -1,4 +1,5 @@
 import type { KivoApi } from '../../shared/api.ts'
+import { forEachProgram } from '../../shared/programs/index.ts'
 import { DEFAULT_SETTINGS } from '../../shared/settings.ts'
 import type { Project, SubscriptionUsage, Task } from '../../shared/types.ts'
 import { fakeAccounts } from './accounts.ts'
@@ -117,6 +118,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
     },
     models: async () => models,
     usage: async () => ({
+      ...forEachProgram((provider) => usage(provider, 0, 0, 0, 0)),
       claude: usage('claude', 64, 1.87, 38, 102, { plan: 'Max', accountLabel: 'work' }),
       codex: usage('codex', 81, 0.57, 57, 67, { plan: 'Pro', resets: { available: 2, expiresAt: null } }),
       gemini: { ...usage('gemini', 12, 3.14, 0, 0), weekly: null },

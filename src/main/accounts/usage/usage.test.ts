@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forEachProgram, SUBSCRIPTION_ORDER } from '../../../shared/programs/index.ts'
 import type { SubscriptionUsage } from '../../../shared/types.ts'
 import { initDb } from '../../db/open.ts'
 import { fetchClaude, keepRateLimitEvent, readResets } from '../programs/claudeUsage.ts'
@@ -194,30 +195,31 @@ test('simultaneous requests share one question, and a change of accounts asks an
         release.push(() => resolve({ provider: 'claude', status: 'ok', fiveHour: null, weekly: null, fetchedAt: now })),
       ),
   )
-  const fetchers = { claude: fetcher, codex: fetcher, gemini: fetcher, cursor: fetcher }
+  const fetchers = forEachProgram(() => fetcher)
   const ask = (options = {}) => getSubscriptionUsage(options, fetchers, () => now)
   const answer = (): void => {
     for (const go of release) go()
     release = []
   }
+  const expectAsked = (times: number): void => expect(fetcher).toHaveBeenCalledTimes(times * SUBSCRIPTION_ORDER.length)
   const both = [ask(), ask()]
-  expect(fetcher).toHaveBeenCalledTimes(4)
+  expectAsked(1)
   invalidateUsageCache()
   answer()
   await Promise.all(both)
   const third = ask()
-  expect(fetcher).toHaveBeenCalledTimes(8)
+  expectAsked(2)
   invalidateUsageCache()
   const fourth = ask()
-  expect(fetcher).toHaveBeenCalledTimes(12)
+  expectAsked(3)
   answer()
   await Promise.all([third, fourth])
   now += 20_000
   await ask({ force: true, minAge: 30_000 })
-  expect(fetcher).toHaveBeenCalledTimes(12)
+  expectAsked(3)
   now += 20_000
   const forced = ask({ force: true, minAge: 30_000 })
-  expect(fetcher).toHaveBeenCalledTimes(16)
+  expectAsked(4)
   answer()
   await forced
 })
