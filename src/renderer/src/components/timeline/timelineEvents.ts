@@ -1,10 +1,14 @@
 import { adapterCapabilities } from '../../../../shared/programs/index.ts'
-import type { AgentProvider } from '../../../../shared/settings.ts'
+import { AGENT_PROVIDERS, type AgentProvider } from '../../../../shared/settings.ts'
 import type { RunEvent, StoredEvent } from '../../../../shared/types.ts'
+
+const STREAMING: ReadonlySet<AgentProvider> = new Set(
+  AGENT_PROVIDERS.filter((provider) => adapterCapabilities(provider).streamsText),
+)
 
 /** The events as they are read: what a tool has told in pieces is one event again, under the id of its first piece. */
 export function groupTimelineEvents(events: readonly RunEvent[], provider: AgentProvider): readonly RunEvent[] {
-  if (!adapterCapabilities(provider).streamsText) return events
+  if (!STREAMING.has(provider)) return events
   const grouped: RunEvent[] = []
   for (const record of events) {
     const last = grouped.at(-1)
