@@ -89,7 +89,7 @@ test('quit refuses new work and ends agents and shells that ignore it', async ()
     .poll(() => app.kivo((kivo) => kivo.projects.list()).catch((error: Error) => error.message))
     .toContain('Application is shutting down')
   expect(await ended).toBe(0)
-  expect(Date.now() - started).toBeLessThan(10_000)
+  expect(Date.now() - started).toBeLessThan(PATIENCE.timeout)
   await expect.poll(() => [pid, shell].filter(isAlive)).toEqual([])
 })
 

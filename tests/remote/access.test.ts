@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask, createTasks, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
 import { chatHistory } from '../../src/main/chat/conversations.ts'
@@ -14,7 +15,7 @@ import { next } from '../support/relay/ends.ts'
 import { Mirror } from '../support/relay/mirror.ts'
 import { isReadable, textsHeard } from '../support/relay/readable.ts'
 import { startDesktop } from '../support/remoteAccess.ts'
-import { makeRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterAll(core.close)
@@ -43,12 +44,15 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   const { id: taskId } = await created
   expect(readFileSync(getTask(taskId).attachments[0]!.path)).toEqual(picture)
 
+  const cut = join(makeFolder(), 'cut')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ until: cut }, { run: 'echo done > done.txt' }] }] })
   await ask('tasks.start', { projectId, taskId })
   const runEvents = (): readonly RunEvent[] =>
     mirror.events.flatMap(({ type, payload }) => (type === 'runEvent' ? [payload] : []))
   await expect.poll(runEvents).not.toEqual([])
   relay.disturb.unreachable = true
   for (const { deviceId } of [phone, peer]) relay.cut(deviceId)
+  writeFileSync(cut, '')
   await core.settled(taskId)
   expect(getTask(taskId)).toMatchObject({ column: 'review', runState: 'waiting' })
   const before = runEvents().length

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { removeProject } from '../../src/main/db/projects.ts'
@@ -97,12 +97,15 @@ test('a task that never ran has nothing to apply and no conflicts for an agent',
 })
 
 test('many tasks work side by side in one repository', async () => {
-  core.agents.play({})
+  const started = join(makeFolder(), 'started')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ until: started }, { run: 'echo done > done.txt' }] }] })
   const repo = makeRepo()
   const project = core.project(repo.path, { autoStart: true })
   const cards = await Promise.all(Array.from({ length: 10 }, (_, index) => card(project, `Task ${index}`)))
   const order: string[] = []
   for (const { id } of cards) await tasks.move(id, 'in_progress', [...order, id]).then(() => order.push(id))
+  // Whoever is done leaves the column, whose whole order each move has to name.
+  writeFileSync(started, '')
   const settled = await Promise.all(cards.map(({ id }) => core.settled(id)))
   expect(new Set(settled.map(({ statusText }) => statusText))).toEqual(new Set(['Reviewer approved: Looks good']))
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(11)

@@ -85,7 +85,7 @@ test('a stopped agent that ignores the request is killed with what it started', 
   await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
   await expectEnded(processes)
-  expect(performance.now() - stoppedAt).toBeLessThan(20_000)
+  expect(performance.now() - stoppedAt).toBeLessThan(PATIENCE.timeout)
 })
 
 test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {

@@ -165,6 +165,7 @@ export class TestRelay {
         return answer({ type: 'challenge', nonce, origin: this.disturb.origin ?? `http://127.0.0.1:${this.port}` })
       }
       if (frame.type === 'auth') {
+        if (this.disturb.silent.has('auth')) return
         if (!claimed || !this.isProven(claimed, nonce, frame.signature)) return socket.close(CLOSE.auth)
         if (this.revoked.has(claimed.deviceId)) return socket.close(CLOSE.revoked)
         const { deviceId } = claimed
