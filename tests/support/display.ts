@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
-import { afterAll } from 'vitest'
+import { afterAll, vi } from 'vitest'
+import { PATIENCE } from './patience.ts'
 
 /** A screen of its own with a small window manager, for what a hidden window can't show. */
 export interface Display {
@@ -24,5 +25,8 @@ export async function startDisplay(): Promise<Display> {
     manager.kill()
     server.kill()
   })
-  return { name, xdotool: (...args) => spawnSync('xdotool', args, { env, encoding: 'utf8' }).stdout.trim() }
+  const xdotool: Display['xdotool'] = (...args) => spawnSync('xdotool', args, { env, encoding: 'utf8' }).stdout.trim()
+  // Only a window manager that is at work knows of desktops.
+  await vi.waitUntil(() => xdotool('get_desktop'), PATIENCE)
+  return { name, xdotool }
 }
