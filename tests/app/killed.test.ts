@@ -48,11 +48,14 @@ test('nothing of the user gets lost, whenever the core is killed', { timeout: 60
   for (let kill = 0; kill < kills; kill += 1) {
     const last = steps[kill % steps.length]!
     const after = Math.round(Math.random() * STEPS[last])
-    const died = once(app.process, 'exit')
+    const core = app.process
+    const died = once(core, 'exit')
+    // A quick machine comes to the same step twice in this time, and the second blow must not hit the next core.
     const working = work(app, (step) => {
-      if (step === last) setTimeout(() => app.process.kill('SIGKILL'), after)
+      if (step === last) setTimeout(() => core.kill('SIGKILL'), after)
     })
-    await Promise.race([died, working])
+    // The window can tell of the end before the process does.
+    await Promise.race([died, working.catch((error: unknown) => (core.killed ? died : Promise.reject(error)))])
     await working.catch(() => undefined)
     app = await start()
     await expectAllInOrder(app, `Killed ${after} ms into "${last}"`)
