@@ -19,6 +19,9 @@ beforeAll(async () => {
 })
 afterAll(() => app.quit())
 
+/** By then the page has done all that follows from a key, however long that took. */
+const TWO_PICTURES = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))))'
+
 const WORKING = { rules: [{ when: { role: 'worker' as const }, do: [{ hang: true as const }] }] }
 
 /** A project of its own on the board, so that no test sees the cards of another. */
@@ -55,6 +58,7 @@ const dialog = (): Locator => app.page.getByRole('dialog')
 /** With the mouse, from the title of a card to the middle of whatever it is dropped on. */
 async function drag(title: string, onto: Locator): Promise<void> {
   const { mouse } = app.page
+  await ready(title)
   // Waits until the card has come to rest, and nothing lies over it any more.
   await card(title).hover({ position: { x: 40, y: 15 } })
   const from = (await card(title).boundingBox())!
@@ -64,7 +68,12 @@ async function drag(title: string, onto: Locator): Promise<void> {
   await mouse.move(to.x + to.width / 2, to.y + to.height / 2, { steps: 10 })
   await mouse.up()
   // For 50 ms every click counts as the end of the drag. Nobody is as quick as that.
-  await app.page.waitForTimeout(100)
+  await app.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 60)))
+}
+
+/** Until the dragging library describes the card, it can't be carried. */
+async function ready(title: string): Promise<void> {
+  await vi.waitFor(() => expect(card(title).getAttribute('aria-describedby')).resolves.not.toBeNull(), PATIENCE)
 }
 
 /** "Card 0" and so on in the backlog, the newest first. */
@@ -99,8 +108,9 @@ test('a press that wobbles opens a card, a drag carries it to the top of Done, a
   const project = await openProject()
   for (const title of ['Third', 'Second', 'First']) await add(project, title, 'done')
   await add(project, 'Ready', 'review')
+  await ready('Ready')
+  await card('Ready').hover({ position: { x: 40, y: 15 } })
   const { x, y } = (await card('Ready').boundingBox())!
-  await app.page.mouse.move(x + 40, y + 15)
   await app.page.mouse.down()
   await app.page.mouse.move(x + 43, y + 17)
   await app.page.mouse.up()
@@ -173,7 +183,8 @@ test('a card carried by keys out of a long column tells where it is and lands th
   await vi.waitFor(async () => {
     await app.page.keyboard.press('ArrowRight')
     // Pressed again too soon, it would carry the card one column too far.
-    await vi.waitFor(async () => expect(await column('Backlog').getByRole('article').count()).toBe(15), 2000)
+    await app.page.evaluate(TWO_PICTURES)
+    expect(await column('Backlog').getByRole('article').count()).toBe(15)
   }, PATIENCE)
   await told('In Progress, 1 of 1.')
   await app.page.keyboard.press('ArrowRight')
@@ -194,7 +205,6 @@ test('cards that have been scrolled away take no part in a drag until they are b
   await vi.waitFor(async () => expect(await known()).toBeLessThan(60), PATIENCE)
 
   await card('Card 149').scrollIntoViewIfNeeded()
-  await vi.waitFor(() => expect(card('Card 149').getAttribute('aria-describedby')).resolves.not.toBeNull(), PATIENCE)
   await drag('Card 149', column('Review'))
   await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']), PATIENCE)
 })
@@ -242,9 +252,10 @@ test('a card that arrives in the column during a drag keeps its place there', as
   await add(project, 'Gone', 'review')
   await add(project, 'Mine')
   const { mouse } = app.page
-  const from = (await card('Mine').boundingBox())!
+  await ready('Mine')
+  await card('Old').hover()
+  await card('Mine').hover({ position: { x: 40, y: 15 } })
   const to = (await card('Old').boundingBox())!
-  await mouse.move(from.x + 40, from.y + 15)
   await mouse.down()
   await mouse.move(to.x + 40, to.y + 15, { steps: 10 })
   await add(project, 'Newcomer', 'review')

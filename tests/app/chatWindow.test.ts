@@ -76,6 +76,7 @@ test('files stay with the conversation that they were added to', async () => {
     const read = Blob.prototype.arrayBuffer
     Blob.prototype.arrayBuffer = async function () {
       await new Promise((resolve) => (globalThis.finishReading = resolve))
+      delete globalThis.finishReading
       return read.call(this)
     }
   `)
@@ -83,7 +84,7 @@ test('files stay with the conversation that they were added to', async () => {
   await button('Sending…').waitFor()
   await button('New').click()
   await vi.waitFor(async () => expect(await composer().inputValue()).toBe(''), PATIENCE)
-  await app.page.evaluate('finishReading()')
+  await vi.waitFor(() => app.page.evaluate('finishReading()'), PATIENCE)
   await button('Send').waitFor()
   await button('Remove attachment').waitFor({ state: 'attached' })
 

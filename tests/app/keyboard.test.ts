@@ -46,7 +46,7 @@ test('a double click opens, and a press beside the panel gives the keyboard back
     await eventually(() => page.evaluate('document.activeElement.closest("[role=dialog]") !== null')).toBe(true)
     await page.mouse.click(300, 5)
     await eventually(dialogs).toBe(0)
-    expect(await opener.evaluate((element) => element === document.activeElement)).toBe(true)
+    await eventually(() => opener.evaluate((element) => element === document.activeElement)).toBe(true)
   }
 })
 

@@ -84,6 +84,9 @@ test('a start that meets a quit waits for it, and opens a window of its own', as
   await vi.waitUntil(() => existsSync(stubborn), PATIENCE)
 
   old.kill('SIGTERM')
+  // Before it has heard of that, the old one would answer the new one that it is running.
+  const refusal = (): Promise<string> => app.kivo((kivo) => kivo.projects.list()).then(() => '', String)
+  await expect.poll(refusal).not.toBe('')
   await start()
   expect(old.exitCode).toBe(0)
   expect(await app.kivo((kivo) => kivo.projects.list())).toBeInstanceOf(Array)

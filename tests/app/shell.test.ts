@@ -99,7 +99,7 @@ test('a reloaded page joins its shell: old questions get no second answer, runni
   )
   await eventually(text).toMatch(/\b50 /)
   await page.reload()
-  await eventually(text).toContain('end')
+  await eventually(text).toContain('400 end')
   const numbers = (await text()).match(/^[\d ]+/)![0]
   expect(numbers.replaceAll(' ', '')).toBe(Array.from({ length: 400 }, (_, at) => at + 1).join(''))
 })
