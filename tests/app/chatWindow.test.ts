@@ -35,7 +35,8 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
   agents.play({
     rules: [
       {
-        when: { text: 'prices' },
+        // The next agent is told of the prices as well.
+        times: 1,
         do: [{ run: `until [ -e '${goOn}' ]; do sleep 0.1; done` }],
         reply: { reply: 'There **are** none.', tasks: [] },
       },

@@ -63,7 +63,9 @@ test('an account logs in while the settings are closed, and is who the next agen
   await login.getByText('While nobody looked').waitFor()
   writeFileSync(join(tool, 'reopened'), '')
   await login.getByText('Finished.').waitFor()
-  expect(await screen()).toMatch(/^Visit the page and come back. Code > .*right Checking While nobody looked Logged in/)
+  await expect
+    .poll(screen)
+    .toMatch(/^Visit the page and come back. Code > .*right Checking While nobody looked Logged in/)
   await account.getByText('Logged in').waitFor()
   await account.getByRole('radio').check()
   await account.getByText('Active').waitFor()
