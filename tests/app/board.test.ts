@@ -315,7 +315,7 @@ test('a picture pasted into a follow-up reaches the agent as it is, in the sessi
   const file = /\S*followup-\w+\.png/.exec(workers[1]!.prompt)?.[0]
   const hash = (data: Uint8Array): string => createHash('sha256').update(data).digest('hex')
   expect(hash(readFileSync(file!))).toBe(hash(Uint8Array.from(bytes)))
-  expect(await field.inputValue()).toBe('')
+  await expect.poll(() => field.inputValue()).toBe('')
 })
 
 test('a new task takes ten files and is created once, however often it is sent', async () => {
@@ -329,7 +329,7 @@ test('a new task takes ten files and is created once, however often it is sent',
   }))
   await dialog().locator('input[type=file]').setInputFiles(files)
   await app.page.getByText('At most 10 attachments at a time.').waitFor()
-  expect(await dialog().getByRole('img').count()).toBe(10)
+  await expect.poll(() => dialog().getByRole('img').count()).toBe(10)
   expect(await app.page.getByText('At most 10 attachments at a time.').count()).toBe(1)
 
   await field.pressSequentially('Read @notes')

@@ -93,13 +93,13 @@ test('files stay with the conversation that they were added to', async () => {
     .getByRole('button', { name: /^New conversation/ })
     .nth(1)
     .click()
-  expect(await composer().inputValue()).toBe('Read the plan')
+  await expect.poll(() => composer().inputValue()).toBe('Read the plan')
   expect(await log().getByRole('article').count()).toBe(0)
   await sendByKey()
   await vi.waitFor(() => app.page.evaluate('finishReading()'), PATIENCE)
   await reply().getByText('Read.', { exact: true }).waitFor()
   await log().getByText('plan.txt').waitFor()
-  expect(await button('Remove attachment').count()).toBe(0)
+  await expect.poll(() => button('Remove attachment').count()).toBe(0)
 })
 
 test('another mode leaves alone what was changed elsewhere meanwhile', async () => {

@@ -197,7 +197,7 @@ test('a request for permission is answered once, however often it is pressed', a
     agents.runs().filter(({ role, prompt }) => role === 'worker' && prompt.includes('The user answered:'))
   await vi.waitFor(() => expect(answered()).toHaveLength(1), PATIENCE)
   expect(answered()[0]?.prompt).toContain('Yes, I allow it')
-  expect(await tab(/^Output/).getAttribute('aria-selected')).toBe('true')
+  await expect.poll(() => tab(/^Output/).getAttribute('aria-selected')).toBe('true')
   const runs = await app.kivo((kivo, id) => kivo.tasks.runs(id), task.id)
   expect(runs.filter(({ role, status }) => role === 'worker' && status === 'running')).toHaveLength(1)
   await button('Stop').click()

@@ -51,9 +51,9 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   await card('api').getByText('2 uncommitted').waitFor()
   expect(await card('api').innerText()).toMatch(/main\s+2 uncommitted\s+no upstream$/)
   expect(await card('web').innerText()).toMatch(/main\s+no remote\s+clean$/)
-  expect(await card('infra').innerText()).toMatch(/\(detached HEAD\)\s+detached\s+clean$/)
+  await expect.poll(() => card('infra').innerText()).toMatch(/\(detached HEAD\)\s+detached\s+clean$/)
   // Only what has somewhere to go asks for attention.
-  expect(await app.page.getByRole('tab', { name: /^Repos/ }).innerText()).toMatch(/1$/)
+  await expect.poll(() => app.page.getByRole('tab', { name: /^Repos/ }).innerText()).toMatch(/1$/)
 
   await card('api').press('Enter')
   const view = detail('api')

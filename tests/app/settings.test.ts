@@ -106,7 +106,7 @@ test('commands typed here check the next task and deploy the repository', async 
   await tab(/^Repos/).click()
   await button('Deploy').click()
   await dialog().getByText('Succeeded').waitFor()
-  expect(await dialog().getByLabel('Output').textContent()).toBe('shipped api')
+  await expect.poll(() => dialog().getByLabel('Output').textContent()).toBe('shipped api')
   await dialog().getByRole('button', { name: 'Close' }).last().click()
 })
 
