@@ -152,6 +152,8 @@ test('what an agent asks for happens once, as the user has read it', async () =>
   for (const file of ['kivo.db', 'kivo.db-wal']) {
     expect(readFileSync(join(home, 'data', file)).includes(TOKEN), file).toBe(false)
   }
+  // Going on from the result, the agent would ask for the same once more.
+  agents.play({})
   app = await start()
   const interrupted = await newest(app, 'failed')
   expect(interrupted.result).toBe('Interrupted by app restart')
