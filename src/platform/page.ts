@@ -19,6 +19,11 @@ interface Target {
   readonly openerId?: string
 }
 
+interface BrowserWindow {
+  readonly windowId: number
+  readonly bounds: { readonly windowState: string }
+}
+
 interface ScriptContext {
   readonly id: number
   readonly origin: string
@@ -81,8 +86,14 @@ export class Page {
     await this.#entered.given
   }
 
-  raise(): Promise<unknown> {
-    return this.#send('Page.bringToFront')
+  async raise(): Promise<void> {
+    const target = { targetId: this.#targetId }
+    const { windowId, bounds } = (await this.#pipe.send('Browser.getWindowForTarget', target)) as BrowserWindow
+    // A minimised window that the browser still takes for the active one would stay where it is. One that was maximised is so again.
+    if (bounds.windowState === 'minimized') {
+      await this.#pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+    }
+    await this.#send('Page.bringToFront')
   }
 
   reload(): Promise<unknown> {
