@@ -24,17 +24,19 @@ export function instanceSocket(): string {
  * one that is quitting is waited for.
  */
 export async function becomeInstance(userData: string): Promise<Instance | undefined> {
-  const began = Date.now()
-  let told = false
-  while (Date.now() < began + PATIENCE_MS) {
-    const instance = takeInstance(userData)
-    if (instance) return instance
-    if (await showRunning(instanceSocket())) return undefined
-    if (!told && Date.now() > began + TELL_AFTER_MS) {
-      told = true
-      console.log('kIVO is still quitting. It starts again as soon as that is done.')
+  const giveUpAt = Date.now() + PATIENCE_MS
+  // It may be quitting, be suspended, or belong to another user: no more than this is known.
+  const tell = (): void => console.log(`Another kIVO holds ${userData}. Waiting until it answers or ends.`)
+  const timer = setTimeout(tell, TELL_AFTER_MS)
+  try {
+    while (Date.now() < giveUpAt) {
+      const instance = takeInstance(userData)
+      if (instance) return instance
+      if (await showRunning(instanceSocket())) return undefined
+      await delay(100)
     }
-    await delay(100)
+  } finally {
+    clearTimeout(timer)
   }
   throw new Error(
     `Another kIVO works on ${userData} and does not answer. End it, or restart the computer, and try again.`,
