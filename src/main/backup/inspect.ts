@@ -20,17 +20,22 @@ import {
   randomId,
   STAGING_PREFIX,
 } from './contents.ts'
+import { cancelUnanswered } from './restore.ts'
 import { adaptDatabase, checkDatabase } from './stagedDatabase.ts'
 
 const MAX_RESTORE_BYTES = 20 * 1024 ** 3
 const MAX_MANIFEST_BYTES = 1024 ** 2
 
-/** Unpacks a backup beside the live data, makes it fit this computer, and tells the user what is in it. */
+/**
+ * Unpacks a backup beside the live data, makes it fit this computer, and tells the user what is in it. Whoever picked one
+ * before can't answer for it any more: the window was loaded anew.
+ */
 export async function inspectAndStage(
   archivePath: string,
   { maxBytes = MAX_RESTORE_BYTES }: { readonly maxBytes?: number } = {},
 ): Promise<RestorePreview> {
   const { userDataDir, appVersion } = backupConfiguration()
+  cancelUnanswered()
   const stagingId = randomId()
   const staging = join(userDataDir, `${STAGING_PREFIX}${stagingId}`)
   try {

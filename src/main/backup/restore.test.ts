@@ -16,7 +16,13 @@ import { createBackup } from './archive.ts'
 import { entryProblem } from './archiveCheck.ts'
 import { configureBackup } from './contents.ts'
 import { compareVersions, inspectAndStage } from './inspect.ts'
-import { applyPendingRestore, cancelRestore, requestRestore, sweepBackupLeftovers } from './restore.ts'
+import {
+  applyPendingRestore,
+  cancelRestore,
+  cancelUnanswered,
+  requestRestore,
+  sweepBackupLeftovers,
+} from './restore.ts'
 
 const userData = useDatabase()
 
@@ -24,6 +30,10 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'info').mockReturnValue()
 })
+
+function stagedIn(folder: string): readonly string[] {
+  return readdirSync(folder).filter((name) => name.startsWith('.restore-staging-'))
+}
 
 /** As if the application ran with this folder. */
 function runIn(folder: string, decrypt: () => string = () => '{}'): void {
@@ -63,6 +73,11 @@ it('moves all data to another computer', async () => {
   runIn(data, () => {
     throw new Error('Not an encrypted text')
   })
+  const outdated = await inspectAndStage(path)
+  const cancelled = await inspectAndStage(path)
+  expect(stagedIn(data)).toEqual([`.restore-staging-${cancelled.stagingId}`])
+  cancelRestore(cancelled.stagingId)
+  expect(stagedIn(data)).toEqual([])
   const preview = await inspectAndStage(path)
   expect(preview).toMatchObject({
     appVersion: '1.9.3',
@@ -72,12 +87,12 @@ it('moves all data to another computer', async () => {
     sizeBytes,
     warnings: [expect.stringMatching(/^Remote access pairing cannot be restored/)],
   })
-  const dropped = await inspectAndStage(path)
-  cancelRestore(dropped.stagingId)
-  expect(() => requestRestore(dropped.stagingId)).toThrow('The staged backup is gone. Choose the backup file again.')
+  expect(() => requestRestore(outdated.stagingId)).toThrow('The staged backup is gone. Choose the backup file again.')
   expect(() => requestRestore('../../etc')).toThrow('Invalid restore id.')
   requestRestore(preview.stagingId)
   cancelRestore(preview.stagingId)
+  // The window closes before the application starts anew.
+  cancelUnanswered()
   sweepBackupLeftovers(data)
 
   const outcome = applyPendingRestore(data)

@@ -57,6 +57,14 @@ export function cancelRestore(stagingId: string): void {
   rmSync(join(userDataDir, stagingDir), { recursive: true, force: true })
 }
 
+/** Removes every backup that was unpacked for a look, but for one whose restore was requested. */
+export function cancelUnanswered(userDataDir = backupConfiguration().userDataDir): void {
+  const pending = readMarker(userDataDir)?.stagingDir
+  for (const name of readdirSync(userDataDir)) {
+    if (name.startsWith(STAGING_PREFIX) && name !== pending) discard(join(userDataDir, name))
+  }
+}
+
 function stagingName(stagingId: unknown): string {
   if (typeof stagingId !== 'string' || !/^[\da-f]{16}$/.test(stagingId)) throw new BackupError('Invalid restore id.')
   return `${STAGING_PREFIX}${stagingId}`
@@ -225,10 +233,9 @@ function moveBack({ live, staging, aside, moves, rename }: Exchange): void {
 
 /** Removes what unfinished backups and restores have left behind. */
 export function sweepBackupLeftovers(userDataDir: string): void {
-  const pending = readMarker(userDataDir)?.stagingDir
+  cancelUnanswered(userDataDir)
   for (const name of readdirSync(userDataDir)) {
-    const isLeftover = [TMP_PREFIX, STAGING_PREFIX, `${MARKER}.`].some((prefix) => name.startsWith(prefix))
-    if (!isLeftover || name === pending) continue
+    if (![TMP_PREFIX, `${MARKER}.`].some((prefix) => name.startsWith(prefix))) continue
     if (name.startsWith(TMP_PREFIX)) discardPartial(join(userDataDir, name, PARTIAL_NOTE))
     discard(join(userDataDir, name))
   }

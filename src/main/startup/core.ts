@@ -3,7 +3,7 @@ import { version } from '../../../package.json'
 import { openExternal, secureStorage } from '../../platform/shell.ts'
 import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
-import { applyPendingRestore, sweepBackupLeftovers } from '../backup/restore.ts'
+import { applyPendingRestore, cancelUnanswered, sweepBackupLeftovers } from '../backup/restore.ts'
 import { pruneCheckpoints } from '../checkpoints/prune.ts'
 import { recoverApprovals } from '../chat/approvals/approvals.ts'
 import {
@@ -48,7 +48,10 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
   configureMcpStorage(secureStorage)
   configureMcpLogin(openExternal)
-  onLastWindowClosed(cancelAllLogins)
+  onLastWindowClosed(() => {
+    cancelAllLogins()
+    cancelUnanswered()
+  })
   initAttachments(join(userData, 'attachments'))
   configureSubscriptions(join(userData, 'subscriptions'))
   configureChatRuntime({ watchChatTask, clearChatOrigin })
