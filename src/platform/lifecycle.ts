@@ -22,6 +22,8 @@ export function quit(): void {
     .finally(() => (restarting ? startSuccessor() : process.exit()))
 }
 
+export const isQuitting = (): boolean => quitting
+
 /** Makes the next quit start the application anew. */
 export function relaunch(): void {
   restarting = true

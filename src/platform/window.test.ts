@@ -143,6 +143,18 @@ test('a page that can not start is a failure, and one that keeps crashing costs 
   expect(onClosed).not.toHaveBeenCalled()
 })
 
+test('a browser that ends in good order comes back when the user has not closed it', async () => {
+  await show('')
+  const shown = received(IPC.projectsCreate)
+  writeFileSync(join(folder, 'page/script.js'), 'kivo.projects.create()')
+  const browser = Number(readlinkSync(join(folder, 'browser/SingletonLock')).split('-').at(-1))
+  // As at the end of the desktop's session bus.
+  process.kill(browser, 'SIGTERM')
+  await shown
+  expect(onClosed).not.toHaveBeenCalled()
+  expect(onQuit).not.toHaveBeenCalled()
+})
+
 test('a window that is asked for while the last one closes opens after it', async () => {
   await show('')
   const closing = closeWindow()

@@ -3,6 +3,7 @@ import { within } from '../shared/within.ts'
 import { startBrowser, type Browser, type BrowserOptions } from './browser.ts'
 import { profileFree } from './browserProfile.ts'
 import { handleRequest, joinChannels, onSend } from './channels.ts'
+import { isQuitting } from './lifecycle.ts'
 import { isWebAddress, openExternal, openInOwnBrowser } from './open.ts'
 import { Page } from './page.ts'
 import type { PageSource } from './pageFiles.ts'
@@ -113,7 +114,9 @@ function open(options: WindowOptions): OpenWindow {
     },
   })
   const leaveChannels = joinChannels({ deliver: (message) => page.deliver(message) })
-  const end = browser.end.then(({ crashed }) => {
+  const end = browser.end.then((how) => {
+    // It ends in good order, too, when its desktop tells it to or goes. On macOS that looks as if the user had quit it.
+    const crashed = how.crashed || !(closedByUser || browser.isClosing() || options.onDockClick)
     alive = false
     current = undefined
     leaveChannels()
@@ -151,11 +154,16 @@ async function show(browser: Browser, page: Page, ready: Promise<void>, end: Pro
 
 /** What the window shows lives in the core, so a crash costs nothing but a moment. An attempt that fails is one more crash. */
 function reopen(options: WindowOptions): void {
+  // The end of a desktop session reaches the browser and us at once.
+  if (isQuitting()) {
+    options.onClosed()
+    return
+  }
   if (crashedTooOften()) {
     options.onGivenUp()
     return
   }
-  console.warn('The window has crashed and is opened again')
+  console.warn('The browser that draws the window has ended and is started again')
   openWindow(options).catch((error: unknown) => {
     console.error('The window could not be opened again', error)
     reopen(options)
