@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { accessSync, constants, existsSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -36,6 +36,8 @@ export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEv
   }
   // A group of its own: Ctrl+C in the terminal must reach only the core, which then closes the window in order.
   const args = browserArguments(options)
+  // Without a folder there it would open the profile of the user's own browser.
+  mkdirSync(options.profile, { recursive: true })
   quietenBrowser(options.profile)
   const child = spawn(findBrowser(), args, {
     detached: true,

@@ -13,12 +13,15 @@ export interface Instance {
  * The system frees the lock when the process ends, however it ends.
  */
 export function takeInstance(userData: string): Instance | undefined {
-  const lock = new Database(join(userData, 'instance.lock'), { timeout: 0 })
+  const file = join(userData, 'instance.lock')
+  const lock = new Database(file, { timeout: 0 })
   try {
     lock.exec('BEGIN EXCLUSIVE')
   } catch (error) {
     lock.close()
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return undefined
+    const { code } = error as { code?: string }
+    if (code === 'SQLITE_BUSY') return undefined
+    if (code === 'SQLITE_NOTADB') throw new Error(`${file} is not from kIVO. Move it elsewhere and start again.`)
     throw error
   }
   return { release: () => void lock.close() }

@@ -1,8 +1,10 @@
 import Database from 'better-sqlite3'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
+import { initAttachments } from '../attachments.ts'
+import { takeInstance } from '../../platform/instance.ts'
 import { getDb, initDb } from '../db/open.ts'
 import { createProject, listProjects } from '../db/projects.ts'
 import { startFailureText } from './startFailure.ts'
@@ -51,7 +53,7 @@ test.each<[what: string, start: (folder: string) => void, wrong: RegExp, advice:
   [
     'a database that can not be opened',
     (folder) => {
-      mkdirSync(join(folder, 'kivo.db'))
+      symlinkSync(join(folder, 'gone/kivo.db'), join(folder, 'kivo.db'))
       initDb(folder)
     },
     /It can't write to its data folder FOLDER\./,
@@ -60,11 +62,39 @@ test.each<[what: string, start: (folder: string) => void, wrong: RegExp, advice:
   [
     'a file in place of the folder',
     (folder) => {
-      writeFileSync(join(folder, 'file'), '')
-      mkdirSync(join(folder, 'file/data'), { recursive: true })
+      rmSync(folder, { recursive: true })
+      writeFileSync(folder, '')
+      mkdirSync(folder, { recursive: true })
     },
-    /FOLDER should be the folder for its data, but is something else\./,
+    /FOLDER should be a folder, but is something else\./,
     /name another folder in KIVO_USER_DATA/,
+  ],
+  [
+    'a file in place of a folder in it',
+    (folder) => {
+      writeFileSync(join(folder, 'attachments'), '')
+      initAttachments(join(folder, 'attachments'))
+    },
+    /FOLDER\/attachments should be a folder, but is something else\./,
+    /Move it elsewhere and start again/,
+  ],
+  [
+    'a folder in place of the database',
+    (folder) => {
+      mkdirSync(join(folder, 'kivo.db'))
+      initDb(folder)
+    },
+    /FOLDER\/kivo\.db should be a file, but is a folder\./,
+    /Move it elsewhere and start again/,
+  ],
+  [
+    'a strange file in place of the lock',
+    (folder) => {
+      writeFileSync(join(folder, 'instance.lock'), 'x'.repeat(9000))
+      takeInstance(folder)
+    },
+    /FOLDER\/instance\.lock is not from kIVO\./,
+    /Move it elsewhere and start again/,
   ],
   [
     'a full disk',
