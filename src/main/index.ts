@@ -6,7 +6,7 @@ import { forgetRepository, lastingNode, surviveStrayErrors } from './startup/gua
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
 import { clearLeftovers } from './startup/leftovers.ts'
 import { endOnQuit, endParts } from './startup/lifecycle.ts'
-import { startFailureText } from './startup/startFailure.ts'
+import { isUnforeseen, startFailureText } from './startup/startFailure.ts'
 import { createWindow, showWindow } from './startup/window.ts'
 import { userDataDir } from './base/userData.ts'
 
@@ -23,7 +23,8 @@ start().catch(async (error: unknown) => {
   // Whoever quits during the start has no use for a message.
   if (operationsStopping()) return
   const message = startFailureText(error, userDataDir())
-  console.error(`${message}\n`, error)
+  console.error(message)
+  if (isUnforeseen(error, userDataDir())) console.error(error)
   process.exitCode = 1
   // The user may mend it and start again while the message is still there.
   stopNewOperations()

@@ -7,7 +7,7 @@ import { initAttachments } from '../attachments.ts'
 import { takeInstance } from '../../platform/instance.ts'
 import { getDb, initDb } from '../db/open.ts'
 import { createProject, listProjects } from '../db/projects.ts'
-import { startFailureText } from './startFailure.ts'
+import { isUnforeseen, startFailureText } from './startFailure.ts'
 
 test.each<[what: string, start: (folder: string) => void, wrong: RegExp, advice: RegExp]>([
   [
@@ -117,4 +117,9 @@ test.each<[what: string, start: (folder: string) => void, wrong: RegExp, advice:
   const text = startFailureText(failure, folder).replaceAll(folder, 'FOLDER')
   expect(text).toMatch(wrong)
   expect(text).toMatch(advice)
+  expect(isUnforeseen(failure, folder)).toBe(false)
+})
+
+test('a failure that nobody has foreseen is shown with its lines of code', () => {
+  expect(isUnforeseen(new TypeError('x is not a function'), makeFolder())).toBe(true)
 })

@@ -11,6 +11,12 @@ export function startFailureText(error: unknown, userData: string): string {
   return `kIVO could not start. ${explained}${detail}`
 }
 
+/** Whether the message may not be enough, and the lines of code that the error came from help. Ours are sentences for the user. */
+export function isUnforeseen(error: unknown, userData: string): boolean {
+  const isSentence = error instanceof Error && error.name === 'Error' && !('code' in error)
+  return !isSentence && explain(error, userData) === undefined
+}
+
 /** Files in its data folder without which it doesn't start. */
 const FILES = ['instance.lock', 'kivo.db', 'restore-pending.json']
 
