@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -32,6 +32,16 @@ test('covers registered repositories and loose files, and bars the rest to the a
   })
   const { warnings, changes } = await diffSinceCheckpoint(bundle)
   expect([warnings, changes]).toEqual([[], []])
+})
+
+test.each(['.claude/', '.claude/*'])('the empty folder that an agent tool leaves is no news: %s', async (ignored) => {
+  const repo = makeEmptyRepo()
+  repo.commit('First', { '.gitignore': `${ignored}\n` })
+  const bundle = await createCheckpoints(newProject(repo.path))
+  mkdirSync(join(repo.path, '.claude/.cc-writes'), { recursive: true })
+  expect(await diffSinceCheckpoint(bundle)).toMatchObject({ warnings: [], changes: [] })
+  repo.write({ '.claude/settings.json': '{}' })
+  expect((await diffSinceCheckpoint(bundle)).warnings).toEqual([expect.stringContaining('.claude')])
 })
 
 test('too many loose files bar all of them, and keep no copies', async () => {

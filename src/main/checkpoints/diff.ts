@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { basename, dirname, join, sep } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
@@ -75,7 +75,15 @@ function newUncoveredPaths(
   const links = now.symlinkCandidates.filter((link) => shouldIncludeSymlinkInGuardUncovered(link, around))
   // It comes with the first task that an agent starts.
   const known = new Set([...before.uncoveredPaths, join(before.repoPath, OWN_FOLDER)])
-  return dedupeStrings([...now.uncoveredPaths, ...links]).filter((path) => !known.has(path))
+  return dedupeStrings([...now.uncoveredPaths, ...links]).filter((path) => !known.has(path) && !isTrace(path))
+}
+
+/** Claude Code leaves an empty folder wherever it has written under a guard. It may stand there alone. */
+function isTrace(path: string): boolean {
+  const folder = join('.claude', '.cc-writes')
+  if (path.endsWith(`${sep}${folder}`)) return true
+  if (basename(path) !== dirname(folder) || !lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return false
+  return readdirSync(path).every((name) => name === basename(folder))
 }
 
 async function diffTrees(checkpoint: GitCheckpoint, tree: string): Promise<readonly ChangeRecord[]> {
