@@ -9,6 +9,7 @@ import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
 import { gitWithoutHooks, isRepositoryRoot } from '../git/run.ts'
 import { assertRepoNotConflicted } from './gitState.ts'
 import { type LooseSnapshotManifest, snapshotLooseFiles } from './loose.ts'
+import { keepModes } from './modes.ts'
 import {
   CHECKPOINT_LIFE_MS,
   CHECKPOINT_REF_PREFIX,
@@ -175,6 +176,7 @@ async function capture(
   const captured = await buildRepoTree(path, { nestedRepos: nested, maxUntrackedBytes })
   const { tree, head, headRef, refsDigest, nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = captured
   const id = nextCheckpointId(createdAt)
+  await keepModes(path, tree, { id, manifestPath })
   const ref = CHECKPOINT_REF_PREFIX + id
   const commit = await commitTree(path, captured, `kivo chat checkpoint ${id}\ncreatedAt: ${createdAt}`)
   await gitWithoutHooks(path, ['update-ref', ref, commit])

@@ -222,7 +222,7 @@ async function takeStep(
   return writeFileAtomically(target, source.file, mode)
 }
 
-/** Git knows only whether a file can be run. Who else may read it stays as it is. */
+/** For files whose permissions nobody has noted: who else may read them stays as it is. */
 function modeLike(standing: number | undefined, isProgram: boolean): number {
   const access = (standing ?? 0o644) & 0o666
   return isProgram ? access | ((access & 0o444) >> 2) : access

@@ -9,6 +9,7 @@ import { extractFiles, parseLsTreeZ, type TreeEntry } from './contents.ts'
 import { uncoveredIn } from './diff.ts'
 import { assertRepoNotConflicted, historyChange, resolveGitState } from './gitState.ts'
 import { type LooseFileEntry, type LooseSnapshotManifest, readLooseManifest } from './loose.ts'
+import { keptModes } from './modes.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
 import type { GitCheckpoint, HistoryChange, LooseCheckpoint, RestoreRefusal } from './types.ts'
 import { isBelowAny } from './uncovered.ts'
@@ -82,14 +83,15 @@ export async function planGitRestore(
     else if (isUncovered(path)) invalid(`Refusing to delete "${path}": the checkpoint of "${repo}" does not cover it.`)
   }
   const files = await extractFiles(root, tree, wanted, mkdtempSync(join(privateFolder, 'repo-')))
+  const modes = keptModes(checkpoint)
   const steps = changes.map((change): RestoreStep => {
     const file = files.get(change.path)
-    const mode = wanted.get(change.path)?.mode
+    const type = wanted.get(change.path)?.mode
     if (file === undefined) return { change }
-    return {
-      change,
-      source: mode === '120000' ? { kind: 'link', file } : { kind: 'file', file, isProgram: mode === '100755' },
-    }
+    if (type === '120000') return { change, source: { kind: 'link', file } }
+    const isProgram = type === '100755'
+    const mode = modes && (modes.get(change.path) ?? (isProgram ? 0o755 : 0o644))
+    return { change, source: { kind: 'file', file, isProgram, ...(mode !== undefined && { mode }) } }
   })
   return { root, foldersBefore: collectPreExistingDirs(entries.keys()), steps }
 }
