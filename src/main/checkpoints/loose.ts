@@ -1,6 +1,6 @@
-import { constants, existsSync, lstatSync, mkdirSync, readFileSync, rmSync, type Stats } from 'node:fs'
+import { constants, existsSync, lstatSync, mkdirSync, readFileSync, readlinkSync, rmSync, type Stats } from 'node:fs'
 import { open, readdir, writeFile } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { sha256 } from '../base/digest.ts'
@@ -35,6 +35,8 @@ export interface LooseFileEntry {
   readonly sha256: string
   /** The copy's name in the folder "blobs". */
   readonly blob: string
+  /** Set for a link; the copy then holds what it leads to. */
+  readonly link?: true
 }
 
 export interface LooseSnapshotManifest extends LooseCheckpoint {
@@ -170,9 +172,19 @@ async function copyFiles(
     found.limitExceeded ??= reason
     found.uncovered.push(path)
   }
+  const keep = async (path: string, bytes: Buffer, more: Pick<LooseFileEntry, 'mode' | 'link'>): Promise<void> => {
+    const digest = sha256(bytes)
+    const blob = join(blobs, digest)
+    if (!existsSync(blob)) await writeFile(blob, bytes, { mode: 0o600, flag: 'wx' })
+    found.files.push({ path: relative(root, path), size: bytes.length, sha256: digest, blob: digest, ...more })
+  }
   await walk(root, limits.excluded, {
     unreadable: (path) => giveUp('unreadable', path),
-    link: (path) => void found.skippedSymlinks.push(path),
+    link: async (path) => {
+      found.skippedSymlinks.push(path)
+      const target = isPrivate(path) ? undefined : linkTarget(path)
+      if (target) await keep(path, target, { mode: 0o777, link: true })
+    },
     privateFolder: (path) => void found.uncovered.push(path),
     repository: (path) => {
       found.unknownRepos.push(path)
@@ -192,12 +204,9 @@ async function copyFiles(
       if (content === 'too large') return giveUp('bytes', path)
       if (!content) return void found.skippedSymlinks.push(path)
       const { bytes, mode } = content
-      const digest = sha256(bytes)
-      const blob = join(blobs, digest)
-      if (!existsSync(blob)) await writeFile(blob, bytes, { mode: 0o600, flag: 'wx' })
       found.fileCount += 1
       found.totalBytes += bytes.length
-      found.files.push({ path: relative(root, path), size: bytes.length, mode, sha256: digest, blob: digest })
+      await keep(path, bytes, { mode })
     },
   })
   return found
@@ -206,7 +215,7 @@ async function copyFiles(
 /** What a walk can meet; paths are absolute. */
 interface Visitor {
   readonly unreadable: (path: string) => void
-  readonly link: (path: string) => void
+  readonly link: (path: string, stats: Stats) => void | Promise<void>
   readonly privateFolder?: (path: string) => void
   readonly repository: (path: string) => void
   readonly special?: (path: string) => void
@@ -232,8 +241,8 @@ async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visito
         continue
       }
       if (!stats) continue
-      if (stats.isSymbolicLink()) visitor.link(path)
-      else if (PRIVATE_DIR_NAMES.has(name)) {
+      if (stats.isSymbolicLink()) await visitor.link(path, stats)
+      else if (isPrivate(path)) {
         if (name !== '.git') visitor.privateFolder?.(path)
       } else if (excluded.has(path)) continue
       else if (stats.isDirectory()) {
@@ -244,6 +253,19 @@ async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visito
     }
   }
   await visit(root)
+}
+
+function isPrivate(path: string): boolean {
+  return PRIVATE_DIR_NAMES.has(basename(path))
+}
+
+/** Undefined when no link stands there any more. */
+function linkTarget(path: string): Buffer | undefined {
+  try {
+    return readlinkSync(path, 'buffer')
+  } catch {
+    return undefined
+  }
 }
 
 /** Reads back what a snapshot holds. It must lie in the snapshot's own folder. */
@@ -289,6 +311,14 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
     if (await differs(join(rootPath, path), entry, stats)) record(path, 'modified')
   }
 
+  const visit = async (absolute: string, stats: Stats): Promise<void> => {
+    const path = relative(rootPath, absolute)
+    const entry = known.get(path)
+    if (entry) await compare(path, entry, stats)
+    // Deleting what stands in the place of a link that was not kept would not bring the link back.
+    else if (!links.has(absolute) && !isBelowAny(absolute, uncovered)) record(path, 'added')
+  }
+
   if (existsSync(join(rootPath, '.git'))) {
     warnings.push('A .git directory appeared at the workspace root during the turn.')
   }
@@ -298,22 +328,14 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
         warnings.push(`Could not read directory "${relative(rootPath, path) || '.'}" while diffing loose files.`)
       }
     },
-    link: (path) => {
-      if (links.has(path)) return
-      warnings.push(`New symlink "${relative(rootPath, path)}" appeared in loose workspace files.`)
-    },
+    link: (path, stats) => (isPrivate(path) ? undefined : visit(path, stats)),
     repository: (path) => {
       if (manifest.unknownRepos.includes(path)) return
       warnings.push(`New git repository "${relative(rootPath, path)}" appeared in loose workspace files.`)
     },
     file: async (absolute, stats) => {
       count += 1
-      if (count > MAX_LOOSE_DIFF_FILES) return
-      const path = relative(rootPath, absolute)
-      const entry = known.get(path)
-      if (entry) await compare(path, entry, stats)
-      // Deleting what stands in the place of a link would not bring the link back.
-      else if (!links.has(absolute) && !isBelowAny(absolute, uncovered)) record(path, 'added')
+      if (count <= MAX_LOOSE_DIFF_FILES) await visit(absolute, stats)
     },
   })
   if (count > MAX_LOOSE_DIFF_FILES) {
@@ -330,13 +352,18 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
     } catch {
       continue
     }
-    if (stats?.isFile() && respelled(entry.path) === undefined) await compare(entry.path, entry, stats)
+    if ((stats?.isFile() || stats?.isSymbolicLink()) && respelled(entry.path) === undefined)
+      await compare(entry.path, entry, stats)
     else record(entry.path, 'deleted')
   }
   return { changes, warnings }
 }
 
 async function differs(path: string, entry: LooseFileEntry, stats: Stats): Promise<boolean> {
+  if (stats.isSymbolicLink() || entry.link) {
+    const target = entry.link && linkTarget(path)
+    return !target || sha256(target) !== entry.sha256
+  }
   if ((stats.mode & 0o777) !== entry.mode || stats.size !== entry.size) return true
   const content = await readRegularFileNoFollow(path, Math.max(MAX_LOOSE_BYTES, entry.size)).catch(() => undefined)
   return content === undefined || content === 'too large' || sha256(content.bytes) !== entry.sha256

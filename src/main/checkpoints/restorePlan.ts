@@ -130,6 +130,7 @@ export function planLooseRestore(
     }
     if (!entry) return invalid(`Cannot restore loose file "${path}": missing from snapshot manifest.`)
     const file = checkedBlob(blobs, entry)
+    if (entry.link) return { change, source: { kind: 'link', file } }
     return { change, source: { kind: 'file', file, isProgram: false, mode: entry.mode } }
   })
   return { root, foldersBefore: collectPreExistingDirs(known.keys()), steps }

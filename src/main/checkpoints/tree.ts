@@ -36,8 +36,8 @@ export interface CaptureOptions {
 }
 
 /**
- * Writes the working state of a checkout into a tree: tracked files, staged ones and new ones that git doesn't ignore.
- * Index, refs and files stay as they are.
+ * Writes the working state of a checkout into a tree: tracked files, staged ones, new ones that git doesn't ignore, and
+ * links even if it does. Index, refs and files stay as they are.
  */
 export function buildRepoTree(repo: string, options: CaptureOptions): Promise<RepoTreeCapture> {
   return withIndexCopy(repo, async (env) => {
@@ -176,8 +176,11 @@ function sortOut(
   for (const { state, path } of status) {
     if (isOwn(path)) continue
     if (state === '!!') {
-      if (look(repo, bare(path))?.isSymbolicLink()) links.push(bare(path))
-      else uncovered.push(join(repo, bare(path)))
+      if (look(repo, bare(path))?.isSymbolicLink()) {
+        // Costs nothing to keep, and the agent may turn it elsewhere.
+        links.push(bare(path))
+        if (!isLeftOut(bare(path))) added.push(bare(path))
+      } else uncovered.push(join(repo, bare(path)))
     } else if (isLeftOut(path) || path.endsWith('/')) {
       continue
     } else if (state === '??') {
