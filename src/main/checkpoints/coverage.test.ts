@@ -8,7 +8,7 @@ import { createCheckpoints } from './create.ts'
 import { diffSinceCheckpoint } from './diff.ts'
 import { isSafeRelPosixPath } from './replaceFile.ts'
 import { createdAtFromCheckpointId } from './storage.ts'
-import { boundUncoveredPaths } from './uncovered.ts'
+import { boundUncoveredPaths, whyNothingIsCovered } from './uncovered.ts'
 
 const data = makeFolder()
 process.env['KIVO_USER_DATA'] = data
@@ -44,13 +44,15 @@ test.each(['.claude/', '.claude/*'])('the empty folder that an agent tool leaves
   expect((await diffSinceCheckpoint(bundle)).warnings).toEqual([expect.stringContaining('.claude')])
 })
 
-test('too many loose files bar all of them, and keep no copies', async () => {
+test('too many loose files bar all of them, keep no copies, and are told', async () => {
   const project = newProject(makeFolder({ a: '1', b: '2', c: '3' }))
-  const { checkpoints, loose, warnings } = await createCheckpoints(project, { maxLooseFiles: 2 })
+  const bundle = await createCheckpoints(project, { maxLooseFiles: 2 })
+  const { checkpoints, loose, warnings } = bundle
   expect(checkpoints).toEqual([])
   expect(loose).toMatchObject({ complete: false, limitExceeded: 'files', fileCount: 2 })
   expect(existsSync(join(loose!.storageDir, 'blobs'))).toBe(false)
   expect(warnings).toEqual([expect.stringContaining('(files)')])
+  expect(whyNothingIsCovered(bundle)).toContain('no git repository and has more than 2,000 files. Make it a repository')
 })
 
 test('a bundle that fails leaves nothing behind', async () => {

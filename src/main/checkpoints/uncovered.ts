@@ -3,7 +3,7 @@ import { inside } from '../base/paths.ts'
 import { realPath } from '../base/realPath.ts'
 import { groupBy } from './grouped.ts'
 import { dedupeStrings } from './storage.ts'
-import { CheckpointError } from './types.ts'
+import { type CheckpointBundle, CheckpointError, type LooseLimit } from './types.ts'
 
 // What no checkpoint holds, and so no agent may touch.
 
@@ -18,6 +18,19 @@ export function isBelowAny(path: string, places: ReadonlySet<string>): boolean {
     if (places.has(place)) return true
     if (dirname(place) === place) return false
   }
+}
+
+const TOO_MUCH: Readonly<Record<LooseLimit, string>> = {
+  files: 'has more than 2,000 files',
+  bytes: 'has more than 20 MB of files',
+  unreadable: 'has something in it that can’t be read',
+}
+
+/** Why an agent may write nowhere in the project, and what the user can do about it. */
+export function whyNothingIsCovered({ projectPath, loose }: CheckpointBundle): string {
+  const limit = loose?.limitExceeded
+  if (!limit) return 'No writable checkpoint coverage is available for this Agent turn.'
+  return `Agent mode could not be undone here: ${projectPath} is no git repository and ${TOO_MUCH[limit]}. Make it a repository with "git init", and Agent mode works.`
 }
 
 export interface LinkSurroundings {

@@ -9,6 +9,7 @@ import { operationsStopping } from '../../base/operationContext.ts'
 import { createCheckpoints } from '../../checkpoints/create.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
 import type { CheckpointBundle, CheckpointCoverage, CheckpointDiff } from '../../checkpoints/types.ts'
+import { whyNothingIsCovered } from '../../checkpoints/uncovered.ts'
 import { getChatMessage, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
@@ -62,9 +63,7 @@ export async function enterAgentMode(
 
   const bundle = await createCheckpoints(project)
   turn.checkpoint = bundle
-  if (bundle.checkpoints.length === 0) {
-    throw new Error('No writable checkpoint coverage is available for this Agent turn.')
-  }
+  if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
   publishMessage(setChatTurnChanges(messageId, [], bundle.checkpoints))
   assertCurrent(turn)
   turn.tools = createAgentTools({
