@@ -1,11 +1,12 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { chatApprovalsIn } from '../db/chatApprovals.ts'
-import { getChatMessage, getChatTurnState, markChatTurnUndone } from '../db/chatMessages.ts'
+import { getChatMessage, getChatTurnState, laterChangingTurns, markChatTurnUndone } from '../db/chatMessages.ts'
 import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { look } from '../git/checkoutFiles.ts'
@@ -71,6 +72,7 @@ async function restoreLocked(
     }
   }
   assertIdle()
+  assertNewest(message, changes)
   const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
   for (const { repo, path } of changes) {
     if (!isSafeRelPosixPath(path)) throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
@@ -95,6 +97,22 @@ async function restoreLocked(
     return { ok: true, message: undone, restored }
   } finally {
     removePrivateTemp(folder)
+  }
+}
+
+/**
+ * Turns that have changed the same file go back newest first: each knows the file only as it was before its own work, and
+ * would bring back what another Undo has taken away.
+ */
+function assertNewest(message: ChatMessage, changes: readonly ChangeRecord[]): void {
+  const keyOf = ({ repo, path }: ChangeRecord): string => `${repo}\0${path}`
+  const own = new Set(changes.map(keyOf))
+  for (const later of laterChangingTurns(message)) {
+    const shared = later.changes.find((change) => own.has(keyOf(change)))
+    if (!shared) continue
+    const time = new Date(later.createdAt).toTimeString().slice(0, 5)
+    const text = `A later turn has changed "${shared.path}" too. Undo that one first: "${cut(later.question, 80)}", ${time}.`
+    throw new Refusal('later_turn', text)
   }
 }
 

@@ -129,6 +129,31 @@ export function getChatTurnState(id: string): ChatTurnState | undefined {
   return stored && { changes: stored.changes, checkpoints: stored.checkpoints, undoneAt: stored.undoneAt }
 }
 
+export interface ChangingTurn {
+  readonly changes: readonly ChangeRecord[]
+  readonly createdAt: number
+  /** What had been asked for. */
+  readonly question: string
+}
+
+/** The turns of the project after this one that have changed files and are not undone, newest first. */
+export function laterChangingTurns({ id, projectId }: Pick<ChatMessage, 'id' | 'projectId'>): readonly ChangingTurn[] {
+  const rows = sql(
+    `SELECT changes, created_at AS createdAt,
+       (SELECT content FROM chat_messages AS asked
+        WHERE asked.conversation_id = turn.conversation_id AND asked.sequence = turn.sequence - 1) AS question
+     FROM chat_messages AS turn
+     WHERE project_id = ? AND role = 'assistant' AND changes != '[]' AND undone_at IS NULL
+       AND (created_at, rowid) > (SELECT created_at, rowid FROM chat_messages WHERE id = ?)
+     ORDER BY created_at DESC, rowid DESC`,
+  ).all(projectId, id) as readonly { changes: string; createdAt: number; question: string | null }[]
+  return rows.map(({ changes, createdAt, question }) => ({
+    changes: JSON.parse(changes) as readonly ChangeRecord[],
+    createdAt,
+    question: question ?? '',
+  }))
+}
+
 export interface TurnCheckpoints {
   readonly messageId: string
   readonly projectId: string
