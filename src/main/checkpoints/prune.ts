@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { asRecord, type JsonRecord } from '../../shared/json.ts'
+import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
 import { withRepositoryLock } from '../base/locks.ts'
@@ -49,6 +49,9 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
     projectId === undefined || owner.projectId === projectId
   const select = (kept: readonly Kept[]): readonly Kept[] => outdated(kept, { now, ttlMs, maxPerRepo })
 
+  if (projectId === undefined) {
+    await attempt('removing checkpoints of removed projects', () => removeOrphanedCheckpoints(storageRoot))
+  }
   const projects = listProjects().filter(({ id }) => inScope({ projectId: id }))
   const ofGit = stored.owners.filter(({ checkpoint }) => checkpoint.kind === 'git')
   const ownersByRepo = groupBy(ofGit, ({ place }) => place)
@@ -119,6 +122,30 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
     }
   }
   return { prunedRefs, prunedLooseSnapshots, invalidatedMessages: [...stored.invalidated], errors }
+}
+
+/**
+ * Removes the checkpoints of projects that are gone, also from the repositories: they hold copies of files that git does
+ * not track.
+ */
+export async function removeOrphanedCheckpoints(storageRoot = canonicalPath(resolveStorageRoot())): Promise<void> {
+  const projects = new Set(listProjects().map(({ id }) => id))
+  for (const { name, projectId } of readFolders(storageRoot, CHECKPOINT_LIFE_MS)) {
+    if (projectId === undefined || projects.has(projectId)) continue
+    for (const [repo, ref] of refsOf(name)) {
+      if (await isRepositoryRoot(repo)) await withRepositoryLock(repo, () => deleteRef(repo, ref))
+    }
+    rmSync(name, { recursive: true, force: true })
+  }
+}
+
+/** The checkpoints in repositories that a bundle consists of. */
+function refsOf(bundle: string): readonly (readonly [repo: string, ref: string])[] {
+  return listOf(readManifest(bundle)['repos']).flatMap((entry) => {
+    const { repoPath, ref } = asRecord(entry)
+    const isOurs = typeof repoPath === 'string' && typeof ref === 'string' && ref.startsWith(CHECKPOINT_REF_PREFIX)
+    return isOurs ? [[repoPath, ref] as const] : []
+  })
 }
 
 /** A checkpoint that a chat turn still counts on. */

@@ -2,9 +2,12 @@ import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useDatabase } from '../../../tests/support/database.ts'
-import { makeEmptyRepo, makeFolder, makeRepo } from '../../../tests/support/repos.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { initAttachments } from '../attachments.ts'
-import { getProject } from '../db/projects.ts'
+import { createCheckpoints } from '../checkpoints/create.ts'
+import { pruneCheckpoints } from '../checkpoints/prune.ts'
+import { getProject, removeProject } from '../db/projects.ts'
 import { createTask, listTasks } from '../db/tasks.ts'
 import { listProjectFiles } from '../files/projectFiles.ts'
 import { hasTerminal, ensureTerminal, terminalsEnded } from '../terminal/terminals.ts'
@@ -44,6 +47,27 @@ test('a removed project takes its tasks and terminals along', async () => {
   expect(terminals.map(hasTerminal)).toEqual([false, false])
   expect(listTasks(id)).toEqual([])
   await terminalsEnded()
+})
+
+test('a removed project leaves no copies of its files in the repository', async () => {
+  vi.stubEnv('KIVO_USER_DATA', makeFolder())
+  const repo = makeRepo()
+  repo.write({ 'private.txt': 'note' })
+  const { id } = await createFromPath(repo.path)
+  const other = await createFromPath(makeRepo().path)
+  for (const project of [id, other.id]) await createCheckpoints(project)
+  const refs = (): string => repo.git('for-each-ref', 'refs/kivo')
+  expect(refs()).not.toBe('')
+  projects.remove(id)
+  await vi.waitUntil(() => refs() === '', PATIENCE)
+  expect(openRepo(other.path).git('for-each-ref', 'refs/kivo')).not.toBe('')
+
+  const { id: again } = await createFromPath(repo.path)
+  await createCheckpoints(again)
+  // As after a quit in that moment.
+  removeProject(again)
+  expect(await pruneCheckpoints()).toMatchObject({ errors: [] })
+  expect(refs()).toBe('')
 })
 
 test('files are found across repositories, without what git ignores', async () => {

@@ -3,8 +3,10 @@ import { repoScanDepth } from '../../shared/settings.ts'
 import { validateProjectSettings } from '../../shared/settingsSchema.ts'
 import { projectTerminalId, worktreeTerminalId } from '../../shared/terminalIds.ts'
 import type { Project, ProjectContext, ProjectPatch, ProjectSettingsData } from '../../shared/types.ts'
+import { removeOrphanedCheckpoints } from '../checkpoints/prune.ts'
 import { removeChatAttachments } from '../chat/conversations.ts'
 import { pauseAgentFollowUps } from '../chat/schedules/followUps.ts'
+import { withChatProjectLock } from '../chat/turns/projectLock.ts'
 import { cancelChat } from '../chat/turns/service.ts'
 import { createProject, getProject, listProjects, removeProject, updateProject } from '../db/projects.ts'
 import { listTasks } from '../db/tasks.ts'
@@ -39,6 +41,10 @@ export const projects = {
     killTerminal(projectTerminalId(id))
     removeProject(id)
     removeChatAttachments(id)
+    // After the reply that was being written. What a quit prevents is made up for at the next start.
+    withChatProjectLock(id, () => removeOrphanedCheckpoints()).catch((error: unknown) => {
+      console.error('Could not remove the checkpoints of a project', error)
+    })
   },
 
   context: (id: string): Promise<ProjectContext> => {
