@@ -454,6 +454,8 @@ export interface ChatMessage {
   readonly changesTruncated: boolean
   readonly undoable: boolean
   readonly undoneAt: number | null
+  /** Where the files are that Undo has taken away, relative to the project. */
+  readonly undoneFolder: string | null
 }
 
 export interface ChatSnapshot {

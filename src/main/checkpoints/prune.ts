@@ -20,6 +20,7 @@ import {
   resolveStorageRoot,
 } from './storage.ts'
 import { isTurnCheckpoint, type PruneResult, type TurnCheckpoint } from './types.ts'
+import { removeUndone } from './undone.ts'
 
 export interface PruneOptions {
   readonly now?: number
@@ -116,9 +117,12 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
   const groups = groupBy(bundles, (bundle) => bundle.projectId ?? bundle.place)
   for (const group of groups.values()) {
     const old = new Set(select(withOwners(group, [])).map(({ name }) => name))
-    for (const { name } of group) {
+    for (const { name, place, createdAt } of group) {
       if (!stored.dropped.has(name) && !old.has(name)) continue
-      await attempt(`removing ${name}`, async () => rmSync(name, { recursive: true, force: true }))
+      await attempt(`removing ${name}`, async () => {
+        if (place !== UNKNOWN) removeUndone(place, createdAt)
+        rmSync(name, { recursive: true, force: true })
+      })
     }
   }
   return { prunedRefs, prunedLooseSnapshots, invalidatedMessages: [...stored.invalidated], errors }

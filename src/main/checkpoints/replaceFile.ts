@@ -1,11 +1,27 @@
 import { randomBytes } from 'node:crypto'
-import { constants, existsSync, lstatSync, readdirSync, rmdirSync, rmSync, unlinkSync } from 'node:fs'
-import { chmod, copyFile, mkdir, rename, symlink, utimes } from 'node:fs/promises'
+import {
+  closeSync,
+  constants,
+  existsSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
+import { chmod, copyFile, mkdir, symlink, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { look } from '../git/checkoutFiles.ts'
 import { CheckpointError } from './types.ts'
+import type { Keeper } from './undone.ts'
 
 // Single files of the user, brought back or taken away. Each is the old or the new one, never half.
+
+/** Files of any size are compared, and none has to fit into memory. */
+const PIECE = 65_536
 
 const LEFT_OVER = /^\.kivo-restore-[0-9a-f]{12}$/
 
@@ -30,8 +46,12 @@ export function assertSafeAncestors(root: string, path: string): void {
   }
 }
 
-export async function writeFileAtomically(target: string, source: string, mode: number): Promise<void> {
-  await replace(target, async (temporary) => {
+export async function writeFileAtomically(
+  target: string,
+  { source, mode }: { readonly source: string; readonly mode: number },
+  keeper: Keeper,
+): Promise<void> {
+  await replace(target, keeper, async (temporary) => {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await chmod(temporary, mode)
     // macOS copies the times of a file as well, and build tools would miss that it has changed.
@@ -40,17 +60,19 @@ export async function writeFileAtomically(target: string, source: string, mode: 
   })
 }
 
-export async function writeSymlinkAtomically(target: string, leadsTo: Buffer): Promise<void> {
-  await replace(target, (temporary) => symlink(leadsTo, temporary))
+export async function writeSymlinkAtomically(target: string, leadsTo: Buffer, keeper: Keeper): Promise<void> {
+  await replace(target, keeper, (temporary) => symlink(leadsTo, temporary))
 }
 
-async function replace(target: string, write: (temporary: string) => Promise<void>): Promise<void> {
+async function replace(target: string, keeper: Keeper, write: (temporary: string) => Promise<void>): Promise<void> {
   const folder = dirname(target)
   await mkdir(folder, { recursive: true })
   const temporary = join(folder, `.kivo-restore-${randomBytes(6).toString('hex')}`)
   try {
     await write(temporary)
-    await rename(temporary, target)
+    // Nothing comes between the two: an editor may save the file at any moment.
+    keeper.copy(target)
+    renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -63,11 +85,26 @@ export function removeLeftOvers(folder: string): void {
   for (const name of readdirSync(folder)) if (LEFT_OVER.test(name)) rmSync(join(folder, name), { force: true })
 }
 
-/** Deletes a file that the turn has made, a link itself and not what it leads to. */
-export function deleteAdded(root: string, path: string): void {
+/** Takes away a file that the turn has made, a link itself and not what it leads to. */
+export function deleteAdded(root: string, path: string, keeper: Keeper): void {
   const entry = look(root, path)
   if (entry?.isDirectory()) throw new CheckpointError(`Expected file at "${path}", found a directory`)
-  if (entry) unlinkSync(join(root, path))
+  if (entry) keeper.move(join(root, path))
+}
+
+export function isSameContent(one: string, other: string): boolean {
+  if (statSync(one).size !== statSync(other).size) return false
+  const files = [one, other].map((file) => openSync(file, 'r'))
+  const pieces = files.map(() => Buffer.alloc(PIECE))
+  try {
+    for (;;) {
+      const [length, otherLength] = files.map((file, at) => readSync(file, pieces[at]!))
+      if (length !== otherLength || !pieces[0]!.equals(pieces[1]!)) return false
+      if (length === 0) return true
+    }
+  } finally {
+    for (const file of files) closeSync(file)
+  }
 }
 
 /** Clears the way for a file that comes back. A regular file stays until it is replaced. */

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
@@ -6,7 +6,13 @@ import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { chatApprovalsIn } from '../db/chatApprovals.ts'
-import { getChatMessage, getChatTurnState, laterChangingTurns, markChatTurnUndone } from '../db/chatMessages.ts'
+import {
+  getChatMessage,
+  getChatTurnState,
+  laterChangingTurns,
+  markChatTurnUndone,
+  setUndoneFolder,
+} from '../db/chatMessages.ts'
 import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { look } from '../git/checkoutFiles.ts'
@@ -16,6 +22,7 @@ import {
   assertSafeAncestors,
   deleteAdded,
   isSafeRelPosixPath,
+  isSameContent,
   makeRoom,
   pruneEmptyParentDirs,
   removeLeftOvers,
@@ -29,6 +36,7 @@ import {
   type RestoreResult,
   type TurnCheckpoint,
 } from './types.ts'
+import { type Keeper, keepUndone, undoneFolder } from './undone.ts'
 
 const NAMED_FAILURES = 10
 
@@ -83,18 +91,22 @@ async function restoreLocked(
   try {
     const plans = await prepare(byRepo, changes, projectRoot, folder)
     assertIdle()
-    const { restored, failed } = await carryOut(plans)
+    const undone = undoneFolder(checkpoints[0]!.createdAt)
+    const keeper = keepUndone(projectRoot, undone, () => void setUndoneFolder(messageId, undone))
+    const { restored, failed } = await carryOut(plans, keeper)
     if (failed.length > 0) {
+      const message = getChatMessage(messageId)
+      if (message) emit.chatChanged(message)
       const error = failureText(restored.length, changes.length, failed)
       return { ok: false, reason: 'partial_failure', partial: restored.length > 0, error, restored, failed }
     }
-    const undone = markChatTurnUndone(messageId, now)
-    if (!undone) {
+    const changed = markChatTurnUndone(messageId, now)
+    if (!changed) {
       const error = 'Turn was already marked undone.'
       return { ok: false, reason: 'already_undone', partial: restored.length > 0, error, restored, failed }
     }
-    emit.chatChanged(undone)
-    return { ok: true, message: undone, restored }
+    emit.chatChanged(changed)
+    return { ok: true, message: changed, restored }
   } finally {
     removePrivateTemp(folder)
   }
@@ -198,7 +210,7 @@ interface Outcome {
   readonly failed: readonly RestoreFailure[]
 }
 
-async function carryOut(plans: readonly RestorePlan[]): Promise<Outcome> {
+async function carryOut(plans: readonly RestorePlan[], keeper: Keeper): Promise<Outcome> {
   const restored: ChangeRecord[] = []
   const failed: RestoreFailure[] = []
   for (const { root, foldersBefore, steps } of plans) {
@@ -212,7 +224,7 @@ async function carryOut(plans: readonly RestorePlan[]): Promise<Outcome> {
         const parent = dirname(join(root, change.path))
         if (!swept.has(parent)) removeLeftOvers(parent)
         swept.add(parent)
-        await takeStep(root, step, foldersBefore)
+        await takeStep(root, step, foldersBefore, keeper)
         restored.push(change)
       } catch (error) {
         failed.push({ ...change, reason: (error as Error).message })
@@ -226,18 +238,25 @@ async function takeStep(
   root: string,
   { change: { path }, source }: RestoreStep,
   foldersBefore: ReadonlySet<string>,
+  keeper: Keeper,
 ): Promise<void> {
   const target = join(root, path)
   if (!source) {
-    deleteAdded(root, path)
+    deleteAdded(root, path, keeper)
     pruneEmptyParentDirs(root, path, foldersBefore)
     return
   }
   makeRoom(root, path)
-  if (source.kind === 'link') return writeSymlinkAtomically(target, readFileSync(source.file))
   const standing = look(root, path)
+  if (source.kind === 'link') {
+    const leadsTo = readFileSync(source.file)
+    if (standing?.isSymbolicLink() && leadsTo.equals(readlinkSync(target, 'buffer'))) return undefined
+    return writeSymlinkAtomically(target, leadsTo, keeper)
+  }
   const mode = source.mode ?? modeLike(standing?.isFile() ? standing.mode : undefined, source.isProgram)
-  return writeFileAtomically(target, source.file, mode)
+  // An earlier try may have brought it back.
+  const isBack = standing?.isFile() && (standing.mode & 0o777) === mode && isSameContent(target, source.file)
+  return isBack ? undefined : writeFileAtomically(target, { source: source.file, mode }, keeper)
 }
 
 /** For files whose permissions nobody has noted: who else may read them stays as it is. */

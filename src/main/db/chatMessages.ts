@@ -49,6 +49,7 @@ export const chatMessages = new Table<StoredChatMessage>('chat_messages', {
   changesTruncated: 'flag',
   checkpoints: 'json',
   undoneAt: 'plain',
+  undoneFolder: 'plain',
   attachments: 'json',
 })
 
@@ -71,6 +72,8 @@ export function chatMessage({ checkpoints, ...stored }: StoredChatMessage): Chat
     attachments: Array.isArray(stored.attachments) ? stored.attachments : [],
     changes: stored.changes.slice(0, SHOWN_CHANGES),
     changesTruncated: stored.changesTruncated || stored.changes.length > SHOWN_CHANGES,
+    // It goes with the checkpoints.
+    undoneFolder: checkpoints.some(({ expiresAt }) => expiresAt > 0) ? stored.undoneFolder : null,
     undoable:
       stored.undoneAt === null &&
       stored.changes.length > 0 &&
@@ -189,6 +192,11 @@ export function setChatTurnCheckpoints(messageId: string, checkpoints: readonly 
       .map((checkpoint) => ({ ...checkpoint, expiresAt: 0 }))
     return updateReply(messageId, { checkpoints: [...checkpoints, ...expired] })
   }, 'immediate')
+}
+
+/** Where the files are that Undo has taken away, relative to the project. */
+export function setUndoneFolder(messageId: string, undoneFolder: string): ChatMessage | undefined {
+  return updateReply(messageId, { undoneFolder })
 }
 
 export function markChatTurnUndone(messageId: string, timestamp: number): ChatMessage | undefined {

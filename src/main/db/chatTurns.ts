@@ -68,6 +68,7 @@ export function recordChatTurn(
       changesTruncated: false,
       checkpoints: [],
       undoneAt: null,
+      undoneFolder: null,
     } as const
     const sequence = (last ?? 0) + 1
     const question: StoredChatMessage = {

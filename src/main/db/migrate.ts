@@ -32,6 +32,7 @@ const CHAT_MESSAGE_COLUMNS = [
   'changes_truncated INTEGER NOT NULL DEFAULT 0',
   "checkpoints TEXT NOT NULL DEFAULT '[]'",
   'undone_at INTEGER',
+  'undone_folder TEXT',
   "attachments TEXT NOT NULL DEFAULT '[]'",
 ]
 

@@ -229,6 +229,7 @@ CREATE TABLE IF NOT EXISTS chat_messages (
   changes_truncated INTEGER NOT NULL DEFAULT 0,
   checkpoints TEXT NOT NULL DEFAULT '[]',
   undone_at INTEGER,
+  undone_folder TEXT,
   attachments TEXT NOT NULL DEFAULT '[]'
 );
 CREATE INDEX IF NOT EXISTS chat_status ON chat_messages(status);

@@ -294,7 +294,7 @@ function ensureExcluded(repo: string): void {
  * An ignore file of the user's that names what git may see outweighs the repository's own list. One that lies deeper
  * outweighs both, and ignores itself too.
  */
-function ignoreFromWithin(repo: string): void {
+export function ignoreFromWithin(repo: string): void {
   const file = join(repo, dirname(TASK_PLACES), '.gitignore')
   if (!existsSync(file)) writeFileSync(file, '*\n')
 }

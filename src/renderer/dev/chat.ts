@@ -43,6 +43,7 @@ export function message(
     changesTruncated: false,
     undoable: false,
     undoneAt: null,
+    undoneFolder: null,
     ...more,
   }
 }
@@ -119,6 +120,7 @@ const written: readonly ChatMessage[] = [
         { repo: 'web', path: 'src/sailings/round.ts', status: 'added' },
       ],
       undoneAt: ago(114 * MINUTE),
+      undoneFolder: '.kivo/undone/2026-12-24T09-12-30-512Z',
     },
   ),
   message(

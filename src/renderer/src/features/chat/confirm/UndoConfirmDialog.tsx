@@ -23,7 +23,7 @@ export function UndoConfirmDialog({ open, message, undoing, onCancel, onConfirm 
       onClose={onCancel}
       className="w-[560px]"
       title="Undo file changes from this turn?"
-      description="Restoring the checkpoint overwrites any later manual edits to these paths."
+      description="Your own edits to these paths go, too. What is taken away is kept in .kivo/undone."
       foot={
         <DialogFoot>
           <Button disabled={undoing} onClick={onCancel}>

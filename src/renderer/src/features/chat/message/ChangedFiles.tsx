@@ -22,7 +22,7 @@ export interface ChangedFilesProps {
 /** The files that a turn has changed, and the way back. */
 export function ChangedFiles(props: ChangedFilesProps) {
   const { message, undoError } = props
-  const { changes, changesTruncated, undoneAt } = message
+  const { changes, changesTruncated, undoneAt, undoneFolder } = message
   return (
     <Block title={`Changed files (${changeCount(message)})`} right={<UndoState {...props} />}>
       {changesTruncated && (
@@ -47,6 +47,11 @@ export function ChangedFiles(props: ChangedFilesProps) {
             )
           })}
         </ul>
+      )}
+      {undoneFolder !== null && (
+        <p className="mt-1 text-sm wrap-anywhere text-muted select-text">
+          What Undo took away is kept in <span className="machine">{undoneFolder}</span>.
+        </p>
       )}
       <FieldError>{undoError !== null && `Undo failed: ${undoError}`}</FieldError>
     </Block>

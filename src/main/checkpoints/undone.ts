@@ -1,0 +1,105 @@
+import {
+  constants,
+  copyFileSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { look } from '../git/checkoutFiles.ts'
+import { ignoreFromWithin } from '../git/worktrees.ts'
+import { OWN_FOLDER } from './tree.ts'
+import { CheckpointError } from './types.ts'
+
+// What Undo takes away is kept: nobody can tell an agent's work from what the user wrote meanwhile.
+
+const UNDONE = `${OWN_FOLDER}/undone`
+
+/** Where a project keeps what the Undo of one turn takes away: one folder, however often it is tried. */
+export function undoneFolder(turnCreatedAt: number): string {
+  return `${UNDONE}/${new Date(turnCreatedAt).toISOString().replace(/[:.]/g, '-')}`
+}
+
+export interface Keeper {
+  /** Takes the file away. */
+  readonly move: (path: string) => void
+  /** Keeps the file that the next step replaces. */
+  readonly copy: (path: string) => void
+}
+
+/** Keeps files of a project, named by their absolute paths. `onFirst` is called before the first one is touched. */
+export function keepUndone(projectRoot: string, folder: string, onFirst: () => void): Keeper {
+  let isReady = false
+  const placeFor = (path: string): string => {
+    if (!isReady) {
+      prepare(projectRoot, folder)
+      onFirst()
+    }
+    isReady = true
+    return freePlace(join(projectRoot, folder), relative(projectRoot, path))
+  }
+  return {
+    move(path) {
+      const place = placeFor(path)
+      try {
+        renameSync(path, place)
+      } catch {
+        // It lies on another disk.
+        copy(path, place)
+        unlinkSync(path)
+      }
+    },
+    copy(path) {
+      if (lstatSync(path, { throwIfNoEntry: false })) copy(path, placeFor(path))
+    },
+  }
+}
+
+/** A second name for the same file costs nothing, and an editor that still has it open writes into what is kept. */
+function copy(path: string, place: string): void {
+  if (lstatSync(path).isSymbolicLink()) return symlinkSync(readlinkSync(path, 'buffer'), place)
+  try {
+    linkSync(path, place)
+  } catch {
+    copyFileSync(path, place, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  }
+}
+
+function prepare(projectRoot: string, folder: string): void {
+  for (const part of [OWN_FOLDER, UNDONE, folder]) {
+    const entry = look(projectRoot, part)
+    if (!entry) mkdirSync(join(projectRoot, part), { mode: part === OWN_FOLDER ? 0o777 : 0o700 })
+    else if (!entry.isDirectory()) throw new CheckpointError(`"${part}" is no folder, and the file could not be kept`)
+  }
+  ignoreFromWithin(projectRoot)
+}
+
+/** An earlier try may have kept another file of that name. */
+function freePlace(folder: string, path: string): string {
+  for (let round = 1; ; round += 1) {
+    const place = join(folder, round === 1 ? '' : `~${round}`, path)
+    try {
+      mkdirSync(dirname(place), { recursive: true })
+      if (!lstatSync(place, { throwIfNoEntry: false })) return place
+    } catch (error) {
+      if (!['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    }
+  }
+}
+
+/** Forgets what the Undo of a turn has taken away. */
+export function removeUndone(projectRoot: string, turnCreatedAt: number): void {
+  if (!look(projectRoot, OWN_FOLDER)?.isDirectory() || !look(projectRoot, UNDONE)?.isDirectory()) return
+  rmSync(join(projectRoot, undoneFolder(turnCreatedAt)), { recursive: true, force: true })
+  try {
+    rmdirSync(join(projectRoot, UNDONE))
+  } catch {
+    // It holds the files of other turns.
+  }
+}
