@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage, Project } from '../../src/shared/types.ts'
@@ -75,6 +75,16 @@ test('what an agent has changed can be taken back, also after a quit that had to
   expect(await undo(reply.id)).toMatchObject({ undoable: false })
   expect(repo.git('status', '--short')).toBe('')
   await expect(undo(reply.id)).rejects.toThrow('This turn has already been undone.')
+
+  // Whatever changes while a question is answered is the user's.
+  const sign = join(home, 'edited')
+  const answered = ask(app, project, { rules: [{ do: [{ say: 'Well' }, { until: sign }] }] })
+  const runs = agents.runs().length
+  await vi.waitUntil(() => agents.runs().length > runs, PATIENCE)
+  repo.write({ 'old.txt': 'mine\n' })
+  writeFileSync(sign, '')
+  expect(await answered).toMatchObject({ status: 'completed', changes: [], undoable: false })
+  repo.write({ 'old.txt': 'old\n' })
 
   const next = await ask(app, project, { rules: [{ do: [change[0]!] }] })
   repo.git('commit', '--quiet', '--allow-empty', '-m', 'In between')

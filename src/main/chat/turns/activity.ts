@@ -25,6 +25,18 @@ export function warn(messageId: string, text: string): void {
 /** The names of the tools that only hand in the answer. */
 const ANSWER_TOOLS: readonly string[] = ['StructuredOutput', 'finish']
 
+/** Tools that change no file of the project, whoever has them. */
+const READING_TOOLS: ReadonlySet<string> = new Set(
+  ['Read', 'Grep', 'Glob', 'LS', 'TodoWrite', 'WebSearch', 'WebFetch', 'web_search', 'ToolSearch', ...ANSWER_TOOLS].map(
+    (name) => name.toLowerCase(),
+  ),
+)
+
+export function mayWrite(tool: string): boolean {
+  const name = tool.replace(/^subagent\./, '')
+  return !READING_TOOLS.has(name.toLowerCase()) && !/^kivo_(?:agent|project)\./.test(name)
+}
+
 /** What the user is told of an agent's event, if anything. */
 export function activityForEvent(event: AgentEvent): Pick<ChatActivity, 'kind' | 'text'> | undefined {
   switch (event.type) {

@@ -126,6 +126,10 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     warn(messageId, `Agent bridge cleanup failed: ${errorText(error)}`)
   }
   if (!checkpoint) return undefined
+  if (!turn.mayHaveWritten) {
+    publishMessage(setChatTurnChanges(messageId, [], []))
+    return undefined
+  }
   try {
     const { warnings } = await recordChanges(checkpoint, messageId)
     publishMessage(getChatMessage(messageId))

@@ -37,7 +37,7 @@ import {
   projectToolsScript,
   writeProjectToolsContext,
 } from '../../toolServers/project/context.ts'
-import { activityForEvent, addProgress, publishMessage, warn } from './activity.ts'
+import { activityForEvent, addProgress, mayWrite, publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent, leaveTurn, stopTurn } from './activeTurns.ts'
 import { type AgentMode, authorizeTurn, enterAgentMode, type Equipment, leaveAgentMode } from './agentTurn.ts'
 import { chatAgentChain } from './availability.ts'
@@ -165,9 +165,18 @@ async function runAgent(
   const options = runOptions(work, agent, context, effective, equipment)
   if (turn.mode === 'agent') authorizeTurn(turn)
 
-  const process = getAdapter(agent.provider).run(options, listener(work))
+  const hadWritten = turn.mayHaveWritten ?? false
+  // An agent that breaks off may not have told of its last step.
+  turn.mayHaveWritten = true
+  let hasWritten = false
+  const report = listener(work)
+  const process = getAdapter(agent.provider).run(options, (event) => {
+    if (event.type === 'tool' && mayWrite(event.name)) hasWritten = true
+    report(event)
+  })
   turn.process = process
   const res = await process.result
+  if (!res.isError && res.exitCode === 0) turn.mayHaveWritten = hadWritten || hasWritten
   turn.process = undefined
   turn.lease?.revoke()
   turn.lease = undefined
