@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -47,7 +48,7 @@ test('the chat puts what the user asks for on the board', async () => {
   await app.quit()
 })
 
-test('what an agent has changed can be taken back, also after a quit that had to kill it', async () => {
+test('what an agent has changed can be taken back, also after a quit that had to kill it and a crash', async () => {
   let app = await start()
   const found = await app.kivo(async (kivo) => (await kivo.projects.list())[0]!)
   // Claude Code's guard leaves links to the user.
@@ -108,6 +109,19 @@ test('what an agent has changed can be taken back, also after a quit that had to
   const stopped = await lastMessage(app, project)
   expect(stopped).toMatchObject({ status: 'cancelled', error: 'Stopped by you.', undoable: true })
   await undo(stopped.id)
+  expect(repo.git('status', '--short')).toBe('')
+
+  agents.play({ rules: [{ do: [...change, { hang: true }] }] })
+  const hangs = agents.journal().filter(({ event }) => event === 'hang').length
+  await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
+  await vi.waitUntil(() => agents.journal().filter(({ event }) => event === 'hang').length > hangs, PATIENCE)
+  const died = once(app.process, 'exit')
+  app.process.kill('SIGKILL')
+  await died
+  app = await start()
+  const killed = await lastMessage(app, project)
+  expect(killed).toMatchObject({ status: 'interrupted', undoable: true, changes: { length: 4 } })
+  await undo(killed.id)
   expect(repo.git('status', '--short')).toBe('')
   await app.quit()
 })

@@ -150,7 +150,7 @@ function sortChanges(changes: readonly ChangeRecord[]): readonly ChangeRecord[] 
   return changes.toSorted((a, b) => compare(a.repo, b.repo) || compare(a.path, b.path) || compare(a.status, b.status))
 }
 
-/** For whoever looks into the folder; nothing of ours reads it back. */
+/** For whoever looks into the folder. */
 function keepInManifest(bundle: CheckpointBundle): void {
   if (!existsSync(dirname(bundle.manifestPath))) return
   try {

@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { asRecord, type JsonRecord, listOf } from '../../shared/json.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
@@ -10,6 +10,7 @@ import { listProjects } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { scanRepos } from '../git/repos.ts'
 import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
+import { bundleFolder } from './bundle.ts'
 import { deleteRef, normalizeRepoRel } from './create.ts'
 import { groupBy } from './grouped.ts'
 import {
@@ -262,11 +263,6 @@ function readStored(): Stored {
     invalidate,
     activeBundleFolders: () => [...active.values()].flat().map(bundleFolder),
   }
-}
-
-function bundleFolder(checkpoint: TurnCheckpoint): string {
-  if (checkpoint.kind === 'git') return dirname(checkpoint.manifestPath)
-  return join(dirname(checkpoint.storageDir), `turn-${checkpoint.bundleId}`)
 }
 
 function safeCanonical(path: string): string {

@@ -113,17 +113,22 @@ export function endChatTurn(id: string, status: ChatStatus, error: string | null
   })
 }
 
-/** Closes the replies that the previous run of the application left open. Nobody listens yet, so nothing is published. */
-export function recoverStaleChatTurns(): void {
-  transaction(() => {
+/**
+ * Closes the replies that the previous run of the application left open, and gives their ids. Nobody listens yet, so nothing
+ * is published.
+ */
+export function recoverStaleChatTurns(): readonly string[] {
+  return transaction(() => {
     const now = Date.now()
-    const conversations = sql(
+    const replies = sql(
       `UPDATE chat_messages SET status = 'interrupted', error = ?, updated_at = ?, revision = revision + 1
-       WHERE status = 'running' RETURNING conversation_id`,
-    )
-      .pluck()
-      .all('Interrupted: the app closed before this reply finished.', now) as string[]
-    for (const id of new Set(conversations)) touchConversation(id, now)
+       WHERE status = 'running' RETURNING id, conversation_id AS conversationId`,
+    ).all('Interrupted: the app closed before this reply finished.', now) as readonly {
+      readonly id: string
+      readonly conversationId: string
+    }[]
+    for (const id of new Set(replies.map(({ conversationId }) => conversationId))) touchConversation(id, now)
+    return replies.map(({ id }) => id)
   })
 }
 

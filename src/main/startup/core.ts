@@ -16,6 +16,7 @@ import {
 import { recoverScheduledTurns, settleScheduledTurn } from '../chat/schedules/scheduledTurns.ts'
 import { startChatScheduler } from '../chat/schedules/scheduler.ts'
 import { startTaskTransitions } from '../chat/taskTransitions.ts'
+import { recoverTurnChanges } from '../chat/turns/agentTurn.ts'
 import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
 import { configureChatRuntime } from '../chat/turns/runtime.ts'
 import { recoverStaleChatTurns } from '../db/chatMessages.ts'
@@ -56,7 +57,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   configureSubscriptions(join(userData, 'subscriptions'))
   configureChatRuntime({ watchChatTask, clearChatOrigin })
   const interrupted = recoverStaleRuns()
-  recoverStaleChatTurns()
+  const replies = recoverStaleChatTurns()
   recoverScheduledTurns()
   recoverApprovals()
   // Tasks still settle, and go, while the application quits.
@@ -67,6 +68,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()
+  await recoverTurnChanges(replies)
   const { errors } = await pruneCheckpoints()
   if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
   if (operationsStopping()) return

@@ -6,11 +6,17 @@ import { type PreparedGuard, prepareGuard } from '../../agentGuard/prepare.ts'
 import { agentGuardScript } from '../../agentGuard/script.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
+import { readBundle } from '../../checkpoints/bundle.ts'
 import { createCheckpoints } from '../../checkpoints/create.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
-import type { CheckpointBundle, CheckpointCoverage, CheckpointDiff } from '../../checkpoints/types.ts'
+import {
+  type CheckpointBundle,
+  type CheckpointCoverage,
+  type CheckpointDiff,
+  isTurnCheckpoint,
+} from '../../checkpoints/types.ts'
 import { whyNothingIsCovered } from '../../checkpoints/uncovered.ts'
-import { getChatMessage, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
+import { getChatMessage, getChatTurnState, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
 import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
@@ -130,8 +136,25 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     publishMessage(setChatTurnChanges(messageId, [], []))
     return undefined
   }
+  return tellChanges(() => checkpoint, messageId)
+}
+
+/** Gives the replies that a killed core has left open the changes that their agents had made until then. */
+export async function recoverTurnChanges(messageIds: readonly string[]): Promise<void> {
+  for (const id of messageIds) {
+    const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
+    const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
+    if (!checkpoint || changes.length > 0) continue
+    await tellChanges(() => readBundle(checkpoint), id)
+  }
+}
+
+async function tellChanges(
+  readCheckpoint: () => CheckpointBundle,
+  messageId: string,
+): Promise<{ readonly failure: unknown } | undefined> {
   try {
-    const { warnings } = await recordChanges(checkpoint, messageId)
+    const { warnings } = await recordChanges(readCheckpoint(), messageId)
     publishMessage(getChatMessage(messageId))
     for (const warning of warnings) warn(messageId, warning)
     return undefined

@@ -1,0 +1,13 @@
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { CheckpointBundle, TurnCheckpoint } from './types.ts'
+
+/** Where the bundle lies that a checkpoint belongs to. */
+export function bundleFolder(checkpoint: TurnCheckpoint): string {
+  if (checkpoint.kind === 'git') return dirname(checkpoint.manifestPath)
+  return join(dirname(checkpoint.storageDir), `turn-${checkpoint.bundleId}`)
+}
+
+export function readBundle(checkpoint: TurnCheckpoint): CheckpointBundle {
+  return JSON.parse(readFileSync(join(bundleFolder(checkpoint), 'manifest.json'), 'utf8')) as CheckpointBundle
+}
