@@ -424,6 +424,7 @@ export interface ChatAction {
 export interface ChangeRecord {
   /** Project-relative repository path, "." or "@workspace". */
   readonly repo: string
+  /** A new folder that git ignores ends with a "/". */
   readonly path: string
   readonly status: 'added' | 'deleted' | 'modified'
 }

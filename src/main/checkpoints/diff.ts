@@ -1,11 +1,13 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { historyChange } from './gitState.ts'
+import { hiddenSince } from './hidden.ts'
 import { diffLooseFiles } from './loose.ts'
+import { collectPreExistingDirs } from './replaceFile.ts'
 import { dedupeStrings, writePrivateJson } from './storage.ts'
 import { buildRepoTree, MAX_UNTRACKED_BYTES, OWN_FOLDER } from './tree.ts'
 import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange } from './types.ts'
@@ -36,7 +38,11 @@ export async function diffSinceCheckpoint(
     }
     const { nestedRepos, tree } = checkpoint
     const now = await buildRepoTree(repoPath, { nestedRepos, maxUntrackedBytes, since: tree })
-    const appeared = newUncoveredPaths(bundle, checkpoint, now)
+    const changed = await diffTrees(checkpoint, now.tree)
+    const hasNewRules = changed.some(({ path }) => basename(path) === '.gitignore')
+    const hidden = hasNewRules ? await hiddenSince(checkpoint, now.ignored) : []
+    const told = new Set([...hidden, ...collectPreExistingDirs(hidden)].map((path) => resolve(repoPath, path)))
+    const appeared = newUncoveredPaths(bundle, checkpoint, now).filter((path) => !told.has(path))
     if (appeared.length > 0) {
       const more = appeared.length > NAMED_PATHS ? `, +${appeared.length - NAMED_PATHS} more` : ''
       const list = appeared.slice(0, NAMED_PATHS).join(', ') + more
@@ -47,7 +53,7 @@ export async function diffSinceCheckpoint(
       historyChanges.push(moved)
       warnings.push(`Git history or refs changed in repository "${repo}" since checkpoint creation.`)
     }
-    found.push(...(await diffTrees(checkpoint, now.tree)))
+    found.push(...changed, ...hidden.map((path) => ({ repo, path, status: 'added' }) as const))
   }
   if (bundle.loose?.complete) {
     const loose = await diffLooseFiles(bundle.loose)

@@ -85,10 +85,11 @@ export function removeLeftOvers(folder: string): void {
   for (const name of readdirSync(folder)) if (LEFT_OVER.test(name)) rmSync(join(folder, name), { force: true })
 }
 
-/** Takes away a file that the turn has made, a link itself and not what it leads to. */
+/** Takes away a file that the turn has made, a link itself and not what it leads to. Whole folders end with a "/". */
 export function deleteAdded(root: string, path: string, keeper: Keeper): void {
   const entry = look(root, path)
-  if (entry?.isDirectory()) throw new CheckpointError(`Expected file at "${path}", found a directory`)
+  if (entry?.isDirectory() && !path.endsWith('/'))
+    throw new CheckpointError(`Expected file at "${path}", found a directory`)
   if (entry) keeper.move(join(root, path))
 }
 

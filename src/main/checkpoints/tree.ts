@@ -24,6 +24,8 @@ export interface RepoTreeCapture extends GitState {
   readonly submodules: readonly string[]
   /** Absolute: all that is left out. */
   readonly uncoveredPaths: readonly string[]
+  /** Relative: those of them that git ignores. */
+  readonly ignored: readonly string[]
   /** Absolute: links that may lead to something uncovered. */
   readonly symlinkCandidates: readonly string[]
 }
@@ -83,8 +85,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     }
     const hasRules = [...entries, ...changed].some(({ path }) => /(?:^|\/)\.gitattributes$/.test(path))
     if (await storeConvertedFiles(repo, tree, { env, hasRules })) tree = await writeTree()
-    const { nestedRepos, submodules, symlinkCandidates } = found
-    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, symlinkCandidates }
+    const { nestedRepos, submodules, ignored: ignoredPaths, symlinkCandidates } = found
+    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, ignored: ignoredPaths, symlinkCandidates }
   })
 }
 
@@ -169,6 +171,7 @@ function sortOut(
   const added: string[] = []
   const removed = entries.map(({ path }) => path).filter(isLeftOut)
   const replaced: string[] = []
+  const ignored: string[] = []
   const uncovered = [...excluded].map((path) => join(repo, path))
   if (look(repo, OWN_FOLDER)) uncovered.push(join(repo, OWN_FOLDER))
   const links = entries.filter(({ mode, path }) => mode === LINK && !isLeftOut(path)).map(({ path }) => path)
@@ -180,7 +183,7 @@ function sortOut(
         // Costs nothing to keep, and the agent may turn it elsewhere.
         links.push(bare(path))
         if (!isLeftOut(bare(path))) added.push(bare(path))
-      } else uncovered.push(join(repo, bare(path)))
+      } else ignored.push(bare(path))
     } else if (isLeftOut(path) || path.endsWith('/')) {
       continue
     } else if (state === '??') {
@@ -206,7 +209,8 @@ function sortOut(
     replaced,
     nestedRepos,
     submodules,
-    uncoveredPaths: dedupeStrings(uncovered),
+    uncoveredPaths: dedupeStrings([...uncovered, ...ignored.map((path) => join(repo, path))]),
+    ignored,
     symlinkCandidates: dedupeStrings(links.map((path) => join(repo, path))),
   }
 }

@@ -205,6 +205,34 @@ test('what the user wrote during the turn and after it is kept, and the reply te
   expect([existsSync(join(root, folder)), getChatMessage(id)!.undoneFolder]).toEqual([false, null])
 })
 
+test('Undo takes back what only the turn’s own ignore rules hide', async () => {
+  const repo = makeRepo({ '.gitignore': '*.log\ntarget/\n', 'build/kept': '1' })
+  repo.write({ 'own.log': 'mine', 'cache/own': 'mine', 'logs/own.log': 'mine' })
+  const before = snapshot(repo.path)
+  const { id, changes, warnings } = await turn(newProject(repo.path), () => {
+    repo.write({ '.gitignore': '*.log\ntarget/\nnode_modules/\nbuild/\ncache/\nlogs/\n*.tmp\n' })
+    repo.write({
+      'node_modules/a/index.js': '',
+      'build/out/a.js': '',
+      'cache/theirs': '',
+      'logs/theirs': '',
+      'a.tmp': '',
+    })
+    repo.write({ 'target/a': '', 'theirs.log': '' })
+  })
+  expect(changes.map(({ path }) => path)).toEqual([
+    '.gitignore',
+    'a.tmp',
+    'build/out/',
+    'cache/theirs',
+    'logs/theirs',
+    'node_modules/',
+  ])
+  expect(warnings).toEqual([expect.stringMatching(/target.*theirs\.log\)/)])
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(snapshot(repo.path)).toEqual({ ...before, 'target/a': '644 ', 'theirs.log': '644 ' })
+})
+
 test('turns that have changed the same file are undone newest first', async () => {
   const repo = makeRepo({ file: 'mine\n', other: 'mine\n' })
   const project = newProject(repo.path)
