@@ -7,6 +7,7 @@ import type { ChatSchedule, Project } from '../../src/shared/types.ts'
 import { type Step, standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const onLinux = process.platform === 'linux'
@@ -88,11 +89,16 @@ test('an approved commit is made once, whatever is pressed and whatever answer g
   await app.page.reload()
 })
 
-test('the user sees which files Undo brings back', async () => {
+test('the user sees which files Undo brings back, and where their own edits are kept', async () => {
+  const sign = join(makeFolder(), 'sign')
   await tell('Lock it', [
     { write: { path: 'door.txt', text: 'locked\n' } },
     { run: 'rm hinge.txt && echo 1 > lock.txt' },
+    { until: sign },
   ])
+  await expect.poll(() => repo.read('lock.txt'), PATIENCE).toBe('1\n')
+  repo.write({ 'mine.txt': 'mine\n' })
+  writeFileSync(sign, '')
   const reply = app.page.getByRole('article').filter({ hasText: 'lock.txt' })
   await reply.getByRole('button', { name: 'Undo' }).click()
   const files = app.page.getByRole('dialog').getByRole('listitem')
@@ -102,9 +108,12 @@ test('the user sees which files Undo brings back', async () => {
       'M door.txt Restore previous version',
       'D hinge.txt Recreate deleted file',
       'A lock.txt Remove added file',
+      'A mine.txt Remove added file',
     ])
   await app.page.getByRole('button', { name: 'Restore files' }).click()
   await reply.getByText(/^Undone /).waitFor()
+  const told = await reply.getByText('What Undo took away is kept in').innerText()
+  expect(repo.read(`${/\.kivo\S+[^.]/.exec(told)![0]}/mine.txt`)).toBe('mine\n')
   expect(repo.git('status', '--short')).toBe('')
 })
 
