@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { look } from '../git/checkoutFiles.ts'
@@ -22,6 +22,8 @@ export async function hiddenSince(
   const appeared = (path: string): readonly string[] => {
     if (known.has(path)) return []
     const isFolder = look(repoPath, path)?.isDirectory()
+    // Repositories of their own stay.
+    if (existsSync(join(repoPath, path, '.git'))) return []
     if (!foldersBefore.has(path)) return [isFolder ? `${path}/` : path]
     return isFolder ? readdirSync(join(repoPath, path)).flatMap((name) => appeared(`${path}/${name}`)) : []
   }

@@ -219,6 +219,7 @@ test('Undo takes back what only the turn’s own ignore rules hide', async () =>
       'a.tmp': '',
     })
     repo.write({ 'target/a': '', 'theirs.log': '' })
+    makeEmptyRepo(join(repo.path, 'cloned.tmp'))
   })
   expect(changes.map(({ path }) => path)).toEqual([
     '.gitignore',
@@ -228,8 +229,9 @@ test('Undo takes back what only the turn’s own ignore rules hide', async () =>
     'logs/theirs',
     'node_modules/',
   ])
-  expect(warnings).toEqual([expect.stringMatching(/target.*theirs\.log\)/)])
+  expect(warnings).toEqual([expect.stringMatching(/cloned\.tmp, .*target, .*theirs\.log\)/)])
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  rmSync(join(repo.path, 'cloned.tmp'), { recursive: true })
   expect(snapshot(repo.path)).toEqual({ ...before, 'target/a': '644 ', 'theirs.log': '644 ' })
 })
 
