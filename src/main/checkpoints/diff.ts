@@ -7,6 +7,7 @@ import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { historyChange } from './gitState.ts'
 import { hiddenSince } from './hidden.ts'
 import { diffLooseFiles } from './loose.ts'
+import { changedModes } from './modes.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
 import { dedupeStrings, writePrivateJson } from './storage.ts'
 import { buildRepoTree, MAX_UNTRACKED_BYTES, OWN_FOLDER } from './tree.ts'
@@ -38,7 +39,10 @@ export async function diffSinceCheckpoint(
     }
     const { nestedRepos, tree } = checkpoint
     const now = await buildRepoTree(repoPath, { nestedRepos, maxUntrackedBytes, since: tree })
-    const changed = await diffTrees(checkpoint, now.tree)
+    const contents = await diffTrees(checkpoint, now.tree)
+    const seen = new Set(contents.map(({ path }) => path))
+    const modes = changedModes(checkpoint).filter((path) => !seen.has(path))
+    const changed = [...contents, ...modes.map((path) => ({ repo, path, status: 'modified' }) as const)]
     const hasNewRules = changed.some(({ path }) => basename(path) === '.gitignore')
     const hidden = hasNewRules ? await hiddenSince(checkpoint, now.ignored) : []
     const told = new Set([...hidden, ...collectPreExistingDirs(hidden)].map((path) => resolve(repoPath, path)))

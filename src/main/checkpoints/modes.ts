@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { look } from '../git/checkoutFiles.ts'
+import { look, lookInside } from '../git/checkoutFiles.ts'
 import { readGit, splitNul } from '../git/run.ts'
 import { writePrivateJson } from './storage.ts'
 import type { GitCheckpoint } from './types.ts'
@@ -29,6 +29,14 @@ export async function keepModes(repo: string, tree: string, place: Place): Promi
     if (entry?.isFile() && !USUAL.has(mode)) modes.push([path, mode])
   }
   writePrivateJson(notes(place), modes)
+}
+
+/** Private files that are not as private any more, or the other way round. */
+export function changedModes(checkpoint: GitCheckpoint): readonly string[] {
+  return [...(keptModes(checkpoint) ?? [])].flatMap(([path, mode]) => {
+    const entry = lookInside(checkpoint.repoPath, path)
+    return entry?.isFile() && (entry.mode & 0o777) !== mode ? [path] : []
+  })
 }
 
 /** Undefined for a checkpoint of a version that kept none. */

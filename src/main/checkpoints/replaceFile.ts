@@ -88,8 +88,9 @@ export function removeLeftOvers(folder: string): void {
 /** Takes away a file that the turn has made, a link itself and not what it leads to. Whole folders end with a "/". */
 export function deleteAdded(root: string, path: string, keeper: Keeper): void {
   const entry = look(root, path)
-  if (entry?.isDirectory() && !path.endsWith('/'))
+  if (entry?.isDirectory() && !path.endsWith('/')) {
     throw new CheckpointError(`Expected file at "${path}", found a directory`)
+  }
   if (entry) keeper.move(join(root, path))
 }
 

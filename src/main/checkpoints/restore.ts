@@ -83,8 +83,9 @@ async function restoreLocked(
   assertNewest(message, changes)
   const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
   for (const { repo, path } of changes) {
-    if (!isSafeRelPosixPath(path.replace(/\/$/, '')))
+    if (!isSafeRelPosixPath(path.replace(/\/$/, ''))) {
       throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
+    }
     if (!byRepo.has(repo)) throw new Refusal('invalid_state', `No checkpoint found for target "${repo}".`)
   }
 
