@@ -15,6 +15,14 @@ function hear({ desktop: { client } }: Ends): string[] {
   return heard
 }
 
+/** The first frame waits for an answer that never comes, and all others for the first. */
+function flood({ relay, desktop }: Ends, count: number, frame: object): void {
+  relay.disturb.silent.add('pair_reject')
+  const { deviceId } = desktop.peer
+  relay.inject(deviceId, { v: 1, type: 'pair_reply', pairingId: 'x'.repeat(22), payload: 'x' })
+  for (let i = 0; i < count; i += 1) relay.inject(deviceId, frame)
+}
+
 // Short limits only where one has to be met: a busy machine would meet them by itself.
 test.each<[string, (ends: Ends, desktop: string) => void, readonly string[], Parameters<typeof startEnds>[0]?]>([
   ['restarts', ({ relay }, desktop) => relay.cut(desktop, CLOSE.restart), ['disconnected 1012']],
@@ -34,6 +42,16 @@ test.each<[string, (ends: Ends, desktop: string) => void, readonly string[], Par
     'sends a frame that is too large',
     ({ relay }, desktop) => relay.inject(desktop, 'x'.repeat(262_144)),
     ['Invalid relay frame', 'disconnected 1008'],
+  ],
+  [
+    'sends more frames than anybody could handle',
+    (ends) => flood(ends, 2000, { v: 1, type: 'error', code: 'INTERNAL' }),
+    ['Too many relay frames', 'disconnected 1009'],
+  ],
+  [
+    'sends larger frames than there is room for',
+    (ends) => flood(ends, 50, { v: 1, type: 'deliver', from: ends.phone.deviceId, payload: 'x'.repeat(240_000) }),
+    ['Too many relay frames', 'disconnected 1009'],
   ],
   [
     'names another origin',

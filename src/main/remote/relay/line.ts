@@ -1,4 +1,5 @@
 import type { CryptoSuite, Identity } from './crypto.ts'
+import { Inbox } from './inbox.ts'
 import {
   authTranscript,
   ClientMessage,
@@ -130,11 +131,13 @@ export class RelayLine {
     }
     this.socket = socket
     const isCurrent = (): boolean => this.socket === socket && !this.stopped
-    let queue = Promise.resolve()
-    const inTurn = (handle: () => void | Promise<void>): void => {
-      queue = queue
-        .then(() => (isCurrent() ? handle() : undefined))
-        .catch((error) => this.owner.error(error instanceof Error ? error : new Error('Client protocol failure')))
+    const inbox = new Inbox<ServerMessage>(
+      async (frame) => (isCurrent() ? this.handle(frame, socket) : undefined),
+      (error) => this.owner.error(error instanceof Error ? error : new Error('Client protocol failure')),
+    )
+    const refuse = (code: number, reason: string): void => {
+      this.owner.error(new Error(reason))
+      socket.close(code, reason)
     }
     this.connectTimer = setTimeout(
       () => socket.close(4000, 'Connection timeout'),
@@ -142,21 +145,25 @@ export class RelayLine {
     )
     // A close always follows.
     socket.addEventListener('error', () => undefined)
-    socket.addEventListener('open', () => inTurn(() => this.sayHello()))
+    socket.addEventListener('open', () => {
+      if (isCurrent()) this.sayHello()
+    })
     socket.addEventListener('message', ({ data }) => {
-      if (!isCurrent()) return
+      // A relay that we have turned away may go on for a while.
+      if (!isCurrent() || socket.readyState !== OPEN) return
       const frame = readFrame(data)
-      if (!frame) {
-        this.owner.error(new Error('Invalid relay frame'))
-        socket.close(CLOSE.invalid, 'Invalid relay frame')
-      } else if (!this.settle(frame)) inTurn(() => this.handle(frame, socket))
+      if (!frame) refuse(CLOSE.invalid, 'Invalid relay frame')
+      else if (!this.settle(frame) && !inbox.add(frame, (data as string).length)) {
+        refuse(CLOSE.tooLarge, 'Too many relay frames')
+      }
     })
     socket.addEventListener('close', ({ code }) => {
       if (this.socket !== socket) return
+      this.socket = undefined
       this.reset()
       this.owner.disconnected(code)
       // The owner may have started anew.
-      if (this.socket === socket) this.reconnect(code)
+      if (!this.socket) this.reconnect(code)
     })
   }
 
