@@ -167,3 +167,21 @@ test('a new session is not dropped for a send of the old one, nor given the rest
   await desktop.client.sendTransfer(phone.deviceId, new Uint8Array(100_000), 'image/png')
   expect((await arrived).data).toHaveLength(100_000)
 })
+
+test('while the relay owes the desktop a word about one session, the next can begin', async () => {
+  ends = await startEnds({ requestTimeoutMs: 600_000 })
+  const { relay, desktop, phone } = ends
+  const lost = new Promise<void>((resolve) => {
+    relay.disturb.onFrame = ({ type }, device) => {
+      if (type !== 'send' || device !== desktop.peer.deviceId) return
+      relay.disturb.silent.add('send')
+      relay.disturb.onFrame = () => relay.disturb.silent.clear()
+      resolve()
+    }
+  })
+  await phone.beginSession(desktop.peer.deviceId)
+  await lost
+  const session = next(desktop.client, 'session')
+  await phone.beginSession(desktop.peer.deviceId)
+  await session
+})

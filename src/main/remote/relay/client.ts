@@ -220,7 +220,11 @@ export class RelayClient {
       this.endSession(from)
       const responder = new SessionResponder(this.options.crypto, this.options.identity, pin.publicKey, message)
       this.responders.set(from, responder)
-      return this.sendWire(from, responder.reply)
+      // Whatever of the old session is still on its way counts no more.
+      this.line.abandonSends(from)
+      // Nothing that follows needs the relay's word for it: one phone that starts over and over would hold up the others.
+      this.sendWire(from, responder.reply).catch(() => undefined)
+      return
     }
     if (message.kind === 'session_finish' && this.role === 'desktop') {
       const responder = this.responders.get(from)
