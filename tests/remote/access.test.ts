@@ -77,29 +77,30 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   expect([...heard].filter((text) => isReadable(text, seen))).toEqual([])
 })
 
-test('large answers and events: each finds its way, or is left out without ending the rest', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+/** 300,000 bytes, in a script whose letters take three each. */
+const LARGE = '\u6c34'.repeat(100_000)
+
+test('events too large for one message, or too many, reach the phone when it asks for what it has missed', async () => {
   const { id: projectId } = core.project(makeRepo().path)
-  // 300,000 bytes, in a script whose letters take three each.
-  const description = '\u6c34'.repeat(100_000)
-  createTasks(Array.from({ length: 100 }, () => ({ projectId, title: 'One of many', description })))
   desktop = await startDesktop()
   const { phone, desktop: peer } = await desktop.pair()
-  await expect(phone.ask(peer.deviceId, 'tasks.list', { projectId })).rejects.toThrow('busy: Response too large.')
+  const mirror = new Mirror(phone, peer.deviceId)
+  await expect.poll(() => mirror.snapshot).not.toBeNull()
+  createTask({ projectId, title: 'Large', description: LARGE })
+  await expect.poll(() => mirror.tasks(projectId)).toEqual(listTasks(projectId))
+  createTasks(Array.from({ length: 200 }, () => ({ projectId, title: 'One of many', description: '' })))
+  await expect.poll(() => mirror.tasks(projectId)).toEqual(listTasks(projectId))
+})
 
-  const heard: string[] = []
-  phone.on('message', ({ message }) => {
-    const { event } = (message.kind === 'event' ? message.data : {}) as { event?: { payload: Task } }
-    if (event) heard.push(event.payload.title)
-  })
-  const { id: taskId } = createTask({ projectId, title: 'Small', description: '' })
-  updateTask(taskId, { title: 'Large', description })
-  updateTask(taskId, { title: 'Small again', description: '' })
-  await expect.poll(() => heard).toEqual(['Small', 'Small again'])
-  expect(warn.mock.calls).toEqual([[expect.stringContaining('too large for a phone')]])
-  updateTask(taskId, { description })
-  expect(await phone.ask(peer.deviceId, 'tasks.get', { projectId, taskId })).toMatchObject({ description })
-  warn.mockRestore()
+test('a large answer travels in parts, and one that is too large is refused', async () => {
+  const { id: projectId } = core.project(makeRepo().path)
+  const { id: taskId } = createTask({ projectId, title: 'Large', description: LARGE })
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const task = phone.ask(peer.deviceId, 'tasks.get', { projectId, taskId })
+  expect(await task).toMatchObject({ description: LARGE })
+  createTasks(Array.from({ length: 100 }, () => ({ projectId, title: 'One of many', description: LARGE })))
+  await expect(phone.ask(peer.deviceId, 'tasks.list', { projectId })).rejects.toThrow('busy: Response too large.')
 })
 
 test('after a restore, which brings old numbers back, the phone hears the next event', async () => {

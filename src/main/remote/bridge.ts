@@ -1,9 +1,11 @@
 import { lookupDevice, nextEventSeq, raiseEventSeq, type RemoteDevice, touchDevice } from '../db/remoteDevices.ts'
+import type { BusEvent } from '../events.ts'
 import type { RemoteResponse } from './commands.ts'
 import { desktopStatus } from './desktopStatus.ts'
 import { requireDevice } from './devices.ts'
 import { dispatch } from './dispatcher.ts'
 import { remoteError } from './errors.ts'
+import { createEventQueue } from './eventQueue.ts'
 import { clearPhonePresence } from './presence.ts'
 import { transferHash } from './relay/chunks.ts'
 import { ClientError, type RelayClient } from './relay/client.ts'
@@ -69,7 +71,9 @@ export class RemoteBridge {
       if (!(name.startsWith('terminal.') ? device.canControl : device.canRead)) throw new Error('Not allowed')
       const text = JSON.stringify(data)
       if (Buffer.byteLength(text) > MAX_PLAINTEXT_BYTES - ENVELOPE_BYTES) {
-        console.warn(`An event "${name}" of ${text.length} characters is too large for a phone and was left out`)
+        nextEventSeq(phoneId)
+        // The next number shows the phone that it has missed something. It asks, and an answer may be as large as it likes.
+        await this.#send(device, 'desktop.status', desktopStatus(device))
         return false
       }
       const message = { kind: 'event', seq: nextEventSeq(phoneId), name, data: JSON.parse(text) as Json } as const
@@ -114,11 +118,15 @@ export class RemoteBridge {
     if (!this.#allowed(phoneId)) return
     try {
       touchDevice(phoneId)
-      const end = subscribeRemote(phoneId, (event, device) => {
-        if (!this.#client.hasSession(phoneId) || !this.#serves(device)) return
-        this.#send(device, event.type, { epoch: scopeEpoch(device), event }).catch(() => undefined)
+      const queue = createEventQueue<{ readonly epoch: string; readonly event: BusEvent }>(
+        (data) => this.event(phoneId, data.event.type, data),
+        () => nextEventSeq(phoneId),
+      )
+      const end = subscribeRemote(phoneId, (event, device) => queue.add({ epoch: scopeEpoch(device), event }))
+      this.#subscriptions.set(phoneId, () => {
+        end()
+        queue.clear()
       })
-      this.#subscriptions.set(phoneId, end)
     } catch {
       this.drop(phoneId)
     }

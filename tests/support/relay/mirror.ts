@@ -25,6 +25,9 @@ export class Mirror {
   /** Live events of the time in which the phone asks for what it has missed. */
   private early: BusEvent[] | undefined
   private asked = 0
+  /** Of the last event. After a gap the phone has missed some. */
+  private number = 0
+  private gap = false
 
   constructor(phone: TestPhone, desktop: string) {
     this.phone = phone
@@ -36,6 +39,10 @@ export class Mirror {
     if (phone.hasSession(desktop)) follow()
     phone.on('message', ({ message }) => {
       if (message.kind !== 'event' || typeof message.data !== 'object') return
+      const isNext = message.seq === this.number + 1
+      this.number = message.seq
+      if (!isNext && this.early) this.gap = true
+      else if (!isNext) follow()
       const { event } = message.data as unknown as { readonly event?: BusEvent }
       if (!event) return
       if (this.early) this.early.push(event)
@@ -56,6 +63,7 @@ export class Mirror {
   private async follow(): Promise<void> {
     const turn = (this.asked += 1)
     this.early = []
+    this.gap = false
     const missed = this.position && (await this.ask<Resume>('sync.resume', resumeFrom(this.position)))
     const snapshot = !missed || missed.gap ? await this.ask<Position>('sync.snapshot', {}) : undefined
     // Another session has begun, and asks anew.
@@ -68,6 +76,8 @@ export class Mirror {
     for (const event of missed?.events ?? []) this.apply(event)
     const { epoch, seq } = snapshot ?? missed!
     this.position = { epoch, seq }
+    // The next answer has what came after the gap, too.
+    if (this.gap) return this.follow()
     for (const event of this.early) this.apply(event)
     this.early = undefined
   }
