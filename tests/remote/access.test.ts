@@ -133,6 +133,16 @@ test('a phone that is removed while the relay is out of reach stays out', async 
   await expect.poll(() => lookupDevice(phone.deviceId)?.relayRevokePending).toBe(false)
 })
 
+test('a phone that the relay had noted, and a killed desktop had not, loses its place at the relay', async () => {
+  desktop = await startDesktop()
+  const { phone } = await desktop.pair()
+  getDb().prepare('UPDATE remote_devices SET paired_at = NULL, created_at = 0').run()
+  const told = next(phone, 'disconnected')
+  desktop.access.retry()
+  expect(await told).toBe(CLOSE.revoked)
+  await expect.poll(() => lookupDevice(phone.deviceId)?.relayRevokePending).toBe(false)
+})
+
 test('a desktop that the relay has turned away asks again only when the user wants it to', async () => {
   desktop = await startDesktop()
   const { desktop: peer } = await desktop.pair()

@@ -92,9 +92,9 @@ test('brings a file of the first version up to date, once', () => {
 test('clears what phones and requests of the last run left open', () => {
   const minutesAgo = (minutes: number): number => Date.now() - minutes * 60_000
   getDb().exec(`
-    INSERT INTO remote_devices (id, name, can_read, can_control, public_key, paired_at, created_at) VALUES
-      ('young', '', 1, 1, 'k', NULL, ${minutesAgo(9)}), ('abandoned', '', 1, 1, 'k', NULL, ${minutesAgo(11)}),
-      ('paired', '', 1, 1, 'k', 1, 1);
+    INSERT INTO remote_devices (id, name, can_read, can_control, public_key, paired_at, revoked_at, created_at) VALUES
+      ('young', '', 1, 1, 'k', NULL, 1, ${minutesAgo(9)}), ('abandoned', '', 1, 1, 'k', NULL, 1, ${minutesAgo(11)}),
+      ('paired', '', 1, 1, 'k', 1, NULL, 1);
     INSERT INTO remote_notifications VALUES ('old', '', '', '', '', 1), ('new', '', '', '', '', ${minutesAgo(1)});
     INSERT INTO remote_commands (command_id, device_id, op, params_hash, status, created_at)
       VALUES ('c', 'd', 'op', '', 'pending', 1);

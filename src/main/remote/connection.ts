@@ -290,6 +290,7 @@ export class RemoteAccess {
     const connection = this.#connection
     if (!connection) return
     purgeRemoteRecords(getDb())
+    if (connection.client.connected) this.#tellRemovals(connection).catch(() => undefined)
     const { url, client, bridge } = connection
     for (const device of pairedDevices(url)) {
       if (!client.hasSession(device.id)) continue
@@ -303,10 +304,7 @@ export class RemoteAccess {
     const connection = this.#connection
     if (!connection) return
     const { url, client } = connection
-    for (const { id, relayUrl } of allDevices()) {
-      if (relayUrl !== url || !lookupDevice(id)?.relayRevokePending) continue
-      await this.#revokeAtRelay(connection, id).catch(() => undefined)
-    }
+    await this.#tellRemovals(connection)
     const reply = await client.listDevices()
     if (this.#connection !== connection || reply.type !== 'devices') return
     const listed = new Set(reply.devices.map(({ deviceId }) => deviceId))
@@ -316,6 +314,13 @@ export class RemoteAccess {
       this.#forget(id)
     }
     this.#publishDevices()
+  }
+
+  async #tellRemovals(connection: Connection): Promise<void> {
+    for (const { id, relayUrl } of allDevices()) {
+      if (relayUrl !== connection.url || !lookupDevice(id)?.relayRevokePending) continue
+      await this.#revokeAtRelay(connection, id).catch(() => undefined)
+    }
   }
 
   async #revokeAtRelay({ client }: Connection, id: string): Promise<void> {

@@ -51,9 +51,8 @@ test('a pairing that came to nothing is forgotten once the relay has forgotten i
   const inElevenMinutes = Date.now() + 11 * 60_000
   const paired = pairPhone()
   persistPin(peer, RELAY)
-  localRevoke(peer.deviceId)
   purgeRemoteRecords(getDb(), inElevenMinutes)
-  expect(lookupDevice(peer.deviceId)).toBeDefined()
+  expect(lookupDevice(peer.deviceId)).toMatchObject({ relayRevokePending: true })
   setRelayRevokePending(peer.deviceId, false)
   purgeRemoteRecords(getDb())
   expect(lookupDevice(peer.deviceId)).toBeDefined()
