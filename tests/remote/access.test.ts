@@ -92,13 +92,13 @@ test('events too large for one message, or too many, reach the phone when it ask
   await expect.poll(() => mirror.tasks(projectId)).toEqual(listTasks(projectId))
 })
 
-test('a large answer travels in parts, and one that is too large is refused', async () => {
+test('large answers travel in parts, several at once, and one that is too large is refused', async () => {
   const { id: projectId } = core.project(makeRepo().path)
-  const { id: taskId } = createTask({ projectId, title: 'Large', description: LARGE })
+  const large = createTasks(Array.from({ length: 4 }, () => ({ projectId, title: 'Large', description: LARGE })))
   desktop = await startDesktop()
   const { phone, desktop: peer } = await desktop.pair()
-  const task = phone.ask(peer.deviceId, 'tasks.get', { projectId, taskId })
-  expect(await task).toMatchObject({ description: LARGE })
+  const asked = large.map(({ id: taskId }) => phone.ask(peer.deviceId, 'tasks.get', { projectId, taskId }))
+  expect(await Promise.all(asked)).toEqual(large)
   createTasks(Array.from({ length: 100 }, () => ({ projectId, title: 'One of many', description: LARGE })))
   await expect(phone.ask(peer.deviceId, 'tasks.list', { projectId })).rejects.toThrow('busy: Response too large.')
 })

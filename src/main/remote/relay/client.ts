@@ -54,7 +54,8 @@ export class RelayClient {
   private readonly requestTimeoutMs: number
   private readonly listeners = new Map<string, Set<(value: never) => void>>()
   private readonly sessions = new Map<string, SecureSession>()
-  private readonly sendChains = new Map<string, Promise<SecureSession>>()
+  private readonly sends = new Map<string, Promise<SecureSession>>()
+  private readonly transfers = new Map<string, Promise<void>>()
   private readonly initiators = new Map<string, SessionInitiator>()
   private readonly responders = new Map<string, SessionResponder>()
   private readonly assemblers = new Map<string, ChunkAssembler>()
@@ -139,11 +140,14 @@ export class RelayClient {
     await this.sendInTurn(peer, message)
   }
 
+  /** After all earlier ones to this peer, which takes no more than two at once and gives each of them a minute. */
   async sendTransfer(peer: string, bytes: Uint8Array, mime: string): Promise<void> {
-    let session: SecureSession | undefined
-    for (const chunk of chunkPayload(this.options.crypto, bytes, mime)) {
-      session = await this.sendInTurn(peer, chunk, session)
-    }
+    await inTurn(this.transfers, peer, async () => {
+      let session: SecureSession | undefined
+      for (const chunk of chunkPayload(this.options.crypto, bytes, mime)) {
+        session = await this.sendInTurn(peer, chunk, session)
+      }
+    })
   }
 
   /** Asks the desktop for something and gives its answer. The same id may be used again once the first call has ended. */
@@ -280,18 +284,8 @@ export class RelayClient {
    * Gives the session that carried the message. With `within` no other may: the rest of a transfer means nothing to a
    * peer that has started over.
    */
-  private async sendInTurn(peer: string, message: AppMessage, within?: SecureSession): Promise<SecureSession> {
-    const before = this.sendChains.get(peer)
-    const turn = (async () => {
-      await before?.catch(() => undefined)
-      return this.sendAppNow(peer, message, within)
-    })()
-    this.sendChains.set(peer, turn)
-    try {
-      return await turn
-    } finally {
-      if (this.sendChains.get(peer) === turn) this.sendChains.delete(peer)
-    }
+  private sendInTurn(peer: string, message: AppMessage, within?: SecureSession): Promise<SecureSession> {
+    return inTurn(this.sends, peer, () => this.sendAppNow(peer, message, within))
   }
 
   private async sendAppNow(peer: string, message: AppMessage, within?: SecureSession): Promise<SecureSession> {
@@ -316,5 +310,20 @@ export class RelayClient {
       if (isCurrent()) await delay(wait)
       if (!isCurrent()) throw new ClientError('SESSION_UNAVAILABLE')
     }
+  }
+}
+
+/** Does the work once all earlier work for this peer has ended, well or not. */
+async function inTurn<T>(last: Map<string, Promise<T>>, peer: string, work: () => Promise<T>): Promise<T> {
+  const before = last.get(peer)
+  const turn = (async () => {
+    await before?.catch(() => undefined)
+    return work()
+  })()
+  last.set(peer, turn)
+  try {
+    return await turn
+  } finally {
+    if (last.get(peer) === turn) last.delete(peer)
   }
 }
