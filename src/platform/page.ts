@@ -205,14 +205,23 @@ export class Page {
     const { requestId, request } = paused
     const url = new URL(request.url)
     // This reason leaves the page where it is, also when a link or a dropped file would lead it away.
-    if (url.origin !== ORIGIN) return this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    if (url.origin !== ORIGIN) return this.#reply('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     const { status, headers, body } = await answerPage(this.#source, url, request.headers)
-    return this.#send('Fetch.fulfillRequest', {
+    return this.#reply('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
       responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
       body: body.toString('base64'),
     })
+  }
+
+  async #reply(method: string, reply: object): Promise<void> {
+    try {
+      await this.#send(method, reply)
+    } catch (error) {
+      // The browser says this of a request that the page has given up.
+      if (!String(error).includes('Invalid InterceptionId')) throw error
+    }
   }
 
   async #receive({ payload, executionContextId }: { payload: string; executionContextId: number }): Promise<void> {

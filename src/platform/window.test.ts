@@ -1,8 +1,12 @@
 import { build } from 'esbuild'
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { IPC } from '../shared/api.ts'
 import { PAGE_RECEIVER } from '../shared/wire.ts'
@@ -102,6 +106,31 @@ test('a page that reloads in the middle of large messages starts anew', async ()
   const [length, file] = await told
   expect(length).toBe(200_000)
   expect(areBytes(file, 100_000)).toBe(true)
+})
+
+test('a request that the page has given up is no failure', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  onTestFinished(() => warn.mockRestore())
+  const script = `
+    const given = new AbortController()
+    fetch('/slow', { signal: given.signal }).catch(() => kivo.projects.context('given up'))
+    await fetch('/when-asked')
+    given.abort()`
+  const asked = new Map<string, ServerResponse>()
+  const server = createServer(({ url }, response) => {
+    if (url === '/') response.setHeader('content-type', 'text/html').end(`<script type="module">${script}</script>`)
+    else asked.set(url!, response)
+    if (asked.has('/slow')) asked.get('/when-asked')?.end()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const givenUp = received(IPC.projectsContext)
+  await show('', { page: { folder, devServer: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` } })
+  await givenUp
+  asked.get('/slow')!.end()
+  // A failure is told after a second, for a window that closes causes some.
+  await delay(1500)
+  expect(warn).not.toHaveBeenCalled()
 })
 
 // As root the browser is started with a flag that silences it.
