@@ -158,6 +158,22 @@ test('a desktop that the relay has turned away asks again only when the user wan
   expect(heard.statuses.slice(-2)).toEqual(['connecting', 'connected'])
 })
 
+test('a computer that sleeps has no line, and gets it back when it wakes', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const { relay, access, heard, connected } = desktop
+  const gone = next(phone, 'presence', ({ online }) => !online)
+  access.sleep()
+  await gone
+  access.networkRestored()
+  access.unlock()
+  expect([heard.statuses.at(-1), relay.isOnline(peer.deviceId)]).toEqual(['disabled', false])
+  access.wake()
+  await connected()
+  access.unlock()
+  expect(heard.statuses.at(-1)).toBe('connected')
+})
+
 test('with a new identity every phone has to pair again, and without secure storage all stays as it was', async () => {
   desktop = await startDesktop()
   const { phone, desktop: peer } = await desktop.pair()

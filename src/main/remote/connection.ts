@@ -77,6 +77,7 @@ export class RemoteAccess {
   #generation = 0
   #finalError: ErrorCode | undefined
   #quitting = false
+  #asleep = false
   readonly #pace: PushPace = { lastSent: -Infinity }
 
   constructor(options: RemoteAccessOptions) {
@@ -118,11 +119,24 @@ export class RemoteAccess {
     this.#reconnect()
   }
 
+  /** The computer goes to sleep. The phones see at once that the desktop is gone. */
+  sleep(): void {
+    this.#asleep = true
+    this.#disconnect()
+    this.#publish('disabled')
+  }
+
   /** The computer has slept, and the line with it. */
   wake(): void {
+    this.#asleep = false
     if (this.#quitting) return
     if (this.#finalError) this.#publish('error', this.#finalError)
     else this.#reconnect()
+  }
+
+  /** The user is back, and need not wait for the next attempt. */
+  unlock(): void {
+    if (!this.#asleep && this.#status.state !== 'connected') this.wake()
   }
 
   networkRestored(): void {
@@ -192,7 +206,7 @@ export class RemoteAccess {
     try {
       const url = relayUrl(this.#settings)
       this.#status = { ...this.#status, relayUrl: url }
-      if (!this.#settings.enabled || this.#quitting) {
+      if (!this.#settings.enabled || this.#quitting || this.#asleep) {
         this.#publish('disabled')
         return
       }

@@ -1,4 +1,4 @@
-import { handleRequest, isOnline, isUserActive, onWake, secureStorage } from '../../platform/shell.ts'
+import { handleRequest, isOnline, isUserActive, onPower, secureStorage } from '../../platform/shell.ts'
 import type { RemoteAccessVerb } from '../../shared/api.ts'
 import { CHANNELS } from '../../shared/channels.ts'
 import { tellWindows } from '../ipc/serve.ts'
@@ -17,7 +17,7 @@ export function startRemoteAccess(userData: string): () => void {
     onDevices: tellWindows('remoteAccess', 'onDevices'),
   })
   answerSettings(access)
-  const stopHearing = onWake(() => access.wake())
+  const stopHearing = onPower((event) => access[event]())
   let online = isOnline()
   const timer = setInterval(() => {
     const before = online
