@@ -1,4 +1,7 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { createCrypto } from '../../../src/main/remote/relay/crypto.ts'
+import { next } from './ends.ts'
+import { Mirror } from './mirror.ts'
 import { TestPhone } from './phone.ts'
 import { TestRelay } from './relay.ts'
 
@@ -6,19 +9,25 @@ import { TestRelay } from './relay.ts'
 
 const [relay, crypto] = await Promise.all([TestRelay.start(), createCrypto()])
 relay.note = () => undefined
-let heard = 0
+const mirrors: Mirror[] = []
 
 process.on('message', (text: string) => {
   if (text === 'count') {
-    process.send!(heard)
+    process.send!(mirrors.flatMap(({ events }) => events).filter(({ type }) => type === 'runEvent').length)
     return
   }
-  const phone = new TestPhone(crypto, relay.url)
-  phone.on('message', ({ message }) => {
-    if (message.kind === 'event' && message.name === 'runEvent') heard += 1
-  })
-  phone.on('connected', () => void phone.pair(text).catch(console.error))
-  phone.on('session', () => process.send!('paired'))
-  phone.start()
+  follow(text).catch(console.error)
 })
+
+async function follow(text: string): Promise<void> {
+  const phone = new TestPhone(crypto, relay.url)
+  const connected = next(phone, 'connected')
+  phone.start()
+  await connected
+  const mirror = new Mirror(phone, (await phone.pair(text)).deviceId)
+  mirrors.push(mirror)
+  while (mirror.snapshot === null) await delay(5)
+  process.send!('paired')
+}
+
 process.send!(relay.url)
