@@ -147,8 +147,10 @@ test('a desktop that the relay has turned away asks again only when the user wan
   desktop = await startDesktop()
   const { desktop: peer } = await desktop.pair()
   const { relay, access, heard, connected } = desktop
+  for (let i = 0; i < 100; i += 1) relay.inject(peer.deviceId, { v: 1, type: 'error', code: 'DEVICE_REVOKED' })
   relay.cut(peer.deviceId, CLOSE.replaced)
   await expect.poll(() => heard.statuses.at(-1)).toBe('replaced')
+  expect(heard.statuses.slice(-3)).toEqual(['connected', 'identity_revoked', 'replaced'])
   const before = relay.connected
   access.wake()
   access.networkRestored()

@@ -287,7 +287,8 @@ export class RemoteAccess {
     })
     client.on('error', (error) => {
       const final = error instanceof ClientError ? FINAL_ERRORS[error.code] : undefined
-      if (final && isCurrent()) this.#publish('error', final)
+      // A relay can say it without end, and the window needs to hear it once.
+      if (final && isCurrent() && this.#status.errorCode !== final) this.#publish('error', final)
     })
     const heartbeat = setInterval(() => this.#beat(), HEARTBEAT_MS)
     const stop = (): void => {
