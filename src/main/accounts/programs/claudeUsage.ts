@@ -1,6 +1,7 @@
 import { asRecord, isRecord, type JsonRecord, listOf, numberOf, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { detectCliVersion } from '../../agentGuard/admission.ts'
+import { abortableFetch } from '../../base/abortableFetch.ts'
 import { claudeCredentials, type ClaudeLogin } from './claudeLogin.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
 import { freshestSnapshot, keepSnapshot, snapshotsOf } from './claudeSnapshots.ts'
@@ -39,7 +40,7 @@ interface Backoff {
 const backoffs = new Map<string, Backoff>()
 const answeredAt = new Map<string, number>()
 
-export async function fetchClaude(transport: Transport = fetch, now = Date.now()): Promise<SubscriptionUsage> {
+export async function fetchClaude(transport: Transport = abortableFetch, now = Date.now()): Promise<SubscriptionUsage> {
   const account = activeAccountId('claude')
   const { login } = await claudeCredentials(accountConfigDir(account) ?? undefined)
   const plan = present({ plan: textOf(login?.subscriptionType) })

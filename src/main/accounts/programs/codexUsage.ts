@@ -3,6 +3,7 @@ import { open, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asRecord, isRecord, type JsonRecord, numberOf, parseJson, present, textOf } from '../../../shared/json.ts'
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
+import { abortableFetch } from '../../base/abortableFetch.ts'
 import { codexHome } from './codexLogin.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
 import { base, clampPercent, NOT_LOGGED_IN, refreshWindow, timeOf, type Transport } from '../usage/records.ts'
@@ -14,7 +15,7 @@ const REQUEST_TIMEOUT_MS = 8000
 const LOG_TAIL_BYTES = 4 * 1024 * 1024
 const DAY_MINUTES = 1440
 
-export async function fetchCodex(transport: Transport = fetch, now = Date.now()): Promise<SubscriptionUsage> {
+export async function fetchCodex(transport: Transport = abortableFetch, now = Date.now()): Promise<SubscriptionUsage> {
   const home = codexHome(accountConfigDir(activeAccountId('codex')) ?? undefined)
   const usage = (await codexFromApi(home, transport, now).catch(() => null)) ?? (await codexFromLog(home, now))
   if (usage) return usage

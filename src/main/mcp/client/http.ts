@@ -1,4 +1,5 @@
 import { isRecord, parseJson, type JsonRecord } from '../../../shared/json.ts'
+import { abortableFetch } from '../../base/abortableFetch.ts'
 import { SseDecoder } from '../../base/sse.ts'
 import { withTimeLimit } from '../../base/timeLimit.ts'
 import type { ResolvedMcpServer } from '../inject.ts'
@@ -24,7 +25,7 @@ export class HttpMcpConnection extends McpConnection {
   #sessionId: string | null = null
   #nextId = 1
 
-  constructor({ name, url, headers }: ResolvedMcpServer, limits: McpLimits = {}, fetcher = fetch) {
+  constructor({ name, url, headers }: ResolvedMcpServer, limits: McpLimits = {}, fetcher = abortableFetch) {
     super(name, 'MCP HTTP server', limits)
     if (!url) throw new Error(`MCP HTTP server "${name}" is missing a URL.`)
     this.#url = url

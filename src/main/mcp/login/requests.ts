@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { abortableFetch } from '../../base/abortableFetch.ts'
 import { withTimeLimit } from '../../base/timeLimit.ts'
 
 /** A login that failed for a reason that the user can do something about. */
@@ -41,7 +42,7 @@ export async function request<T>(
   const address = remoteUrl.parse(url)
   return withTimeLimit(REQUEST_LIMIT_MS, signal, async (limited) => {
     const post = body === undefined ? {} : { method: 'POST', body }
-    const response = await fetch(address, { ...post, headers, redirect: 'error', signal: limited })
+    const response = await abortableFetch(address, { ...post, headers, redirect: 'error', signal: limited })
     try {
       return await read(response)
     } finally {

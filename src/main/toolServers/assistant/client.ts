@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/json.ts'
+import { abortableFetch } from '../../base/abortableFetch.ts'
 import type { AgentToolResult, AgentToolsContext } from './context.ts'
 
 const TIMEOUT_MS = 60_000
@@ -15,7 +16,7 @@ export async function callBridge(
 ): Promise<AgentToolResult> {
   if (!(tools as readonly string[]).includes(name)) return refusal('forbidden', 'Tool is not allowed')
   try {
-    const response = await fetch(`${url}/v1/tools/${name}`, {
+    const response = await abortableFetch(`${url}/v1/tools/${name}`, {
       method: 'POST',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
       body: JSON.stringify(args),
