@@ -1,3 +1,9 @@
+/**
+ * Folders that a search passes over: what isn't the user's own text. Below `.kivo` lies a whole copy of the project for
+ * each task.
+ */
+export const PASSED_OVER: readonly string[] = ['.git', '.kivo', 'node_modules']
+
 /** Tells whether a path, with "/" between its folders, fits a pattern as a whole. */
 export type GlobMatcher = (path: string) => boolean
 

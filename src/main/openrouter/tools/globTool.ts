@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { isFolder } from '../../base/paths.ts'
 import { readCheck, resolveTarget } from './access.ts'
-import { globMatcher } from './glob.ts'
+import { globMatcher, PASSED_OVER } from './glob.ts'
 import { answer, failure } from './outcomes.ts'
 import { type BuiltinTool, defineTool, filled } from './workspace.ts'
 
@@ -56,7 +56,7 @@ async function findFiles(
 ): Promise<FoundFiles> {
   const matches = globMatcher(pattern)
   const isNamePattern = !pattern.includes('/')
-  const skipped = ['.git', 'node_modules'].filter((name) => !pattern.includes(name))
+  const skipped = PASSED_OVER.filter((name) => !pattern.includes(name))
   const deadline = Date.now() + TIME_LIMIT_MS
   const paths: string[] = []
   let visited = 0

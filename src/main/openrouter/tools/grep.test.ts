@@ -15,9 +15,16 @@ const scope = readScope({ cwd: home })
 const program = buildProgram('src/main/openrouter/tools/searchMain.ts')
 
 beforeAll(() => {
-  mkdirSync(join(home, 'src/node_modules'), { recursive: true })
-  const files = { 'a.txt': 'One\ntwo: 2\none\n', 'src/b.ts': 'none\n', 'src/node_modules/c.ts': '\0one\n' }
-  for (const [path, text] of Object.entries(files)) writeFileSync(join(home, path), text)
+  const files = {
+    'a.txt': 'One\ntwo: 2\none\n',
+    'src/b.ts': 'none\n',
+    'src/node_modules/c.ts': '\0one\n',
+    '.kivo/worktrees/task/a.txt': 'one\n',
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(join(home, path, '..'), { recursive: true })
+    writeFileSync(join(home, path), text)
+  }
 })
 
 type Query = Partial<Pick<SearchRequest, 'pattern' | 'ignoreCase' | 'glob' | 'limit' | 'target' | 'scope'>>
@@ -38,6 +45,7 @@ const sorted = ({ output }: ToolOutcome): readonly string[] => output.split('\n'
 
 test.each<[what: string, query: Query, found: readonly string[]]>([
   ['everywhere', {}, ['a.txt:3:one', 'src/b.ts:1:none']],
+  ['in all folders of the project', { glob: '**' }, ['a.txt:3:one', 'src/b.ts:1:none']],
   ['in some files', { glob: '*.ts' }, ['src/b.ts:1:none']],
   ['in one file, in any case', { target: join(home, 'a.txt'), ignoreCase: true }, ['a.txt:1:One', 'a.txt:3:one']],
   ['the first', { target: join(home, 'a.txt'), pattern: '.', limit: 1 }, ['a.txt:1:One']],

@@ -58,7 +58,8 @@ async function searchWithRg(request: SearchRequest, signal: AbortSignal): Promis
     '--max-count',
     String(limit),
     ...(ignoreCase ? ['-i'] : []),
-    ...(glob === undefined ? [] : ['--glob', glob]),
+    // A filter such as "**" would open hidden folders. The last one that fits decides.
+    ...(glob === undefined ? [] : ['--glob', glob, '--glob', '!.git', '--glob', '!.kivo']),
     '--',
     pattern,
     target,

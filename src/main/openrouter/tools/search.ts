@@ -3,7 +3,7 @@ import { basename, join, relative } from 'node:path'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { isFolder } from '../../base/paths.ts'
 import { readCheck, type ReadScope } from './access.ts'
-import { globMatcher } from './glob.ts'
+import { globMatcher, PASSED_OVER } from './glob.ts'
 import { answer, failure } from './outcomes.ts'
 
 export interface SearchRequest {
@@ -57,7 +57,7 @@ function* filesBelow(root: string): Generator<string> {
       if (visited >= MAX_VISITED) return
       visited += 1
       const path = join(folder, entry.name)
-      if (entry.name === '.git' || entry.name === 'node_modules' || entry.isSymbolicLink()) continue
+      if (PASSED_OVER.includes(entry.name) || entry.isSymbolicLink()) continue
       if (entry.isDirectory()) yield* walk(path)
       else yield path
     }

@@ -130,12 +130,14 @@ test('finds files by name or path', async () => {
     'a.js': '',
     'node_modules/m/y.ts': '',
     '.git/z.ts': '',
+    '.kivo/worktrees/task/a.ts': '',
   })
   symlinkSync(cwd, join(cwd, 'loop'))
   const glob = (pattern: string, path?: string): Promise<string> => says('Glob', { pattern, path })
   expect(await glob('*.ts')).toBe('a.ts\nb/deep/x.ts\nB.ts')
   expect(await glob('b/**/*.ts')).toBe('b/deep/x.ts')
   expect(await glob('**', 'b')).toBe('deep/x.ts')
+  expect(await glob('**/*.ts')).toBe('a.ts\nb/deep/x.ts\nB.ts')
   expect(await glob('node_modules/**')).toBe('node_modules/m/y.ts')
   expect(await glob('*.md')).toBe('No files matched.')
   expect(await glob('*', 'a.ts')).toBe('Error: Directory not found: a.ts')
