@@ -2,7 +2,21 @@
  * Folders that a search passes over: what isn't the user's own text. Below `.kivo` lies a whole copy of the project for
  * each task.
  */
-export const PASSED_OVER: readonly string[] = ['.git', '.kivo', 'node_modules']
+export const PASSED_OVER: readonly string[] = ['.git', '.kivo', '.venv', 'node_modules']
+
+/** The same, but for those that a pattern names. */
+export function passedOver(pattern: string): readonly string[] {
+  return PASSED_OVER.filter((name) => !pattern.includes(name))
+}
+
+/** The folders that a pattern names, from the first one on, before its first star or question mark. */
+export function namedFolders(pattern: string): readonly string[] {
+  const folders = plainPattern(pattern).split('/').slice(0, -1)
+  const open = folders.findIndex((name) => /[*?]/.test(name))
+  return open === -1 ? folders : folders.slice(0, open)
+}
+
+const plainPattern = (pattern: string): string => pattern.replaceAll('\\', '/').replace(/^\.\//, '')
 
 /** Tells whether a path, with "/" between its folders, fits a pattern as a whole. */
 export type GlobMatcher = (path: string) => boolean
@@ -15,8 +29,7 @@ export type GlobMatcher = (path: string) => boolean
  * stars keep that busy for years.
  */
 export function globMatcher(pattern: string): GlobMatcher {
-  const plain = pattern.replaceAll('\\', '/').replace(/^\.\//, '')
-  const tokens = (plain.match(/\*\*\/?|[\s\S]/gu) ?? []).flatMap((token) =>
+  const tokens = (plainPattern(pattern).match(/\*\*\/?|[\s\S]/gu) ?? []).flatMap((token) =>
     token === '**/' ? [token, WITHIN_FOLDERS] : [token],
   )
   const leastLength = tokens.filter((token) => !SKIPPABLE.has(token)).length

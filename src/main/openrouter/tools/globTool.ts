@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { isFolder } from '../../base/paths.ts'
 import { readCheck, resolveTarget } from './access.ts'
-import { globMatcher, PASSED_OVER } from './glob.ts'
-import { answer, failure } from './outcomes.ts'
+import { globMatcher, namedFolders, passedOver } from './glob.ts'
+import { failure, searchAnswer } from './outcomes.ts'
 import { type BuiltinTool, defineTool, filled } from './workspace.ts'
 
 const MAX_GLOB_MATCHES = 500
@@ -37,8 +37,7 @@ export const GLOB_TOOL: BuiltinTool = {
     if (!isFolder(base)) return failure(`Directory not found: ${folder ?? '.'}`)
 
     const { paths, isCapped } = await findFiles(base, pattern, guard ? mayRead : () => true, signal)
-    const found = paths.length > 0 ? paths : ['No files matched.']
-    return answer([...found, ...(isCapped ? ['… (result limit reached)'] : [])].join('\n'))
+    return searchAnswer(paths, 'No files matched.', isCapped)
   },
 }
 
@@ -56,15 +55,17 @@ async function findFiles(
 ): Promise<FoundFiles> {
   const matches = globMatcher(pattern)
   const isNamePattern = !pattern.includes('/')
-  const skipped = PASSED_OVER.filter((name) => !pattern.includes(name))
+  const named = namedFolders(pattern)
+  const skipped = passedOver(pattern)
   const deadline = Date.now() + TIME_LIMIT_MS
   const paths: string[] = []
   let visited = 0
   let turnEnds = Date.now() + TURN_MS
 
   /** Tells whether it came to its end. */
-  const walk = async (folder: string): Promise<boolean> => {
+  const walk = async (folder: string, depth = 0): Promise<boolean> => {
     for (const entry of await entriesOf(join(base, folder))) {
+      if (depth < named.length && entry.name !== named[depth]) continue
       if (paths.length >= MAX_GLOB_MATCHES || visited >= MAX_GLOB_VISITED || Date.now() > deadline) return false
       if (Date.now() > turnEnds) {
         await setImmediate()
@@ -76,7 +77,7 @@ async function findFiles(
       if (entry.isSymbolicLink() || (entry.isDirectory() && skipped.includes(entry.name))) continue
       if (!mayRead(join(base, path))) continue
       if (entry.isDirectory()) {
-        if (!(await walk(path))) return false
+        if (!(await walk(path, depth + 1))) return false
       } else if (matches(path) || (isNamePattern && matches(entry.name))) {
         paths.push(path)
       }

@@ -3,10 +3,11 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { buildProgram } from '../../../../tests/support/program.ts'
-import { makeHome } from '../../../../tests/support/repos.ts'
+import { makeFolder, makeHome } from '../../../../tests/support/repos.ts'
 import { findProgram } from '../../base/findProgram.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { readScope } from './access.ts'
+import { GLOB_TOOL } from './globTool.ts'
 import { GREP_TOOL } from './grepTool.ts'
 import type { SearchRequest } from './search.ts'
 
@@ -36,9 +37,11 @@ function searchAlone(query: Query): ToolOutcome {
   return JSON.parse(stdout) as ToolOutcome
 }
 
+const workspace = { cwd: home, scope, allowImages: false, runMark: '' }
+
 function searchWithRg({ ignoreCase, target, ...query }: Query): Promise<ToolOutcome> {
   const args = { pattern: 'one', ignore_case: ignoreCase, path: target, ...query }
-  return GREP_TOOL.run({ cwd: home, scope, allowImages: false, runMark: '' }, args, new AbortController().signal)
+  return GREP_TOOL.run(workspace, args, new AbortController().signal)
 }
 
 const sorted = ({ output }: ToolOutcome): readonly string[] => output.split('\n').toSorted()
@@ -70,4 +73,19 @@ test('a search without rg keeps to what a guarded run may read, and tells of a w
     output: expect.stringContaining('Invalid regex pattern: '),
     isError: true,
   })
+})
+
+test('a search that has not seen all files tells so, and one for a named folder begins there', async () => {
+  const cwd = makeFolder({ 'src/a.py': '' })
+  const assets = join(cwd, 'assets')
+  mkdirSync(assets)
+  for (let at = 0; at <= 20_000; at++) writeFileSync(join(assets, `${at}`), '')
+  const glob = async (pattern: string): Promise<string> => {
+    const { output } = await GLOB_TOOL.run({ ...workspace, cwd }, { pattern }, new AbortController().signal)
+    return output
+  }
+  const limit = '… (result limit reached)'
+  expect(await glob('**/*.py')).toBe(`No files matched.\n${limit}`)
+  expect(await glob('src/**/*.py')).toBe('src/a.py')
+  expect(searchAlone({ target: assets }).output).toBe(`No matches found.\n${limit}`)
 })

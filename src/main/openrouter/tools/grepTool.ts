@@ -6,6 +6,7 @@ import { canonicalPath } from '../../base/paths.ts'
 import { startProcess } from '../../base/processes.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { readCheck, resolveTarget } from './access.ts'
+import { passedOver } from './glob.ts'
 import { answer, failure } from './outcomes.ts'
 import type { SearchRequest } from './search.ts'
 import { type BuiltinTool, count, defineTool, filled } from './workspace.ts'
@@ -58,8 +59,7 @@ async function searchWithRg(request: SearchRequest, signal: AbortSignal): Promis
     '--max-count',
     String(limit),
     ...(ignoreCase ? ['-i'] : []),
-    // A filter such as "**" would open hidden folders. The last one that fits decides.
-    ...(glob === undefined ? [] : ['--glob', glob, '--glob', '!.git', '--glob', '!.kivo']),
+    ...(glob === undefined ? [] : filters(glob)),
     '--',
     pattern,
     target,
@@ -73,6 +73,11 @@ async function searchWithRg(request: SearchRequest, signal: AbortSignal): Promis
   const lines = output.split('\n').slice(0, isCut ? -1 : undefined)
   const found = readableLines(lines, request)
   return answer(found.length > 0 ? found.join('\n') : 'No matches found.')
+}
+
+/** Such as "**" would open hidden folders. The last filter that fits a name decides. */
+function filters(glob: string): readonly string[] {
+  return [glob, ...passedOver(glob).map((name) => `!${name}`)].flatMap((filter) => ['--glob', filter])
 }
 
 function readableLines(lines: readonly string[], { scope, limit }: SearchRequest): readonly string[] {

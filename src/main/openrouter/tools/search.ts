@@ -4,7 +4,7 @@ import type { ToolOutcome } from '../toolOutcome.ts'
 import { isFolder } from '../../base/paths.ts'
 import { readCheck, type ReadScope } from './access.ts'
 import { globMatcher, PASSED_OVER } from './glob.ts'
-import { answer, failure } from './outcomes.ts'
+import { answer, failure, searchAnswer } from './outcomes.ts'
 
 export interface SearchRequest {
   readonly scope: ReadScope
@@ -37,7 +37,8 @@ export function searchFiles({ scope, target, pattern, ignoreCase, glob, limit }:
   const fits = glob === undefined ? () => true : globMatcher(glob)
   const found: string[] = []
   let chars = 0
-  for (const file of isFolder(target) ? filesBelow(target) : [target]) {
+  const { files, isCapped } = isFolder(target) ? filesBelow(target) : { files: [target], isCapped: false }
+  for (const file of files) {
     const path = relative(scope.cwd, file)
     if (!mayRead(file) || !(fits(path) || fits(basename(file)))) continue
     for (const [at, line] of linesOf(file).entries()) {
@@ -47,22 +48,25 @@ export function searchFiles({ scope, target, pattern, ignoreCase, glob, limit }:
       if (found.length >= limit || chars > MAX_FOUND_CHARS) return answer(found.join('\n'))
     }
   }
-  return answer(found.length > 0 ? found.join('\n') : 'No matches found.')
+  return searchAnswer(found, 'No matches found.', isCapped)
 }
 
-function* filesBelow(root: string): Generator<string> {
+function filesBelow(root: string): { readonly files: readonly string[]; readonly isCapped: boolean } {
+  const files: string[] = []
   let visited = 0
-  function* walk(folder: string): Generator<string> {
-    for (const entry of entriesOf(folder)) {
-      if (visited >= MAX_VISITED) return
+  /** Tells whether it came to its end. */
+  const walk = (folder: string): boolean =>
+    entriesOf(folder).every((entry) => {
+      if (visited >= MAX_VISITED) return false
       visited += 1
       const path = join(folder, entry.name)
-      if (PASSED_OVER.includes(entry.name) || entry.isSymbolicLink()) continue
-      if (entry.isDirectory()) yield* walk(path)
-      else yield path
-    }
-  }
-  yield* walk(root)
+      if (PASSED_OVER.includes(entry.name) || entry.isSymbolicLink()) return true
+      if (entry.isDirectory()) return walk(path)
+      files.push(path)
+      return true
+    })
+  const isWhole = walk(root)
+  return { files, isCapped: !isWhole }
 }
 
 function entriesOf(folder: string): ReturnType<typeof readEntries> {
