@@ -1,6 +1,7 @@
 import { statSync, type Stats } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, extname } from 'node:path'
+import { MAX_FILE_BYTES } from '../../base/files.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { IMAGE_TYPES } from '../userContent.ts'
 import { readCheck, resolveTarget } from './access.ts'
@@ -114,7 +115,9 @@ export const EDIT_TOOL: BuiltinTool = {
     if (!found.isFile()) return failure(notRegular(path))
 
     // As bytes: what isn't UTF-8 elsewhere in the file stays what it is.
-    const pieces = splitBytes((await readRegular(target))!, Buffer.from(old))
+    const bytes = found.size > MAX_FILE_BYTES ? null : await readRegular(target, MAX_FILE_BYTES)
+    if (!bytes) return failure(`File is too large (${found.size} bytes). Change it with a command.`)
+    const pieces = splitBytes(bytes, Buffer.from(old))
     const matches = pieces.length - 1
     if (matches === 0) return failure('Edit failed: old_string not found in file.')
     if (matches > 1 && all !== true) {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -66,6 +66,10 @@ test('never waits for what is no file, and never reads what has no end', async (
     expect(await says(name, { file_path: 'pipe', ...args })).toBe('Error: Not a regular file: pipe')
   }
   expect(await says('Read', { file_path: 'large.txt' })).toMatch(/^Error: File is too large \(2097153 bytes\)/)
+  truncateSync(join(cwd, 'large.txt'), 6e9)
+  expect(await says('Edit', { file_path: 'large.txt', old_string: 'x', new_string: 'y' })).toMatch(
+    /^Error: File is too large \(6000000000 bytes\)/,
+  )
   expect(await says('Read', { file_path: '.' })).toBe('Error: Path is a directory: .')
   expect(await says('Read', { file_path: 'gone' })).toBe('Error: File not found: gone')
   const everything = workspace({}, { readablePaths: ['/dev/zero'] })
