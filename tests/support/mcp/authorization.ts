@@ -2,11 +2,14 @@ import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 
 /** What an authorization server may do otherwise than the usual one. */
 export interface Manner {
   /** Paths that are not there. */
   readonly missing?: readonly string[]
+  /** A path whose answer never ends. */
+  readonly endless?: string
   /** Laid over the description of the protected server, and of the authorization server. */
   readonly resource?: object
   readonly metadata?: object
@@ -32,6 +35,10 @@ export interface PlayedAuthorization {
   readonly close: () => Promise<unknown>
 }
 
+async function* blanks(): AsyncGenerator<string> {
+  for (;;) yield ' '.repeat(65_536)
+}
+
 /** Both the protected server and who gives the tokens for it. Refuses whatever does not fit together. */
 export async function playAuthorization(): Promise<PlayedAuthorization> {
   const calls: string[] = []
@@ -46,6 +53,7 @@ export async function playAuthorization(): Promise<PlayedAuthorization> {
     const json = (value: object, status = 200): void =>
       void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value))
     if (manner.missing?.includes(pathname)) return json({}, 404)
+    if (manner.endless === pathname) return pipeline(blanks, response)
     switch (pathname) {
       case '/mcp':
         response.writeHead(401, { 'www-authenticate': 'Bearer realm="x", scope="read write"' })

@@ -1,5 +1,6 @@
 import { isRecord, parseJson, type JsonRecord } from '../../../shared/json.ts'
 import { abortableFetch } from '../../base/abortableFetch.ts'
+import { readBody } from '../../base/readBody.ts'
 import { SseDecoder } from '../../base/sse.ts'
 import { withTimeLimit } from '../../base/timeLimit.ts'
 import type { ResolvedMcpServer } from '../inject.ts'
@@ -109,7 +110,9 @@ export class HttpMcpConnection extends McpConnection {
 
 /** The answer to one request: the whole body, or one event of a stream that may tell other things besides. */
 async function readHttpRpcBody(response: Response, id: number): Promise<unknown> {
-  if (!response.headers.get('content-type')?.includes('text/event-stream')) return readJson(response)
+  if (!response.headers.get('content-type')?.includes('text/event-stream')) {
+    return JSON.parse(await readBody(response, MAX_ANSWER_BYTES))
+  }
   if (!response.body) throw new Error('Empty MCP SSE response.')
   let answer: JsonRecord | undefined
   const frames = new SseDecoder((data) => {
@@ -125,15 +128,4 @@ async function readHttpRpcBody(response: Response, id: number): Promise<unknown>
   frames.push(decoder.decode(), true)
   if (!answer) throw new Error('MCP stream ended without a matching response.')
   return answer
-}
-
-async function readJson({ body }: Response): Promise<unknown> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const bytes of body ?? []) {
-    size += (bytes as Uint8Array).length
-    if (size > MAX_ANSWER_BYTES) throw new Error('MCP response exceeded size limit.')
-    chunks.push(bytes as Uint8Array)
-  }
-  return JSON.parse(Buffer.concat(chunks).toString())
 }

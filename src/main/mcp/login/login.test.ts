@@ -87,6 +87,7 @@ describe('a login', () => {
     ['Could not discover OAuth metadata for this MCP server.', { missing: [DESCRIPTIONS[0]!] }],
     ['OAuth resource metadata does not match the MCP URL.', { resource: { resource: 'https://other.example/mcp' } }],
     ['Could not discover an OAuth authorization server supporting PKCE S256.', { missing: [DESCRIPTIONS[1]!] }],
+    ['Could not discover an OAuth authorization server supporting PKCE S256.', { endless: DESCRIPTIONS[1]! }],
     [
       'Could not discover an OAuth authorization server supporting PKCE S256.',
       { metadata: { code_challenge_methods_supported: ['plain'] } },

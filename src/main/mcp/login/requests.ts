@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { abortableFetch } from '../../base/abortableFetch.ts'
+import { readBody } from '../../base/readBody.ts'
 import { withTimeLimit } from '../../base/timeLimit.ts'
 
 /** A login that failed for a reason that the user can do something about. */
@@ -23,6 +24,7 @@ export interface OAuthRequest {
 }
 
 const REQUEST_LIMIT_MS = 20_000
+const MAX_ANSWER_BYTES = 1_048_576
 const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 
 /** An address that tokens may go to: encrypted, or on this computer. */
@@ -56,7 +58,8 @@ export async function request<T>(
 export function requestJson<T>(url: string, schema: z.ZodType<T>, options: OAuthRequest = {}): Promise<T> {
   return request(url, options, async (response) => {
     if (!response.ok) throw new OAuthRefusal(response.status)
+    const text = await readBody(response, MAX_ANSWER_BYTES)
     // Many write null for what they leave out.
-    return schema.parse(JSON.parse(await response.text(), (_, value: unknown) => value ?? undefined))
+    return schema.parse(JSON.parse(text, (_, value: unknown) => value ?? undefined))
   })
 }
