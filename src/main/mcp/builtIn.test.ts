@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { builtinBrowserTools, withBrowserImagePolicy } from './builtIn.ts'
 
-const browser = builtinBrowserTools({ outputDir: '/out', script: '/browser.js', imageResponses: 'allow' })
+const browser = builtinBrowserTools({
+  outputDir: '/out',
+  temporaryDir: '/tmp',
+  script: '/browser.js',
+  imageResponses: 'allow',
+})
 
 it.each([
   [[], ['--image-responses', 'omit']],

@@ -29,6 +29,8 @@ export interface ToolServer {
 export interface BrowserToolServer {
   /** Takes screenshots and other results. */
   readonly outputDir: string
+  /** Takes the browser's profile and whatever else a killed browser leaves behind. */
+  readonly temporaryDir: string
   readonly script: string
   readonly execPath?: string
   /** Omitted for models that can't look at pictures. */
@@ -54,6 +56,7 @@ export function builtinBrowserTools(server: BrowserToolServer): ResolvedMcpServe
   const args = server.imageResponses === 'omit' ? [IMAGE_RESPONSES, 'omit'] : []
   return scriptServer(BROWSER_TOOLS_SERVER, server, args, {
     [BROWSER_TOOLS_OUTPUT_DIR_ENV]: server.outputDir,
+    TMPDIR: server.temporaryDir,
     ...(browser ? { [BROWSER_TOOLS_EXECUTABLE_ENV]: browser } : {}),
     ...(browsersFolder === undefined ? {} : { PLAYWRIGHT_BROWSERS_PATH: browsersFolder }),
   })

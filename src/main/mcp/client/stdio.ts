@@ -11,7 +11,8 @@ interface Waiter {
 }
 
 const GRACE_MS = 250
-const CLOSE_LIMIT_MS = 600
+/** Whoever closes the run may remove its files afterwards: by then a browser that the server had opened is gone, too. */
+const CLOSE_LIMIT_MS = 3000
 const LINE_FEED = 10
 
 /** A server that we start: each message is one line of JSON. */

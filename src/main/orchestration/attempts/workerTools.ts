@@ -54,13 +54,13 @@ export function prepareWorkerTools(
 function browserTools({ provider, model }: AgentConfig, files: PrivateFiles): WorkerTools {
   const script = browserToolsScript()
   if (script === null) return NONE
-  const { outputDir, readableAnchor, cleanup } = createBrowserRunDir()
+  const { outputDir, temporaryDir, readableAnchor, cleanup } = createBrowserRunDir()
   files.add(cleanup)
   const asServer = adapterCapabilities(provider).perRunMcp
   const seesImages = provider !== 'openrouter' || hostedModelSeesImages(model)
   const imageResponses = seesImages ? 'allow' : 'omit'
   return {
-    servers: asServer ? { browserTools: { outputDir, script, imageResponses } } : {},
+    servers: asServer ? { browserTools: { outputDir, temporaryDir, script, imageResponses } } : {},
     readablePaths: [readableAnchor],
     instructions: [
       asServer ? browserMcpInstructions(outputDir, !seesImages) : browserCliInstructions(outputDir, script),

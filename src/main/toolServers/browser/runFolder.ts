@@ -3,12 +3,15 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../../shared/browserTools.ts'
 import { isProgram } from '../../agentGuard/script.ts'
-import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
+import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { shellWord } from '../../base/shellQuote.ts'
 
-/** Where the browser tools of one attempt leave their pictures. */
+/** Where the browser tools of one attempt leave what they make. */
 export interface BrowserRunDir {
+  /** For pictures. */
   readonly outputDir: string
+  /** For the temporary files of the server and its browser. */
+  readonly temporaryDir: string
   /** A path in that folder, which the agent may read. There is no such file. */
   readonly readableAnchor: string
   /** For every way out. May be called more than once. */
@@ -16,10 +19,16 @@ export interface BrowserRunDir {
 }
 
 export function createBrowserRunDir(): BrowserRunDir {
-  const folder = makePrivateTemp('browser')
+  // A browser opens a socket among its temporary files, and doesn't start when their path is too long.
+  const folder = makeSocketTemp('browser')
   const outputDir = join(folder, 'output')
   mkdirSync(outputDir, { mode: 0o700 })
-  return { outputDir, readableAnchor: join(outputDir, 'screenshot.png'), cleanup: () => removePrivateTemp(folder) }
+  return {
+    outputDir,
+    temporaryDir: folder,
+    readableAnchor: join(outputDir, 'screenshot.png'),
+    cleanup: () => removePrivateTemp(folder),
+  }
 }
 
 /** The server's program. The build puts it beside the core; there is none when the core runs from its sources. */

@@ -11,6 +11,8 @@ import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder } from '../../../../tests/support/repos.ts'
 import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../../shared/browserTools.ts'
+import { builtinBrowserTools } from '../../mcp/builtIn.ts'
+import { StdioMcpConnection } from '../../mcp/client/stdio.ts'
 import { withInstallLock } from './installLock.ts'
 import { browserCliInstructions, createBrowserRunDir } from './runFolder.ts'
 import type { ScreenshotResult } from './screenshot.ts'
@@ -78,6 +80,21 @@ it('opens a page at the width of a phone and leaves its picture in the run’s f
   await once(server, 'exit')
   cleanup()
   expect(existsSync(outputDir)).toBe(false)
+})
+
+it('leaves nothing outside the run’s folder, and nobody behind, when it is stopped with a page open', async () => {
+  const { cleanup, ...folders } = createBrowserRunDir()
+  const { env, ...server } = builtinBrowserTools({ ...folders, script, imageResponses: 'allow' })
+  const connection = new StdioMcpConnection({ ...server, env: { ...env, NODE_PATH: resolve('node_modules') } })
+  await connection.initialize()
+  await connection.callTool('browser_navigate', { url })
+  const profiles = (): readonly string[] =>
+    readdirSync(folders.temporaryDir).filter((name) => name.startsWith('playwright_chromium'))
+  expect(profiles()).toHaveLength(1)
+  await connection.close()
+  // A browser that still wrote into it would make this fail.
+  cleanup()
+  expect(existsSync(folders.temporaryDir)).toBe(false)
 })
 
 it('takes one picture for whoever types the command that agents are told', async () => {
