@@ -2,9 +2,11 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import { privateTempRoot } from './privateTemp.ts'
 
-// One small file for each live process group, so that the next start can end what a killed core left running.
+// One small file for each live process group, and one for the mark of each run whose commands come and go, so that the
+// next start can end what a killed core left running.
 
 export interface ProcessNote {
+  /** `NaN` for a mark alone. */
   readonly group: number
   readonly startedAt: number
   /** What it has started carries this mark. */
@@ -12,17 +14,33 @@ export interface ProcessNote {
 }
 
 export function noteProcess(pid: number, mark = ''): void {
+  note(String(pid), mark)
+}
+
+export function noteMark(mark: string): void {
+  note(mark, mark)
+}
+
+export function forgetProcess(pid: number): void {
+  forget(String(pid))
+}
+
+export function forgetMark(mark: string): void {
+  forget(mark)
+}
+
+function note(name: string, mark: string): void {
   try {
     mkdirSync(notesFolder(), { recursive: true, mode: 0o700 })
-    writeFileSync(join(notesFolder(), String(pid)), `${Date.now()} ${mark}`, { mode: 0o600 })
+    writeFileSync(join(notesFolder(), name), `${Date.now()} ${mark}`, { mode: 0o600 })
   } catch (error) {
     console.warn('Could not note a process', error)
   }
 }
 
-export function forgetProcess(pid: number): void {
+function forget(name: string): void {
   try {
-    rmSync(join(notesFolder(), String(pid)), { force: true })
+    rmSync(join(notesFolder(), name), { force: true })
   } catch (error) {
     console.warn('Could not forget a process', error)
   }

@@ -2,10 +2,11 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { isAlive } from '../../../../tests/support/processes.ts'
 import { makeFolder, makeHome } from '../../../../tests/support/repos.ts'
 import { prepareGuard } from '../../agentGuard/prepare.ts'
+import { clearLeftovers } from '../../startup/leftovers.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { type BuiltinToolOptions, BuiltinToolSuite } from './suite.ts'
 
@@ -166,6 +167,20 @@ test('runs commands, and ends with the run whatever they have left', async () =>
   expect(isAlive(pid)).toBe(true)
   await suite.close()
   expect(isAlive(pid)).toBe(false)
+})
+
+test('the next start ends what a command had detached before the application was killed', async () => {
+  vi.stubEnv('KIVO_USER_DATA', makeFolder())
+  const { says, suite, read } = workspace()
+  await suite.init()
+  await says('Bash', {
+    command: `setsid sh -c 'echo $$ > pid; exec sleep 600' > /dev/null 2>&1 & until test -s pid; do :; done`,
+  })
+  const pid = Number(read('pid'))
+  expect(isAlive(pid)).toBe(true)
+  await clearLeftovers()
+  expect(isAlive(pid)).toBe(false)
+  vi.unstubAllEnvs()
 })
 
 test('in a guarded run the guard judges each call, and no command runs outside the sandbox', async () => {

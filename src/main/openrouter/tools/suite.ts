@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../../../shared/json.ts'
 import { checkGuardTool } from '../../agentGuard/tools.ts'
 import type { AgentRunOptions } from '../../agents/contract.ts'
 import { endMarkedProcesses } from '../../base/markedProcesses.ts'
+import { forgetMark, noteMark } from '../../base/processNotes.ts'
 import type { FunctionTool } from '../chatTools.ts'
 import { SandboxProxy } from '../sandboxProxy.ts'
 import { isOpenRouterSandboxAvailable } from '../shell.ts'
@@ -72,6 +73,7 @@ export class BuiltinToolSuite {
 
   /** Before the first call. Fails when commands can't be held by a sandbox though they must. */
   async init(): Promise<void> {
+    if (this.has('Bash')) noteMark(this.#workspace.runMark)
     if (!this.#needsProxy) return
     if (!isOpenRouterSandboxAvailable()) {
       throw new Error(
@@ -110,7 +112,10 @@ export class BuiltinToolSuite {
   async close(): Promise<void> {
     const proxy = this.#proxy
     this.#proxy = undefined
-    if (this.has('Bash')) await endMarkedProcesses(this.#workspace.runMark)
+    if (this.has('Bash')) {
+      await endMarkedProcesses(this.#workspace.runMark)
+      forgetMark(this.#workspace.runMark)
+    }
     await proxy?.close()
   }
 }
