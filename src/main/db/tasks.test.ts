@@ -81,11 +81,12 @@ test('what a change writes besides the patch', () => {
   ])
   expect(getTask(task.id).updatedAt).toBeGreaterThan(1)
   expect(() => updateTask('gone', { column: 'done' })).toThrow('Task gone not found')
-  reorderColumn('done', [task.id, topOfDone.id])
-  expect(listTasks(projectId)).toMatchObject([
-    { id: task.id, column: 'done', order: 0 },
-    { id: topOfDone.id, order: 1 },
-  ])
+  sql('UPDATE tasks SET updated_at = 1').run()
+  expect(recording(() => reorderColumn('done', [task.id, topOfDone.id]))).toHaveLength(2)
+  const [arrived, makesRoom] = listTasks(projectId)
+  expect(arrived).toMatchObject({ id: task.id, column: 'done', order: 0 })
+  expect(arrived!.updatedAt).toBeGreaterThan(1)
+  expect(makesRoom).toMatchObject({ id: topOfDone.id, order: 1, updatedAt: 1 })
 })
 
 test('a split closes the parent and hands its guard on', () => {

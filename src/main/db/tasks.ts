@@ -148,9 +148,15 @@ export function updateTask(id: string, patch: TaskChange): Task {
   return task
 }
 
-/** Numbers a column anew. The caller publishes its tasks. */
+/** Numbers a column anew and tells everybody. Who only makes room there has not changed since: its time stays. */
 export function reorderColumn(column: TaskColumn, orderedIds: readonly string[]): void {
-  transaction(() => orderedIds.forEach((id, order) => table.update(id, { column, order })))
+  transaction(() => {
+    for (const [order, id] of orderedIds.entries()) {
+      const updatedAt = getTask(id).column === column ? undefined : Date.now()
+      table.update(id, { column, order, updatedAt })
+    }
+  })
+  for (const id of orderedIds) emit.taskChanged(getTask(id))
 }
 
 export function removeTask(id: string): void {

@@ -109,10 +109,7 @@ export function move(taskId: string, column: TaskColumn, orderedIds: readonly st
   const arrives = task.column !== column
   const others = orderedIds.filter((id) => id !== taskId)
   const order = arrives && column === 'done' ? [taskId, ...others] : orderedIds
-  transaction(() => {
-    reorderColumn(column, order)
-    for (const id of order) updateTask(id, {})
-  })
+  reorderColumn(column, order)
   if (!arrives) return getTask(taskId)
   if (column === 'in_progress') {
     if (getProject(task.projectId).settings.autoStart) startAfterStop(taskId)
