@@ -4,6 +4,7 @@ import { usageText } from '../../../../shared/agentUsage.ts'
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
 import type { StoredEvent } from '../../../../shared/types.ts'
 import { cn } from '../../lib/cn.ts'
+import { plainOutput } from '../../lib/plainOutput.ts'
 import { Markdown } from '../../kit/Markdown.tsx'
 import { Notice } from '../../kit/Notice.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
@@ -42,7 +43,7 @@ export const EventRow = memo(function EventRow({ event }: EventRowProps) {
     case 'stderr':
       return (
         <p className="mt-2 line-clamp-6 font-mono text-[11px]/4 wrap-anywhere whitespace-pre-wrap text-failed select-text [font-variant-ligatures:none]">
-          {event.text}
+          {plainOutput(event.text)}
         </p>
       )
     case 'system':
@@ -98,7 +99,7 @@ function ToolOutput({ output, failed }: { readonly output: string; readonly fail
         <ChevronRight size={12} className={cn('transition-transform duration-(--t-fast)', open && 'rotate-90')} />
         {failed ? 'error output' : 'output'} · {lines} {lines === 1 ? 'line' : 'lines'}
       </button>
-      {open && <OutputBlock className="mt-1 mb-2 max-h-[230px]">{output}</OutputBlock>}
+      {open && <OutputBlock className="mt-1 mb-2 max-h-[230px]">{plainOutput(output)}</OutputBlock>}
     </div>
   )
 }

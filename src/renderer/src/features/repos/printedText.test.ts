@@ -25,6 +25,7 @@ test('a line without end and characters of two halves do no harm', () => {
 test.each([
   ['colours', '\x1b[1;32mstep 1\x1b[0m done\n', 'step 1 done\n'],
   ['a title and a bell', '\x1b]0;deploy\x07go\x07\n', 'go\n'],
+  ['a line that may be drawn anew', 'got 5%\rgot 50%\r', 'got 50%'],
   ['a line that is drawn anew', 'got 5%\rgot 50%\r\x1b[Kgot all\r\nnext\r\n', 'got all\nnext\n'],
 ])('%s leave the text that a terminal would show, however it arrives', (_, output, shown) => {
   expect(wholeText(printedText(output))).toBe(shown)

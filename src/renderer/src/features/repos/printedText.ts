@@ -1,5 +1,5 @@
 import { cutFront } from '../../../../shared/texts.ts'
-import { plainOutput, splitBegun, steersTerminal } from './plainOutput.ts'
+import { plainOutput, splitBegun, steersTerminal, withoutControl } from '../../lib/plainOutput.ts'
 
 export const MAX_OUTPUT = 1_048_576
 const PIECE = 16_384
@@ -44,7 +44,7 @@ export function print({ pieces, length, begun }: PrintedText, added: string): Pr
 
 function withLineDrawnAnew(text: string, added: string): string {
   const lineStart = text.lastIndexOf('\n') + 1
-  return text.slice(0, lineStart) + plainOutput(text.slice(lineStart) + added)
+  return text.slice(0, lineStart) + withoutControl(text.slice(lineStart) + added)
 }
 
 function withoutBeginning(pieces: readonly Piece[], excess: number): Omit<PrintedText, 'begun'> {

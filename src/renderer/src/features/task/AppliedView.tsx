@@ -7,6 +7,7 @@ import { Button } from '../../kit/Button.tsx'
 import { DialogFoot } from '../../kit/DialogFoot.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
 import { toast } from '../../kit/toast.tsx'
+import { plainOutput } from '../../lib/plainOutput.ts'
 import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 
 const MAX_OUTPUT = 204_800
@@ -50,7 +51,7 @@ export function AppliedView({ task, project, commit, onClose }: AppliedViewProps
         </span>
       </p>
       <OutputBlock ref={outputBlock} hidden={output === ''} className="mt-3 max-h-[230px]">
-        {output}
+        {plainOutput(output)}
       </OutputBlock>
       <DialogFoot>
         {canPush && (

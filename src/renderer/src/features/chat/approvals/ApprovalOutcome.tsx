@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { ChatApproval } from '../../../../../shared/types.ts'
 import { OutputBlock } from '../../../kit/OutputBlock.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
+import { plainOutput } from '../../../lib/plainOutput.ts'
 
 /** What became of an approval once it was decided. */
 export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval }) {
@@ -79,5 +80,5 @@ function Line({ icon, children }: { readonly icon?: ReactNode; readonly children
 }
 
 function Result({ children, className }: { readonly children: string; readonly className?: string }) {
-  return <OutputBlock className={`mt-1.5 max-h-[102px] ${className ?? ''}`}>{children}</OutputBlock>
+  return <OutputBlock className={`mt-1.5 max-h-[102px] ${className ?? ''}`}>{plainOutput(children)}</OutputBlock>
 }

@@ -17,8 +17,13 @@ export function splitBegun(text: string): readonly [whole: string, begun: string
   return at === -1 ? [text, ''] : [text.slice(0, at), text.slice(at)]
 }
 
-/** What a terminal would show: after a return, a line is written anew. */
+/** What a terminal would show of all that a program has printed so far. */
 export function plainOutput(text: string): string {
+  return withoutControl(splitBegun(text)[0])
+}
+
+/** After a return, a line is written anew. */
+export function withoutControl(text: string): string {
   const plain = text.replace(CONTROL, '')
   if (!plain.includes('\r')) return plain
   const lines = plain.replace(/\r+\n/g, '\n').split('\n')
