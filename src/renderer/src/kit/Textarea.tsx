@@ -10,5 +10,12 @@ export interface TextareaProps extends ComponentProps<'textarea'> {
 const BARE = 'block w-full min-w-0 bg-transparent px-2 py-1 text-sm/[18px] outline-none placeholder:text-faint'
 
 export function Textarea({ bare = false, className, ...rest }: TextareaProps) {
-  return <textarea className={cn(bare ? BARE : [fieldFrame, 'px-2.5 py-[7px]'], 'resize-none', className)} {...rest} />
+  return (
+    <textarea
+      // React would write the value there with each key, and the undo key then takes back that one letter.
+      defaultValue=""
+      className={cn(bare ? BARE : [fieldFrame, 'px-2.5 py-[7px]'], 'resize-none', className)}
+      {...rest}
+    />
+  )
 }
