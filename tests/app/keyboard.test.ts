@@ -96,6 +96,25 @@ test('what is written while a message is on its way is the next message', async 
   await eventually(() => field.inputValue()).toBe('Second')
 })
 
+test('after a file was chosen the keys write again, and one undo takes back what they wrote', async () => {
+  const { page } = app
+  await page.getByRole('button', { name: 'New task' }).first().click()
+  const chooser = page.waitForEvent('filechooser')
+  await page
+    .getByRole('dialog')
+    .getByTitle(/^Attach images/)
+    .click()
+  await (await chooser).setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('x') })
+  await page.getByRole('dialog').getByText('notes.txt').waitFor()
+  await page.keyboard.type('Look at this please')
+  const field = page.getByLabel('What should be done?')
+  expect(await field.inputValue()).toBe('Look at this please')
+  await page.keyboard.press('Control+z')
+  expect(await field.inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+  await eventually(dialogs).toBe(0)
+})
+
 test('a task is written, started, answered, read and landed without a mouse, on a board of 40 cards', async () => {
   const { page } = app
   await page.reload()

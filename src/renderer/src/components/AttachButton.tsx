@@ -1,14 +1,17 @@
 import { Paperclip } from 'lucide-react'
-import { useRef } from 'react'
+import { useRef, type RefObject } from 'react'
 import { ATTACHMENT_ACCEPT } from '../../../shared/attachmentTypes.ts'
 import { Button, type ButtonProps } from '../kit/Button.tsx'
 
 export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
   readonly onFiles: (files: readonly File[]) => void
+  /** Where the user writes to go with the files. Goes on with the keyboard after the choice. */
+  readonly field?: RefObject<HTMLElement | null>
 }
 
 export function AttachButton({
   onFiles,
+  field,
   title = 'Attach images or documents',
   size = 'icon',
   ...rest
@@ -34,7 +37,9 @@ export function AttachButton({
           const files = [...(target.files ?? [])]
           // Else the same file could not be chosen again.
           target.value = ''
-          if (files.length > 0) onFiles(files)
+          if (files.length === 0) return
+          onFiles(files)
+          field?.current?.focus()
         }}
       />
     </>

@@ -94,7 +94,13 @@ function TaskComposer({
         {strip}
         <FileMentionTextarea {...field} rows={3} className="field-sizing-content max-h-60 min-h-[73px]" />
         <div className="mt-2 flex items-center justify-between">
-          <AttachButton title={ATTACH_TITLE} disabled={sending} onFiles={files.add} className="-ml-[7px]" />
+          <AttachButton
+            title={ATTACH_TITLE}
+            disabled={sending}
+            onFiles={files.add}
+            field={input}
+            className="-ml-[7px]"
+          />
           <Button
             variant="primary"
             title="Send answer (⌘↵)"
@@ -115,7 +121,7 @@ function TaskComposer({
       <Composer
         actions={
           <>
-            <AttachButton size="icon-sm" title={ATTACH_TITLE} disabled={sending} onFiles={files.add} />
+            <AttachButton size="icon-sm" title={ATTACH_TITLE} disabled={sending} onFiles={files.add} field={input} />
             <Button
               variant="ghost"
               size="icon-sm"

@@ -1,4 +1,4 @@
-import { useEffect, useState, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { TaskMode } from '../../../../shared/types.ts'
 import { AttachButton } from '../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
@@ -56,6 +56,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const [description, setDescription] = useState(prefill?.description ?? '')
   const [creating, setCreating] = useState<Kind | null>(null)
   const files = usePendingAttachments()
+  const field = useRef<HTMLTextAreaElement>(null)
   const [busy, run] = useOneAtATime()
   const isShown = useIsShown()
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
@@ -102,6 +103,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
             title="Attach images or documents (or paste images / drop files)"
             className="-ml-[7px]"
             onFiles={files.add}
+            field={field}
           />
           <Checkbox checked={startNow} onChange={onStartNow} className="mr-auto">
             Start right away
@@ -126,6 +128,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
           {main === PLAN ? 'What should be planned?' : 'What should be done?'}
         </Label>
         <FileMentionTextarea
+          ref={field}
           id="new-task-description"
           data-autofocus
           rows={8}

@@ -111,6 +111,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
               title="Attach images or documents (or paste images / drop files)"
               disabled={turnBusy || sending}
               onFiles={files.add}
+              field={fieldRef}
             />
             <ComposerStatus
               undoing={chat.undoing}
