@@ -77,14 +77,15 @@ async function ready(title: string): Promise<void> {
 }
 
 /** "Card 0" and so on in the backlog, the newest first. */
-async function openProjectWithCards(count: number): Promise<void> {
-  const { id: projectId } = await openProject()
+async function openProjectWithCards(count: number): Promise<Project> {
+  const project = await openProject()
   await app.kivo(
     async (kivo, { projectId, count }) => {
       for (let at = 0; at < count; at++) await kivo.tasks.create({ projectId, title: `Card ${at}`, description: '' })
     },
-    { projectId, count },
+    { projectId: project.id, count },
   )
+  return project
 }
 
 /** Starts a task from its card and gives the process of its worker. */
@@ -207,6 +208,31 @@ test('cards that have been scrolled away take no part in a drag until they are b
   await card('Card 149').scrollIntoViewIfNeeded()
   await drag('Card 149', column('Review'))
   await vi.waitFor(async () => expect(await titles('Review')).toEqual(['Card 149']), PATIENCE)
+})
+
+test('what is read in a long column stays where it is, also when a card is dropped there', async () => {
+  const project = await openProjectWithCards(60)
+  const { mouse } = app.page
+  const read = card('Card 40')
+  const top = async (): Promise<number> => (await read.boundingBox())!.y
+  await read.scrollIntoViewIfNeeded()
+  const unmoved = await top()
+  await add(project, 'Newcomer')
+  await card('Newcomer').waitFor({ state: 'attached' })
+  expect(await top()).toBe(unmoved)
+
+  await card('Card 58').hover({ position: { x: 40, y: 15 } })
+  await mouse.down()
+  const { y: height } = (await card('Card 56').boundingBox())!
+  await mouse.move(400, height, { steps: 5 })
+  // Far enough that the place from which the card was taken is out of sight.
+  await read.scrollIntoViewIfNeeded()
+  await mouse.move(400, height + 5, { steps: 5 })
+  const scrolled = (): Promise<number> => column('Backlog').evaluate((list) => list.lastElementChild!.scrollTop)
+  const before = await scrolled()
+  await mouse.up()
+  await vi.waitFor(async () => expect((await titles('Backlog')).indexOf('Card 58')).toBeGreaterThan(5), PATIENCE)
+  expect(await scrolled()).toBe(before)
 })
 
 test('a card at the end of a long column opens at once, and is in sight when the tasks are opened again', async () => {

@@ -65,8 +65,17 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, drawn, target, c
       {/*
         The scroll bar lies beside the cards, which are as wide with it as without. It takes the place of a padding:
         with both there would be something to scroll to the side, and a card carried by keys would do that first.
+        The browser keeps what is read in its place when a card comes above it. Once a card is dropped it would follow
+        that one, and all others would jump.
       */}
-      <div data-cards className="-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3">
+      <div
+        data-cards
+        className={cn(
+          '-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3',
+          'transition-[overflow-anchor] transition-discrete duration-500',
+          carried !== undefined && '[overflow-anchor:none]',
+        )}
+      >
         <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
           <SortableContext items={shown} strategy={verticalListSortingStrategy}>
             {shown.slice(0, drawn).map((card, at) => (
