@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startApp, type App } from '../support/app.ts'
 import { makeFolder } from '../support/repos.ts'
@@ -187,6 +188,23 @@ test('keys do the same everywhere in the window, but leave text fields their own
       await eventually(read, `${key} in the ${place}`).toBe(expected)
     }
   }
+})
+
+test('the menu of the browser, which can reload the window, comes only where it copies or pastes', async () => {
+  const { page } = app
+  const field = await openTask('Menu')
+  await page.evaluate(`addEventListener('contextmenu', (event) => (globalThis.menu = !event.defaultPrevented))`)
+  const description = page.getByRole('complementary', { name: 'Task details' }).getByText('Look', { exact: true })
+  const opens = async (place: Locator): Promise<unknown> => {
+    await place.click({ button: 'right', position: { x: 8, y: 8 } })
+    return page.evaluate('menu')
+  }
+  expect(await opens(field)).toBe(true)
+  expect(await opens(terminal().locator('.xterm'))).toBe(true)
+  expect(await opens(description)).toBe(false)
+  expect(await opens(page.getByRole('region', { name: 'Backlog' }))).toBe(false)
+  await description.evaluate((element) => getSelection()!.selectAllChildren(element))
+  expect(await opens(description)).toBe(true)
 })
 
 test('Escape closes a picture and nothing below it', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useRef, type ComponentType } from 'react'
 import { AskHost } from '../kit/ask.tsx'
 import { ToastHost } from '../kit/toast.tsx'
 import { Tooltips } from '../kit/Tooltips.tsx'
+import { useBrowserMenu } from './browserMenu.ts'
 import { useShortcuts } from './shortcuts.ts'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
 import { UsagePanel } from '../features/usage/UsagePanel.tsx'
@@ -30,6 +31,7 @@ const DIALOGS: readonly (readonly [label: string, dialog: ComponentType])[] = [
 
 export function App() {
   useShortcuts()
+  useBrowserMenu()
   useNotices()
   useOpenChat()
   useChatViewState()
