@@ -8,6 +8,7 @@ import { Loading } from '../../kit/Loading.tsx'
 import { Notice } from '../../kit/Notice.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { Age } from '../../components/Age.tsx'
+import { useInSight } from '../../lib/useInSight.ts'
 import { useStore } from '../../store/useStore.ts'
 import { selectDocument, type Documents } from './useDocuments.ts'
 
@@ -111,8 +112,10 @@ interface EntryButtonProps {
 
 function EntryButton({ entry: { path, title, modifiedAt, taskId }, selected, onSelect }: EntryButtonProps) {
   const running = useStore(({ tasks }) => taskId !== null && tasks[taskId]?.runState === 'running')
+  const row = useInSight<HTMLButtonElement>(selected)
   return (
     <button
+      ref={row}
       type="button"
       aria-current={selected || undefined}
       onClick={onSelect}

@@ -3,6 +3,7 @@ import type { RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
+import { useInSight } from '../../lib/useInSight.ts'
 import { BranchName } from './BranchName.tsx'
 import { RepoBadges } from './RepoBadges.tsx'
 
@@ -20,8 +21,10 @@ export interface RepoCardProps {
 }
 
 export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoCardProps) {
+  const card = useInSight<HTMLElement>(active)
   return (
     <article
+      ref={card}
       aria-label={repo.name}
       aria-current={active || undefined}
       tabIndex={0}
