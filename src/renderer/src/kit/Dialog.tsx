@@ -58,7 +58,10 @@ export function Dialog({
         <p className="mt-0.5 pr-8 wrap-anywhere whitespace-pre-line text-muted">{description}</p>
       )}
       {children !== undefined && (
-        <div className={cn('-mx-5 min-h-0 flex-1 overflow-y-auto px-5', hasHead && 'mt-3.5')}>{children}</div>
+        // With room for the ring around a button at its end.
+        <div className={cn('-mx-5 -mb-1 min-h-0 flex-1 overflow-y-auto px-5 pb-1', hasHead && 'mt-3.5')}>
+          {children}
+        </div>
       )}
       {foot}
     </Modal>
