@@ -46,9 +46,11 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
         {[own, ...worktrees].map((tab) => (
           <TerminalTabButton key={tab.id} projectId={project.id} tab={tab} active={open && tab.id === active.id} />
         ))}
-        <PathText title={active.cwd} className="machine min-w-0 shrink-999 pl-1 text-faint">
-          {shortPath(active.cwd)}
-        </PathText>
+        <div className="@container flex min-w-0 flex-1">
+          <PathText title={active.cwd} className="machine min-w-0 pl-1 text-faint @max-[60px]:hidden">
+            {shortPath(active.cwd)}
+          </PathText>
+        </div>
         <Button
           variant="ghost"
           size="sm"

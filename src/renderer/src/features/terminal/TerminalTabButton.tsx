@@ -33,7 +33,7 @@ export function TerminalTabButton({ projectId, tab, active }: TerminalTabButtonP
         className="flex h-6 max-w-[220px] min-w-0 items-center gap-1.5 rounded-[5px] px-2 transition-colors duration-(--t-fast) hover:text-fg aria-pressed:bg-selected aria-pressed:text-fg [&_svg]:text-faint"
       >
         {tab.kind === 'project' ? <Folder /> : <GitBranch />}
-        <span className="truncate">{tab.title}</span>
+        <span className="truncate">{tab.title.replace(/^kivo\//, '')}</span>
       </button>
       {tab.kind === 'worktree' && (
         <button
