@@ -39,6 +39,11 @@ const COMPONENTS: Components = {
       // A press on a link that leads nowhere must not press what lies around it either.
       <a onClick={(event) => event.stopPropagation()}>{children}</a>
     ),
+  // Numbers stand beside the list, where long ones need more room.
+  ol: ({ node, ...list }) => {
+    const last = (list.start ?? 1) - 1 + (node?.children.filter(({ type }) => type === 'element').length ?? 0)
+    return <ol {...list} style={last < 100 ? undefined : { paddingLeft: 12 + 8 * String(last).length }} />
+  },
   img: ({ src, alt }) => (src ? <img src={src} alt={alt} /> : <span>{alt}</span>),
 }
 
