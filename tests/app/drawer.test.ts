@@ -266,7 +266,7 @@ test('a conflict is foreseen, an attempt leaves main alone, and the terminal ope
   await dialog().waitFor({ state: 'detached' })
   const { worktreePath, branch } = await stored(task)
   expect(openRepo(worktreePath!).read('a.txt')).toContain('<<<<<<<')
-  await app.page.getByRole('region', { name: 'Terminal' }).getByText(branch!).first().waitFor()
+  await app.page.getByRole('region', { name: 'Terminal' }).getByText(branch!.replace('kivo/', '')).first().waitFor()
   await drawer().getByText('Unresolved merge in worktree').waitFor()
   await button('Let AI finish').waitFor()
 })
