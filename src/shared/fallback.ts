@@ -153,12 +153,11 @@ export function failureExhaustionKey(failure: FallbackFailure, agent: ModelChoic
   return failure.scope === 'provider' ? exhaustionKey(agent) : modelExhaustionKey(agent)
 }
 
-interface Exhaustion {
+export interface Exhaustion {
   /** Null: for as long as the tracker lives. */
   readonly until: number | null
   readonly at: number
-  /** Not used up, but out of reach: not installed, not logged in, unknown or busy. */
-  readonly unavailable: boolean
+  readonly reason: FallbackFailure['reason']
 }
 
 /** What one task, chat turn or title run has found to be used up. */
@@ -166,17 +165,22 @@ export class ExhaustionTracker {
   readonly #entries = new Map<string, Exhaustion>()
   readonly #usedResets = new Set<string>()
 
-  constructor(permanentKeys: Iterable<string> = [], now = Date.now()) {
-    for (const key of permanentKeys) this.mark(key, null, now, true)
+  constructor(unknownModels: Iterable<string> = [], now = Date.now()) {
+    for (const key of unknownModels) this.mark(key, null, now, 'model is unavailable')
   }
 
   /** An exhaustion that still holds is only ever extended. */
-  mark(key: string, until: number | null, now = Date.now(), unavailable = false): void {
+  mark(
+    key: string,
+    until: number | null,
+    now = Date.now(),
+    reason: Exhaustion['reason'] = 'hit its usage limit',
+  ): void {
     const known = this.#entries.get(key)
     if (known && isActive(known, now)) {
       if (known.until === null || (until !== null && until <= known.until)) return
     }
-    this.#entries.set(key, { until, at: now, unavailable })
+    this.#entries.set(key, { until, at: now, reason })
   }
 
   has(key: string, now = Date.now()): boolean {
@@ -188,8 +192,15 @@ export class ExhaustionTracker {
     return agentExhaustionKeys(agent).some((key) => this.has(key, now))
   }
 
+  /** What keeps an agent from being tried, or has kept it last. */
+  obstacle(agent: ModelChoice, now = Date.now()): Exhaustion | undefined {
+    const known = agentExhaustionKeys(agent).flatMap((key) => this.#entries.get(key) ?? [])
+    return known.find((entry) => isActive(entry, now)) ?? known[0]
+  }
+
+  /** Not used up, but out of reach: not installed, not logged in, unknown or busy. */
   isUnavailable(agent: ModelChoice): boolean {
-    return agentExhaustionKeys(agent).some((key) => this.#entries.get(key)?.unavailable)
+    return /(?:unavailable|busy)$/.test(this.obstacle(agent)?.reason ?? '')
   }
 
   /** One token for each limit of the agent that lay ahead when it was noted and has been reset since. */

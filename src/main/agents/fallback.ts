@@ -45,7 +45,7 @@ export function recordFallbackFailure(
   const key = failureExhaustionKey(failure, agent)
   const known = failure.reason === 'is busy' ? undefined : quota.find((entry) => entry.key === key)
   const until = known?.resetsAt ?? failureOf(result, now)?.until ?? null
-  tracker.mark(key, until, now, /(?:unavailable|busy)$/.test(failure.reason))
+  tracker.mark(key, until, now, failure.reason)
   if (failure.reason === 'model is unavailable') unavailableModels.add(key)
   for (const entry of quota) tracker.mark(entry.key, entry.resetsAt, now)
   return until

@@ -3,7 +3,7 @@ import { startCore } from '../../../tests/support/core.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
-import { type FallbackWalk, walkFallbacks } from './fallbackWalk.ts'
+import { finalAnswer, type FallbackWalk, walkFallbacks } from './fallbackWalk.ts'
 
 const core = startCore()
 afterAll(core.close)
@@ -74,4 +74,18 @@ test('a walk that nobody wants any more ends after the wait in which that happen
     await expect(walk({ a: SHORT }, { assertWanted, onSwitch })).rejects.toThrow('Stopped')
     expect(onSwitch).not.toHaveBeenCalled()
   }
+})
+
+test('where only missing programs could be tried, the end tells why the others were not', async () => {
+  const unknown = 'Model a was not found'
+  const missing = 'Failed to start codex: spawn codex ENOENT'
+  const answer = async (first: string): Promise<string | undefined> => {
+    const programs = chain.slice(0, 2)
+    const attempt: FallbackWalk<{ readonly res: AgentResult }>['attempt'] = ({ model }) =>
+      Promise.resolve({ res: result(model === 'a' ? first : missing) })
+    const end = await walkFallbacks({ chain: programs, exhausted: createExhaustionTracker(), attempt })
+    return finalAnswer(programs, end).res.errorMessage
+  }
+  expect(await answer(unknown)).toBe(unknown)
+  await expect(answer(unknown)).rejects.toThrow('a is not available to this login. Choose another model')
 })

@@ -8,7 +8,7 @@ import { NO_AGENT_TOOL } from '../../shared/noAgentTool.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
-import { failureOf } from '../agents/failure.ts'
+import { type AgentFailure, failureOf } from '../agents/failure.ts'
 import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
 import { cachedQuotaExhausted } from '../agents/quota.ts'
 import { findProgram } from '../base/findProgram.ts'
@@ -53,6 +53,8 @@ export interface FallbackEnd<Attempt extends FallbackAttempt> {
   readonly failure?: FallbackFailure
   /** Of those that failed, the first one whose program is installed. */
   readonly firstFailure?: AgentAnswer | undefined
+  /** Why an agent was left out, when those that were tried are only not installed or not logged in. */
+  readonly skipped?: string | undefined
 }
 
 export interface AgentAnswer {
@@ -68,6 +70,7 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
   let index = walk.start ?? firstUsable(chain, exhausted)
   let wentBack = false
   let firstFailure: AgentAnswer | undefined
+  let nobodyReady = true
   for (let switches = 1; ; switches += 1) {
     const attempt = await walk.attempt(chain[index]!, index)
     walk.assertWanted?.()
@@ -82,24 +85,50 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
     const now = Date.now()
     recordFallbackFailure(exhausted, failure, agent, attempt.res, quota, now)
     const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
-    if (!next || (brief && wentBack && next.wrapped)) return { attempt, agent, failure, firstFailure }
-    wentBack ||= next.wrapped
+    nobodyReady &&= NOT_READY.has(failureOf(attempt.res)?.kind)
     if (!isMissing(attempt.res)) firstFailure ??= { res: attempt.res, agent }
+    if (!next || (brief && wentBack && next.wrapped)) {
+      return { attempt, agent, failure, firstFailure, skipped: nobodyReady ? whySkipped(chain, exhausted) : undefined }
+    }
+    wentBack ||= next.wrapped
     walk.onSwitch?.({ from: agent, to: chain[next.index]!, failure, wrapped: next.wrapped }, attempt)
     index = next.index
   }
 }
 
+const NOT_READY: ReadonlySet<AgentFailure['kind'] | undefined> = new Set(['not installed', 'no login'])
+
+function whySkipped(chain: readonly AgentConfig[], exhausted: ExhaustionTracker): string | undefined {
+  const reasons = chain.map((agent) => {
+    const { reason, until = null } = exhausted.obstacle(agent) ?? {}
+    const name = agent.label || agent.model
+    if (reason === 'hit its usage limit')
+      return `${name} is out of usage${until === null ? '' : ` (resets ${shortTime(until)})`}`
+    if (reason !== 'model is unavailable') return undefined
+    return `${name} is not available to this login. Choose another model in Project settings.`
+  })
+  return reasons.find((reason) => reason !== undefined)
+}
+
+/** The time of day, with the date unless it is today. */
+function shortTime(at: number): string {
+  const date = new Date(at)
+  const time = date.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+  if (date.toDateString() === new Date().toDateString()) return time
+  return `${date.toLocaleDateString([], { month: 'short', day: 'numeric' })}, ${time}`
+}
+
 /**
  * The answer that counts. When nobody could do it, the user can do most about the agent that was to do it first. Throws
- * when no program of the chain is installed.
+ * when no program of the chain is installed, or the ones that are were not tried.
  */
 export function finalAnswer(
   chain: readonly AgentConfig[],
-  { attempt: { res }, agent, failure, firstFailure }: FallbackEnd<FallbackAttempt>,
+  { attempt: { res }, agent, failure, firstFailure, skipped }: FallbackEnd<FallbackAttempt>,
 ): AgentAnswer {
   // Also those count that were not tried, because they have no usage left.
   if (isMissing(res) && !chain.some(isInstalled)) throw new Error(NO_AGENT_TOOL)
+  if (skipped !== undefined) throw new Error(skipped)
   return (failure && firstFailure) ?? { res, agent }
 }
 
