@@ -38,6 +38,19 @@ test('Claude Code asks, is answered in the same session, and its work lands on m
   expect(seen.join('')).not.toContain('pa$$word')
 })
 
+test('the work of a Claude Code that asks for a worktree of its own lands all the same', async () => {
+  const enter: ModelTurn = { tool: 'EnterWorktree', input: { name: 'mine' } }
+  const { app, repo, id, settled } = await startCard(
+    'claude',
+    await play([enter, hello('Hello\n'), 'Added hello.txt.']),
+  )
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
+  expect(repo.read('hello.txt')).toBe('Hello\n')
+  await app.quit()
+})
+
 const hasSandbox = ['bwrap', 'socat'].every((program) => spawnSync('which', [program]).status === 0)
 
 test.runIf(hasSandbox)(

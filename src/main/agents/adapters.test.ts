@@ -164,7 +164,7 @@ describe('arguments', () => {
       'claude, writing',
       'claude',
       { ...full, webSearch: true },
-      '-p --output-format stream-json --verbose --model m --permission-mode auto --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
+      '-p --output-format stream-json --verbose --model m --permission-mode auto --disallowedTools EnterWorktree --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
     ],
     [
       'claude, reading the web',

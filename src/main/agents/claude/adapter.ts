@@ -34,6 +34,8 @@ const WEB_TOOLS = ['WebSearch', 'WebFetch']
 const READING_TOOLS = ['Read', 'Grep', 'Glob']
 const WRITING_TOOLS = ['Bash', 'Edit', 'Write', 'MultiEdit', 'NotebookEdit']
 const GUARDED_BASE_TOOLS = [...WRITING_TOOLS, 'Read', 'Glob', 'Grep', 'TodoWrite']
+/** It leads away from the folder of the run: into a worktree beside the user's own checkout, where nobody looks for the work. */
+const LEAVING_TOOL = 'EnterWorktree'
 const GUARDED_DISALLOWED_BUILTINS = [
   'Agent',
   'Task',
@@ -41,7 +43,7 @@ const GUARDED_DISALLOWED_BUILTINS = [
   'Monitor',
   'Skill',
   'SlashCommand',
-  'EnterWorktree',
+  LEAVING_TOOL,
   'CronCreate',
   'RemoteTrigger',
 ]
@@ -219,7 +221,9 @@ function writingArgs(
     '--permission-mode',
     WRITING_MODE,
     ...(guarded ? ['--tools', [...GUARDED_BASE_TOOLS, ...web].join(','), '--disable-slash-commands'] : []),
-    ...(guarded ? ['--strict-mcp-config', '--disallowedTools', disallowed(webSearch)] : []),
+    ...(guarded ? ['--strict-mcp-config'] : []),
+    '--disallowedTools',
+    guarded ? disallowed(webSearch) : LEAVING_TOOL,
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
   ]
 }
