@@ -19,6 +19,11 @@ export interface ParserState {
   streamedText: string
   resultEmitted: boolean
   turnFailed: boolean
+  /** Commands of Claude Code that have not ended. */
+  readonly commands: Set<unknown>
+  commandWorked: boolean
+  /** Why its sandbox did not start. */
+  sandboxFailure: string
   /** What has been told of the session's cost so far; undefined when nobody knows. */
   toldCostUsd: number | undefined
   readonly startedTools: Set<unknown>
@@ -47,6 +52,9 @@ export function parserState(
     streamedText: '',
     resultEmitted: false,
     turnFailed: false,
+    commands: new Set(),
+    commandWorked: false,
+    sandboxFailure: '',
     toldCostUsd,
     startedTools: new Set(),
     finishedTools: new Set(),

@@ -152,3 +152,20 @@ it('tells what it waits for', () => {
     { type: 'status', text: 'Trying again (3 of 10): no connection' },
   ])
 })
+
+it('has failed when its sandbox kept every command from running', () => {
+  const refused = `bwrap: setting up uid map: Permission denied
+
+The sandbox couldn't start, so this command didn't run. Bubblewrap, which the sandbox needs, fails to start.`
+  const commands = (...outputs: readonly string[]): ParserState => {
+    const lines = outputs.flatMap((output, id) => [call('Bash', `${id}`), answer(`${id}`, output, output !== 'hi')])
+    return parse(call('Read', 'r'), answer('r', 'text'), ...lines, done('I could not run anything.')).state
+  }
+  expect(commands(`Exit code 1\n${refused}`)).toMatchObject({
+    isError: true,
+    errorMessage: refused,
+    refusal: { kind: 'unavailable' },
+  })
+  expect(commands(`Exit code 1\n${refused}`, 'hi').isError).toBe(false)
+  expect(commands('Exit code 1\nBoom').isError).toBe(false)
+})

@@ -3,7 +3,7 @@ import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/jso
 import type { AgentEvent } from '../../../shared/types.ts'
 import type { AgentFailure } from '../failure.ts'
 import { isRepeat, type ParserState, startSession } from '../parsers.ts'
-import { clip, stringifyContent, structuredText, summarizeToolInput } from '../toolText.ts'
+import { clip, MAX_INPUT, stringifyContent, structuredText, summarizeToolInput } from '../toolText.ts'
 import { CLAUDE_REFUSALS } from './failures.ts'
 
 /** Reads one line of `claude -p --output-format stream-json --verbose`. */
@@ -80,6 +80,7 @@ function toolCall(block: JsonRecord, state: ParserState, owner = ''): readonly A
   const { id } = block
   if (isRepeat(state.startedTools, id)) return []
   const tool = stringOf(block['name'])
+  if (tool === 'Bash') state.commands.add(id)
   const name = owner + tool.replace(/^mcp__(.+?)__/, '$1.')
   const call: AgentEvent = { type: 'tool', name, input: summarizeToolInput(tool, block['input']) }
   if (tool !== ANSWERING_TOOL) return [call]
@@ -89,11 +90,18 @@ function toolCall(block: JsonRecord, state: ParserState, owner = ''): readonly A
 
 function toolResult(block: JsonRecord, state: ParserState): readonly AgentEvent[] {
   const isError = Boolean(block['is_error'])
+  const output = stringifyContent(block['content'])
+  if (state.commands.delete(block['tool_use_id'])) {
+    if (NO_SANDBOX.test(output)) state.sandboxFailure = clip(output.replace(/^Exit code \d+\n/, ''), MAX_INPUT)
+    else if (!isError) state.commandWorked = true
+  }
   const untold = state.untoldTools.get(block['tool_use_id'])
   if (untold && !isError) return []
-  const outcome: AgentEvent = { type: 'tool_result', output: clip(stringifyContent(block['content'])), isError }
+  const outcome: AgentEvent = { type: 'tool_result', output: clip(output), isError }
   return untold ? [untold, outcome] : [outcome]
 }
+
+const NO_SANDBOX = /^The sandbox couldn['’]t start, so this command didn['’]t run/m
 
 /** There can be several: the agent takes one more turn when a command or subagent in the background has ended. */
 function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
@@ -108,6 +116,12 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
     state.refusal = refusalOf(entry) ?? state.refusal
   } else {
     state.refusal = undefined
+  }
+  // Without its sandbox it can do next to nothing, and calls that a success.
+  if (!state.isError && state.sandboxFailure !== '' && !state.commandWorked) {
+    state.isError = true
+    state.errorMessage = state.sandboxFailure
+    state.refusal = { kind: 'unavailable' }
   }
   return [
     normalizeUsage('claude', entry['usage'], newCost(entry, state)),
