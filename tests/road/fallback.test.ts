@@ -28,6 +28,21 @@ test('an agent that nobody can reach is not called out of usage', async () => {
   expect(core.timeline(task.id)[2]?.notes[0]).toBe('Sonnet 5.5 is unavailable — using Terra 6.1 instead')
 })
 
+test('a limit of Opus alone leaves the work to Sonnet', async () => {
+  const repo = makeRepo()
+  const opus = { when: { model: 'claude-opus-5-5' }, end: 'quota', limit: 'seven_day_opus' } as const
+  core.agents.play({ rules: [opus] })
+  const task = await core.run(repo.path, 'Plan')
+  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  expect(core.timeline(task.id)[0]?.notes.at(-1)).toBe('Opus 5.5 hit its usage limit — switching to Sol 6.1')
+  expect(core.played(repo.path).map(({ role, tool }) => `${role}: ${tool}`)).toEqual([
+    'orchestrator: claude',
+    'orchestrator: codex',
+    'worker: claude',
+    'reviewer: codex',
+  ])
+})
+
 test('who has only one agent tool is told what that one has said', async () => {
   const { PATH } = process.env
   const [all = ''] = core.agents.path

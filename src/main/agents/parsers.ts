@@ -13,6 +13,8 @@ export interface ParserState {
   errorMessage: string
   rateLimited: boolean
   refusal: AgentFailure | undefined
+  /** The limit of a single model that the run has met. */
+  modelLimit: AgentFailure | undefined
   /** What Claude Code says it may do without asking. */
   permissionMode: string | undefined
   /** Pieces of an answer that was streamed. */
@@ -48,6 +50,7 @@ export function parserState(
     errorMessage: '',
     rateLimited: false,
     refusal: undefined,
+    modelLimit: undefined,
     permissionMode: undefined,
     streamedText: '',
     resultEmitted: false,

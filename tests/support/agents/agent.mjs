@@ -236,7 +236,7 @@ async function main() {
     print(typeof reply === 'string' ? [...voice.text(reply), ...voice.success(reply)] : voice.structured(reply))
   } else if (end === 'quota') {
     const resetsAt = Math.floor(Date.now() / 1000) + resetsIn
-    print(voice.quota(rule.message ?? `You've hit your usage limit. Try again in ${again}.`, resetsAt))
+    print(voice.quota(rule.message ?? `You've hit your usage limit. Try again in ${again}.`, resetsAt, rule.limit))
   } else {
     print(voice.failure(rule.message ?? 'Boom'))
   }

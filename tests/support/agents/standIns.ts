@@ -57,6 +57,8 @@ export interface Rule {
   readonly exit?: number
   /** Seconds until the usage limit of "quota" resets. */
   readonly resetsIn?: number
+  /** Claude Code's name for it, where it is not the five-hour limit. */
+  readonly limit?: string
 }
 
 export interface Scenario {

@@ -30,8 +30,8 @@ const claude = {
     claudeText(message),
     { ...claudeResult({ result: message }), is_error: true, ...fields },
   ],
-  quota: (message, resetsAt) => [
-    { type: 'rate_limit_event', rate_limit_info: { status: 'rejected', rateLimitType: 'five_hour', resetsAt } },
+  quota: (message, resetsAt, rateLimitType = 'five_hour') => [
+    { type: 'rate_limit_event', rate_limit_info: { status: 'rejected', rateLimitType, resetsAt } },
     ...claude.failure(message, { api_error_status: 429, api_error: 'usage_limit_reached' }),
   ],
 }

@@ -1,6 +1,7 @@
 import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
 import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/json.ts'
 import type { AgentEvent } from '../../../shared/types.ts'
+import { timeOfStamp } from '../../accounts/usage/records.ts'
 import type { AgentFailure } from '../failure.ts'
 import { isRepeat, type ParserState, startSession } from '../parsers.ts'
 import { clip, MAX_INPUT, stringifyContent, structuredText, summarizeToolInput } from '../toolText.ts'
@@ -31,7 +32,10 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
       if (!entry['rate_limit_info']) return []
       const info = asRecord(entry['rate_limit_info'])
       // One that names no limit only tells of a busy server.
-      if (info['status'] === 'rejected' && (info['rateLimitType'] || info['resetsAt'])) state.rateLimited = true
+      if (info['status'] === 'rejected' && (info['rateLimitType'] || info['resetsAt'])) {
+        state.rateLimited = true
+        state.modelLimit = modelLimit(info)
+      }
       state.onRateLimit(info)
       return []
     }
@@ -40,6 +44,12 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     default:
       return []
   }
+}
+
+/** The other models of the subscription can go on. */
+function modelLimit({ rateLimitType, resetsAt }: JsonRecord): AgentFailure | undefined {
+  if (!/^seven_day_(?:opus|sonnet)$/.test(stringOf(rateLimitType))) return undefined
+  return { kind: 'usage limit', ofModel: true, until: timeOfStamp(resetsAt) }
 }
 
 const RETRY_REASONS: Readonly<Record<string, string>> = {
@@ -113,7 +123,8 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
   if (state.isError) {
     const errors = listOf(entry['errors']).map(stringOf)
     state.errorMessage = [text, errors.join('\n')].find((reason) => reason.trim() !== '') ?? ''
-    state.refusal = refusalOf(entry) ?? state.refusal
+    const refusal = refusalOf(entry) ?? state.refusal
+    state.refusal = refusal?.kind === 'usage limit' ? (state.modelLimit ?? refusal) : refusal
   } else {
     state.refusal = undefined
   }
