@@ -35,6 +35,10 @@ it.each<[string, string | undefined]>([
   ['The test for the data model is not finished', undefined],
   ['OpenRouter weekly budget exhausted', 'OpenRouter budget is exhausted'],
   ['unexpected status 401 Unauthorized: Incorrect API key provided: x, url: http://x/responses', 'is unavailable'],
+  [
+    'Your access token could not be refreshed because your refresh token has expired. Please log out and sign in again.',
+    'is unavailable',
+  ],
   ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'is unavailable'],
   ['We’re currently experiencing high demand, which may cause temporary errors.', 'is busy'],
   ['bwrap: No permissions to create new namespace', 'is unavailable'],

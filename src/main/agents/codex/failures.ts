@@ -5,6 +5,7 @@ export const codexFailures: FailureWords = [
   [/selected model is at capacity/i, { kind: 'busy', ofModel: true }],
   [/currently experiencing high demand/i, { kind: 'busy', ofModel: true }],
   [/unexpected status 401/i, { kind: 'no login' }],
+  [/please log out and sign in again/i, { kind: 'no login' }],
   [/to use codex with your chatgpt plan/i, { kind: 'unavailable' }],
   [/^bwrap:/i, { kind: 'unavailable' }],
   [/ran out of room in the model['’]s context window/i, { kind: 'session full' }],
