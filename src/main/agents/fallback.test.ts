@@ -39,6 +39,7 @@ it.each<[string, string | undefined]>([
     'Your access token could not be refreshed because your refresh token has expired. Please log out and sign in again.',
     'is unavailable',
   ],
+  ['unexpected status 403 Forbidden: Country, region, or territory not supported, url: http://x', 'is unavailable'],
   ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'is unavailable'],
   ['We’re currently experiencing high demand, which may cause temporary errors.', 'is busy'],
   ['bwrap: No permissions to create new namespace', 'is unavailable'],

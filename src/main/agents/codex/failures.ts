@@ -5,6 +5,8 @@ export const codexFailures: FailureWords = [
   [/selected model is at capacity/i, { kind: 'busy', ofModel: true }],
   [/currently experiencing high demand/i, { kind: 'busy', ofModel: true }],
   [/unexpected status 401/i, { kind: 'no login' }],
+  // A region that is not served, or a page that wants a browser: no new login would help.
+  [/unexpected status 403/i, { kind: 'unavailable' }],
   [/please log out and sign in again/i, { kind: 'no login' }],
   [/to use codex with your chatgpt plan/i, { kind: 'unavailable' }],
   [/^bwrap:/i, { kind: 'unavailable' }],
