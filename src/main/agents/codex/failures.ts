@@ -4,6 +4,8 @@ import type { FailureWords } from '../failure.ts'
 export const codexFailures: FailureWords = [
   [/selected model is at capacity/i, { kind: 'busy', ofModel: true }],
   [/currently experiencing high demand/i, { kind: 'busy', ofModel: true }],
+  // A used up subscription says so itself.
+  [/exceeded retry limit, last status: 429/i, { kind: 'busy' }],
   [/unexpected status 401/i, { kind: 'no login' }],
   // A region that is not served, or a page that wants a browser: no new login would help.
   [/unexpected status 403/i, { kind: 'unavailable' }],
