@@ -1,4 +1,5 @@
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { tasks } from '../../src/main/services/tasks.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
@@ -41,6 +42,17 @@ test('a limit of Opus alone leaves the work to Sonnet', async () => {
     'worker: claude',
     'reviewer: codex',
   ])
+})
+
+test('a conversation that has become too long is begun afresh', async () => {
+  const repo = makeRepo()
+  const { id } = await core.run(repo.path, 'Talk')
+  const full = { when: { role: 'worker' }, times: 1, end: 'fail', message: 'Prompt is too long' } as const
+  core.agents.play({ rules: [full] })
+  await tasks.requestChanges(id, 'Go on')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const notes = core.timeline(id).flatMap((run) => run.notes)
+  expect(notes).toContain('The earlier Sonnet 5.5 session is full — starting a fresh one')
 })
 
 test('who has only one agent tool is told what that one has said', async () => {

@@ -4,6 +4,8 @@ const claudeText = (text) => ({ type: 'assistant', message: { content: [{ type: 
 const claudeStart = (session) => [{ type: 'system', subtype: 'init', session_id: session }]
 const tokens = { input_tokens: 10, output_tokens: 5 }
 
+const TERMINAL_REASONS = { 'Prompt is too long': 'prompt_too_long' }
+
 const claude = {
   start: (session, { permissionMode }) => [{ ...claudeStart(session)[0], permissionMode }],
   text: (text) => [claudeText(text)],
@@ -26,7 +28,7 @@ const claude = {
     ...claude.toolResult('answer', {}, 'Structured output provided successfully', false),
     claudeResult({ result: JSON.stringify(reply), structured_output: reply }),
   ],
-  failure: (message, fields = { terminal_reason: 'api_error' }) => [
+  failure: (message, fields = { terminal_reason: TERMINAL_REASONS[message] ?? 'api_error' }) => [
     claudeText(message),
     { ...claudeResult({ result: message }), is_error: true, ...fields },
   ],

@@ -16,4 +16,6 @@ export const CLAUDE_REFUSALS: Readonly<Record<string, AgentFailure>> = {
   sandbox_required_unavailable: { kind: 'unavailable' },
   model_not_found: { kind: 'unknown model' },
   usage_limit_reached: { kind: 'usage limit' },
+  // It has tried to shorten the conversation by itself.
+  prompt_too_long: { kind: 'session full' },
 }

@@ -142,7 +142,9 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
 
 function refusalOf(entry: JsonRecord): AgentFailure | undefined {
   const named =
-    CLAUDE_REFUSALS[stringOf(entry['api_error'])] ?? CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])]
+    CLAUDE_REFUSALS[stringOf(entry['api_error'])] ??
+    CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])] ??
+    CLAUDE_REFUSALS[stringOf(entry['terminal_reason'])]
   const status = Number(entry['api_error_status'])
   const isBusy = status === 429 || status >= 500
   return named ?? (isBusy ? { kind: 'busy' } : undefined)
