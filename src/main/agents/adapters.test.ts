@@ -164,19 +164,19 @@ describe('arguments', () => {
       'claude, writing',
       'claude',
       { ...full, webSearch: true },
-      '-p --output-format stream-json --verbose --model m --permission-mode auto --disallowedTools EnterWorktree --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
+      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --permission-mode auto --disallowedTools EnterWorktree --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
     ],
     [
       'claude, reading the web',
       'claude',
       { readOnly: true, webSearch: true },
-      '-p --output-format stream-json --verbose --model m --tools Read,Grep,Glob,WebSearch,WebFetch --permission-mode dontAsk --allowedTools Read,Grep,Glob,WebSearch,WebFetch',
+      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --tools Read,Grep,Glob,WebSearch,WebFetch --permission-mode dontAsk --allowedTools Read,Grep,Glob,WebSearch,WebFetch',
     ],
     [
       'claude, title',
       'claude',
       title,
-      '-p --output-format stream-json --verbose --model m --tools  --permission-mode dontAsk --disable-slash-commands --no-session-persistence',
+      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --tools  --permission-mode dontAsk --disable-slash-commands --no-session-persistence',
     ],
     [
       'codex, writing',
@@ -222,7 +222,9 @@ describe('arguments', () => {
     ],
   ])('of %s', async (_, provider, options, expected) => {
     await run(provider, {}, options)
-    expect(agents.runs()[0]?.args.join(' ').replaceAll(cwd, 'CWD')).toBe(expected)
+    const noKeys = '{"env":{"ANTHROPIC_API_KEY":"","ANTHROPIC_AUTH_TOKEN":""},"apiKeyHelper":""}'
+    const args = agents.runs()[0]?.args.join(' ').replaceAll(cwd, 'CWD').replace(noKeys, 'NO_KEYS')
+    expect(args).toBe(expected)
   })
 
   it('tells tools without system instructions in the prompt', async () => {

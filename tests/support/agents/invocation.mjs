@@ -20,7 +20,8 @@ const readServers = (file) =>
 const readers = {
   claude(args, input) {
     if (args[0] !== '-p' || valueAfter(args, '--output-format') !== 'stream-json') return undefined
-    const settings = valueAfter(args, '--settings')
+    const given = valueAfter(args, '--settings')
+    const settings = given?.startsWith('{') ? undefined : given
     const mcp = valueAfter(args, '--mcp-config')
     return {
       prompt: input,

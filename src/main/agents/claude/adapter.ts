@@ -54,6 +54,9 @@ const PRE_ALLOWED_SERVERS = [PROJECT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TO
 /** Else the program goes on after its answer, for as long as a command in the background runs or until a time it has set. */
 const ENDS_WITH_ITS_ANSWER = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAUDE_CODE_DISABLE_CRON: '1' }
 
+/** A key in the user's own settings would take the place of the subscription, and cost money unseen. */
+const NO_KEYS = JSON.stringify({ env: { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }, apiKeyHelper: '' })
+
 /** Linux refuses a program whose single argument is longer than this, with its closing NUL. */
 const MAX_ARGUMENT_BYTES = 131_071
 
@@ -181,7 +184,7 @@ function guardArgs(
   mcp: ClaudeMcpConfig,
   files: PrivateFiles,
 ): readonly string[] {
-  if (!guard) return []
+  if (!guard) return ['--settings', NO_KEYS]
   const privateFolders = [...(mcp.file ? [dirname(mcp.file)] : []), ...mcpPrivateDirs(servers)]
   const settings = claudeGuardSettings(guard, privateFolders, Object.keys(mcp.env))
   files.add(settings.cleanup)
