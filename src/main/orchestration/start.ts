@@ -8,7 +8,7 @@ import { bindTask, prepareRun } from './planning/binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
 import { generateImages } from './planning/images.ts'
 import { runPlanPipeline } from './planning/planMode.ts'
-import { conflictPrompt, steeringPrompt } from './prompts/worker.ts'
+import { conflictPrompt, lastFailureNote, steeringPrompt } from './prompts/worker.ts'
 import { dropRequest } from './request.ts'
 import { takeSteering } from './turns/steering.ts'
 import { partitionTaskAttachments } from './taskFiles.ts'
@@ -54,10 +54,18 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
   const run = await prepareRun(start, bound)
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return
-  const assignment = options.resolveConflicts ? assigned : await withOpenConflicts(run, assigned)
+  const told = withLastFailure(run, assigned)
+  const assignment = options.resolveConflicts ? told : await withOpenConflicts(run, told)
   const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
   const steering = takeSteering(run, true)
   await runTurns(run, assignment, steering.length > 0 ? `${images}\n\n${steeringPrompt(steering)}` : images)
+}
+
+/** The next run would fail by the same thing, if it lies in the worktree: only the worker can remove it there. */
+function withLastFailure({ before }: TaskRun, assignment: Assignment): Assignment {
+  const { runState, statusText } = before
+  if (runState !== 'failed' || !statusText) return assignment
+  return { ...assignment, prompt: (mode) => `${assignment.prompt(mode)}\n\n${lastFailureNote(statusText)}` }
 }
 
 /** An agent that was to resolve conflicts may have failed or been stopped: nothing can be committed until they are gone. */

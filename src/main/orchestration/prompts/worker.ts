@@ -146,3 +146,8 @@ export function conflictPrompt(files: readonly string[]): string {
     'Resolve all conflicts, keeping both sides where appropriate, and remove the conflict markers ("<<<<<<<", "=======" and ">>>>>>>"). Do not run git commands: kIVO commits automatically. Reply briefly.',
   ].join('\n')
 }
+
+/** Why the task's last run failed, for a worker that may be able to remove the cause. */
+export function lastFailureNote(reason: string): string {
+  return `The last run of this task failed with the message below. If something in your working folder causes it, remove that cause first; otherwise ignore it.\n<last_failure>\n${reason}\n</last_failure>`
+}
