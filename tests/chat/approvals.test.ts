@@ -160,8 +160,13 @@ test('a task is applied as the user has seen it, and not once it has changed', a
   repo.git('config', 'color.ui', 'always')
   const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
   const { ask } = agentOf(getProject(projectId))
+  repo.write({ 'billing.ts': 'one\ntwo\n' })
+  repo.commit('Bill')
+  openRepo(worktreePath!).write({ 'new.txt': 'new\n' })
   const early = await ask({ kind: 'task_apply', taskId: id })
-  expect(early.preview).toContain('Changes:\n stand-in.txt | 1 +')
+  expect(early.preview).toContain(
+    'Changes:\n new.txt      | 1 +\n stand-in.txt | 1 +\n 2 files changed, 2 insertions(+)\n',
+  )
   openRepo(worktreePath!).write({ 'late.txt': 'late\n' })
   approve(early.id)
   expect(await ended(early.id)).toMatchObject({ status: 'stale' })

@@ -51,6 +51,11 @@ export function fullDiff(repo: string, worktree: string, branch?: string | null)
   return diffAgainstBase(repo, worktree, branch, PLAIN_PATCH)
 }
 
+/** How much each file has changed, for people. */
+export function diffStat(repo: string, worktree: string, branch?: string | null): Promise<string> {
+  return diffAgainstBase(repo, worktree, branch, ['--stat', '--no-color', '--no-ext-diff'])
+}
+
 function diffAgainstBase(
   repo: string,
   worktree: string,

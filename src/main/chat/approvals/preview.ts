@@ -5,12 +5,14 @@ import type { ChatSchedule, Task } from '../../../shared/types.ts'
 import { canonicalPath, projectPath } from '../../base/paths.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
-import { readGit } from '../../git/run.ts'
+import { failureText, readGit } from '../../git/run.ts'
 import { isNested } from '../../git/repos.ts'
+import { diffStat } from '../../git/taskDiff.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import {
   assertTaskInProject,
   hasOwnWorktree,
+  taskRepo,
   validateTaskWorktree,
   worksInPlace,
 } from '../../operations/tasks/access.ts'
@@ -147,9 +149,7 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   const task = assertTaskInProject(action.taskId, projectId)
   const strategy = getProject(projectId).settings.applyStrategy
   const { source, target } = await taskCheckouts(task, action)
-  const changes = source
-    ? await readGit(source.cwd, ['diff', '--no-ext-diff', '--no-color', '--stat', target?.head?.trim() ?? 'HEAD', '--'])
-    : '(no worktree changes)'
+  const changes = source ? await changesOf(task, source.cwd, action) : '(no worktree changes)'
   return description({ action, task, source, target, strategy }, [
     task.title,
     `Branch: ${task.branch ?? '(none)'}`,
@@ -162,6 +162,13 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
     'Worktree status:',
     { list: source ? statusLines(source.status) : '' },
   ])
+}
+
+/** What a landing brings and a discard throws away, wherever main is by now. */
+async function changesOf(task: Task, worktree: string, { kind }: TaskAction): Promise<string> {
+  const reading = diffStat(taskRepo(task), worktree, task.branch)
+  // What can't be compared can still be thrown away.
+  return kind === 'task_discard' || kind === 'task_remove' ? reading.catch(failureText) : reading
 }
 
 interface TaskCheckouts {
