@@ -19,6 +19,7 @@ import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedu
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { getProject } from '../../src/main/db/projects.ts'
+import { updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
 import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
@@ -27,7 +28,7 @@ import { chat } from '../../src/main/services/chat.ts'
 import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
 import { playAuthorization } from '../support/mcp/authorization.ts'
-import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterAll(core.close)
@@ -178,6 +179,39 @@ test('a task is applied as the user has seen it, and not once it has changed', a
   const gone = await ask({ kind: 'task_remove', taskId: id })
   approve(gone.id)
   expect(await ended(gone.id)).toMatchObject({ status: 'succeeded', result: 'Action completed.' })
+})
+
+test('a consent outlives whatever does not change what the user has read', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+  const remote = makeEmptyRepo()
+  remote.git('config', 'core.bare', 'true')
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  const settings = { chatMode: 'agent', repos: ['.'] } as const
+  const applied = await core.run(repo.path, 'Apply', settings)
+  const discarded = await core.run(repo.path, 'Discard', settings)
+  const { projectId } = applied
+  const inProject = (id: string): ReturnType<typeof agentOf> => agentOf(getProject(id))
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
+  repo.commit('Work')
+  const push = await inProject(projectId).ask({ kind: 'repo_push', repo: '.' })
+  const discard = await inProject(discarded.projectId).ask({ kind: 'task_discard', taskId: discarded.id })
+  const apply = await inProject(projectId).ask({ kind: 'task_apply', taskId: applied.id, stash: true })
+  repo.write({ 'a.txt': 'newer\n', 'b.txt': 'newer\n' })
+  const commits = [
+    await inProject(projectId).ask({ kind: 'repo_commit', repo: '.', message: 'A', files: ['a.txt'] }),
+    await inProject(projectId).ask({ kind: 'repo_commit', repo: '.', message: 'B', files: ['b.txt'] }),
+  ]
+
+  for (const { id } of [applied, discarded]) updateTask(id, { order: 7 })
+  repo.write({ 'mine.txt': 'mine\n' })
+  repo.git('tag', 'v1')
+  repo.git('branch', 'kivo/other')
+  repo.git('config', 'branch.kivo/other.base', 'main')
+  for (const { id } of [push, discard, ...commits, apply]) {
+    approve(id)
+    expect(await ended(id)).toMatchObject({ status: 'succeeded' })
+  }
 })
 
 test('a link to a place outside keeps nothing from being approved, and counts by its own text', async () => {

@@ -5,7 +5,7 @@ import type { ChatSchedule, Task } from '../../../shared/types.ts'
 import { canonicalPath, projectPath } from '../../base/paths.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
-import { failureText, readGit } from '../../git/run.ts'
+import { failureText, readGit, splitNul } from '../../git/run.ts'
 import { isNested } from '../../git/repos.ts'
 import { diffStat } from '../../git/taskDiff.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
@@ -91,9 +91,13 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
-  const { cwd, head, index, status, files } = await gitState(abs, paths)
+  const { cwd, index, status, files } = await gitState(abs, paths)
   if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
-  return description({ action, cwd, head, index, files }, [
+  // Other files may go on changing, and be committed: this commit brings the same.
+  const isListed = new Set(paths)
+  const staged = splitNul(index).filter((entry) => isListed.has(entry.slice(entry.indexOf('\t') + 1)))
+  const changed = splitNul(status).filter((entry) => isListed.has(entry.slice('XY '.length)))
+  return description({ action, cwd, staged, changed, files }, [
     'Commit message:',
     message,
     'Exact paths:',
@@ -106,11 +110,12 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
 
 async function describePush(projectId: string, action: ActionOf<'repo_push'>): Promise<ApprovalDescription> {
   const { abs } = resolveRepo(projectId, action.repo)
-  const { cwd, head } = await gitState(abs, [])
-  const config = await readGit(cwd, ['config', '--null', '--list'])
+  const cwd = canonicalPath(abs)
   const plan = await pushPlan(cwd)
-  const refs = await readGit(cwd, ['for-each-ref', '--format=%(refname) %(objectname) %(upstream) %(push)'])
-  return description({ action, cwd, head, config, refs, plan }, [
+  // What the settings of branches come to stands in the plan. Editors and new branches write more of them.
+  const settings = splitNul(await readGit(cwd, ['config', '--null', '--list']))
+  const config = settings.filter((entry) => !entry.startsWith('branch.'))
+  return description({ action, cwd, config, plan }, [
     `Push branch: ${plan.branch}`,
     `Remote: ${withoutLogins(plan.remote)}`,
     `Upstream: ${plan.upstream ?? '(none)'}`,
@@ -150,7 +155,11 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   const strategy = getProject(projectId).settings.applyStrategy
   const { source, target } = await taskCheckouts(task, action)
   const changes = source ? await changesOf(task, source.cwd, action) : '(no worktree changes)'
-  return description({ action, task, source, target, strategy }, [
+  const { id, description: text, mode, repo, branch, worktreePath, runState } = task
+  // Where the card lies on the board, and what else happens in the main checkout, changes nothing of this.
+  const card = { id, title: task.title, text, mode, repo, branch, worktreePath, runState }
+  const landing = throwsAway(action) ? null : { into: target && [target.cwd, target.branch], changes, strategy }
+  return description({ action, card, source, landing }, [
     task.title,
     `Branch: ${task.branch ?? '(none)'}`,
     `Run state: ${task.runState}`,
@@ -165,10 +174,14 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
 }
 
 /** What a landing brings and a discard throws away, wherever main is by now. */
-async function changesOf(task: Task, worktree: string, { kind }: TaskAction): Promise<string> {
+async function changesOf(task: Task, worktree: string, action: TaskAction): Promise<string> {
   const reading = diffStat(taskRepo(task), worktree, task.branch)
   // What can't be compared can still be thrown away.
-  return kind === 'task_discard' || kind === 'task_remove' ? reading.catch(failureText) : reading
+  return throwsAway(action) ? reading.catch(failureText) : reading
+}
+
+function throwsAway({ kind }: TaskAction): boolean {
+  return kind === 'task_discard' || kind === 'task_remove'
 }
 
 interface TaskCheckouts {
@@ -176,15 +189,14 @@ interface TaskCheckouts {
   readonly target: GitSnapshot | null
 }
 
-async function taskCheckouts(task: Task, { kind }: TaskAction): Promise<TaskCheckouts> {
-  const throwsAway = kind === 'task_discard' || kind === 'task_remove'
-  if (worksInPlace(task) || (throwsAway && !hasOwnWorktree(task))) {
+async function taskCheckouts(task: Task, action: TaskAction): Promise<TaskCheckouts> {
+  if (worksInPlace(task) || (throwsAway(action) && !hasOwnWorktree(task))) {
     if (task.worktreePath) throw new Error('Task worktree has no repository binding')
     return { source: null, target: null }
   }
   const { abs } = resolveRepo(task.projectId, task.repo || '.')
   await validateTaskWorktree(task)
-  const target = await gitState(abs)
+  const target = await gitState(abs, [])
   return { source: task.worktreePath ? await gitState(task.worktreePath) : null, target }
 }
 
