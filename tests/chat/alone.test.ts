@@ -81,7 +81,8 @@ test('a schedule that is due runs once, also when the core is killed in the mome
 
 test('what is more than a day late is left out', async () => {
   const project = newProject()
-  const daily = schedule(project, { kind: 'daily', time: '08:00' }, 25 * HOUR)
+  const weekdays = [(new Date().getDay() + 4) % 7]
+  const daily = schedule(project, { kind: 'daily', time: '08:00', weekdays }, 3 * 24 * HOUR)
   const once = schedule(project, { kind: 'once', at: 1 }, 25 * HOUR)
   await look()
   expect(turns(project)).toEqual([])
@@ -89,6 +90,18 @@ test('what is more than a day late is left out', async () => {
   const { status, lastStatus, nextRunAt } = getChatSchedule(daily.id)!
   expect({ status, lastStatus }).toEqual({ status: 'active', lastStatus: 'interrupted' })
   expect(nextRunAt).toBeGreaterThan(Date.now())
+})
+
+test('of the runs that were missed over a weekend the latest is made up for, once', async () => {
+  const project = newProject()
+  vi.setSystemTime(new Date(2026, 0, 12, 9, 5))
+  const due = Date.now() - new Date(2026, 0, 10, 9).getTime()
+  const { id } = schedule(project, { kind: 'daily', time: '09:00' }, due)
+  schedule(project, { kind: 'interval', everyMinutes: 5 * 24 * 60 }, due)
+  await look()
+  await look()
+  expect(turns(project)).toEqual(['Look'])
+  expect(getChatSchedule(id)?.nextRunAt).toBe(new Date(2026, 0, 13, 9).getTime())
 })
 
 test('a daily run keeps to the local time when the computer comes to another time zone', async () => {

@@ -13,7 +13,8 @@ import { dueByClock, followTimeZone, hasClockChanged } from './clockChanges.ts'
 import { readChatState, writeChatState } from './state.ts'
 
 const SCHEDULER_TICK_MS = 30_000
-const HOUR = 3_600_000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
 /** The user hears why nothing happens, but not with every tick. */
@@ -93,7 +94,7 @@ async function runPlan(id: string, now: number, { budgetLimited, canAct }: PlanR
   let due = dueSchedule(id, now)
   if (!due) return
   const { projectId } = due
-  if (now - due.nextRunAt > DAY) {
+  if (isForgone(due, now)) {
     const nextRunAt = computeNextRun(due.spec, now)
     const ended = nextRunAt === null ? ({ status: 'finished' } as const) : {}
     updateChatSchedule(id, { nextRunAt, ...ended, lastStatus: 'interrupted' })
@@ -110,6 +111,13 @@ async function runPlan(id: string, now: number, { budgetLimited, canAct }: PlanR
     if (!due) return
   }
   startPlannedTurn(due, now)
+}
+
+/** Of all times that were missed the latest counts. A day later nobody waits for it any more. */
+function isForgone({ spec, nextRunAt }: DueSchedule, now: number): boolean {
+  if (now - nextRunAt <= DAY) return false
+  if (spec.kind === 'interval') return (now - nextRunAt) % (spec.everyMinutes * MINUTE) > DAY
+  return (computeNextRun(spec, now - DAY) ?? Infinity) > now
 }
 
 type DueSchedule = ChatSchedule & { readonly nextRunAt: number }
