@@ -1,4 +1,4 @@
-import { cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -146,6 +146,24 @@ test('an approved commit takes exactly the approved files', async () => {
   expect((await approve([])).ok).toBe(false)
   expect(repo.git('status', '--porcelain')).toBe('?? c.txt')
   expect(repo.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('Approved\n\na.txt\nb.txt')
+})
+
+test('an approved commit that the project refuses leaves the index as it was', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+  const { id } = projectWith(repo.path, ['.'])
+  repo.write({ 'a.txt': 'staged\n', '.git/hooks/pre-commit': '#!/bin/sh\ngit diff --cached --quiet -- a.txt' })
+  chmodSync(join(repo.path, '.git/hooks/pre-commit'), 0o755)
+  repo.git('add', 'a.txt')
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n', 'c.txt': 'new\n' })
+  const commit = (...files: string[]) =>
+    executeRepoApproval(id, { kind: 'repo_commit', repo: '.', message: 'Approved', files }, () => undefined)
+  expect((await commit('a.txt', 'c.txt')).ok).toBe(false)
+  expect(repo.git('status', '--porcelain')).toBe('MM a.txt\n M b.txt\n?? c.txt')
+  expect(repo.git('show', ':a.txt')).toBe('staged')
+  repo.git('reset', '--quiet')
+  expect((await commit('a.txt')).ok).toBe(false)
+  expect((await commit('b.txt')).ok).toBe(true)
+  expect(repo.git('status', '--porcelain')).toBe(' M a.txt\n?? c.txt')
 })
 
 test('a caller that loses its right while it waits changes nothing', async () => {

@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { getDeployCommand } from '../../shared/repoSettings.ts'
@@ -17,7 +17,8 @@ import { assertProjectFolder, canonicalPath, inside } from '../base/paths.ts'
 import * as actions from '../git/repoActions.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
-import { git } from '../git/run.ts'
+import { copyIndex } from '../git/indexCopy.ts'
+import { git, headCommit, resolveGitDir } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withLock } from '../base/locks.ts'
 import { authorizeOperation, type Validate } from '../base/operationContext.ts'
@@ -239,9 +240,21 @@ async function commitApproved(
   }
   const refused = { ok: false, message: 'Other staged paths are not included in this approval.' }
   if (await othersStaged()) return refused
-  await actions.stage(abs, files)
-  if (await othersStaged()) return refused
-  return actions.commit(abs, message)
+  const index = join(resolveGitDir(abs), 'index')
+  const before = `${index}.before-commit`
+  rmSync(before, { force: true })
+  if (existsSync(index)) copyIndex(index, before)
+  const newest = (): Promise<string> => headCommit(abs).catch(() => '')
+  const parent = await newest()
+  try {
+    await actions.stage(abs, files)
+    return (await othersStaged()) ? refused : await actions.commit(abs, message)
+  } finally {
+    // What stays staged would be in the way of the next approved commit. A hook can fail after the commit, too.
+    if ((await newest()) !== parent) rmSync(before, { force: true })
+    else if (existsSync(before)) renameSync(before, index)
+    else rmSync(index, { force: true })
+  }
 }
 
 /** Null for what does not exist. */
