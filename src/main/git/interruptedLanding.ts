@@ -112,17 +112,25 @@ async function writtenTrees(
   }
   const task = await merge('HEAD', await branchRevision(repo, branch))
   const trees = [task]
-  if (stash === undefined) return trees.flatMap((tree) => (tree ? [{ tree }] : []))
-  const [, staged = '', untracked] = (await readGit(repo, ['rev-parse', `${stash.commit}^@`])).split('\n')
-  trees.push(stash.commit, staged)
+  const staged: (string | undefined)[] = []
+  const asTrees = (names: readonly (string | undefined)[]): readonly WrittenTree[] =>
+    [...new Set(names)].flatMap((tree) => (tree ? [{ tree }] : []))
+  if (stash === undefined) return asTrees(trees)
+  const [, index = '', untracked] = (await readGit(repo, ['rev-parse', `${stash.commit}^@`])).split('\n')
+  trees.push(stash.commit)
+  staged.push(index)
   const bases = ['HEAD']
   if (task) {
     const copied = [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Copy', task]
     bases.push((await git(repo, copied)).trim())
   }
-  for (const base of bases) trees.push(await merge(base, stash.commit), await merge(base, staged))
+  for (const base of bases) {
+    trees.push(await merge(base, stash.commit))
+    staged.push(await merge(base, index))
+  }
   return [
-    ...[...new Set(trees)].flatMap((tree) => (tree ? [{ tree }] : [])),
+    ...asTrees(trees),
+    ...asTrees(staged).map((tree) => ({ ...tree, onlyStaged: true })),
     ...(untracked ? [{ tree: untracked, onlyNew: true }] : []),
   ]
 }

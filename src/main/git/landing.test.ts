@@ -303,42 +303,37 @@ describe('applying', () => {
 
   test('says where the user’s changes are when they can’t be brought back', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
-    addHook(repo.path, 'pre-merge-commit', 'echo other > own; echo Not today; exit 1')
-    repo.write({ own: 'mine' })
+    addHook(repo.path, 'pre-merge-commit', 'echo Not today; exit 1')
+    fakeGit('case "$*" in *"stash apply"*) exit 1;; esac; exec "$GIT" "$@"')
+    repo.write({ a: 'mine' })
     expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({
       reason: 'error',
       message: expect.stringMatching(
         /Not today[^]*\nCould not restore your stashed changes\. They are still in the stash;/,
       ),
     })
-    expect([repo.read('a'), repo.git('show', 'stash@{0}^3:own')]).toEqual(['1', 'mine'])
+    expect([repo.read('a'), repo.git('show', 'stash@{0}:a')]).toEqual(['1', 'mine'])
   })
 
-  test.each<readonly [string, Files, Files, boolean]>([
-    ['a stash', { b: '2' }, { c: 'mine' }, true],
-    ['a merge that touches them', { local: '2' }, {}, false],
-  ])('does not lose changes that git was told to overlook to %s', async (_, task, own, refused) => {
-    const [repo, tree] = diverged({ local: '1', c: '1' }, task, { d: '1' })
+  test('does not lose changes that git was told to overlook', async () => {
+    const [repo, tree] = diverged({ local: '1', c: '1' }, { b: '2' }, { d: '1' })
     repo.git('update-index', '--assume-unchanged', 'local')
-    repo.write({ local: 'mine', ...own })
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({
-      message: expect.stringMatching(/changes in local /),
-    })
+    repo.write({ local: 'mine', c: 'mine' })
+    repo.git('add', 'c')
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
+    tree.write({ local: '2' })
+    const refusal = { message: expect.stringMatching(/changes in local /) }
+    expect(await apply(repo, tree, { stash: true })).toMatchObject(refusal)
     expect(repo.read('local')).toBe('mine')
+    repo.write({ local: null, 'local/own': 'mine' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject(refusal)
+    expect([repo.read('local/own'), repo.git('ls-files', '-v', 'local')]).toEqual(['mine', 'h local'])
     repo.git('update-index', '--no-assume-unchanged', 'local')
     repo.git('update-index', '--skip-worktree', 'local')
-    expect((await apply(repo, tree, { stash: true })).ok).toBe(refused)
+    repo.write({ local: null })
+    repo.write({ local: 'mine' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: false })
     expect(repo.read('local')).toBe('mine')
-  })
-
-  test('is refused while a folder stands in place of a file that git was told to overlook', async () => {
-    const [repo, tree] = diverged({ local: '1' }, { b: '2' }, { d: '1' })
-    repo.git('update-index', '--assume-unchanged', 'local')
-    repo.write({ local: null, 'local/own': 'mine', c: 'mine' })
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({
-      message: expect.stringMatching(/changes in local /),
-    })
-    expect(repo.read('local/own')).toBe('mine')
   })
 
   test('is refused while a submodule of the worktree holds work that is nowhere else', async () => {
@@ -402,14 +397,14 @@ describe('copying', () => {
 
   test('leaves conflicts to be resolved, and the stash with a warning', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n', b: '1' })
-    repo.write({ b: 'mine' })
+    repo.write({ a: 'mine\n', b: 'mine' })
     expect(await copy(repo, tree, true)).toEqual({
       ok: true,
       conflicts: ['a'],
       warning: 'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.',
     })
     expect(repo.read('a')).toContain('<<<<<<< ')
-    expect(repo.git('show', 'stash@{0}:b')).toBe('mine')
+    expect([repo.git('show', 'stash@{0}:a'), repo.read('b')]).toEqual(['mine', 'mine'])
   })
 })
 

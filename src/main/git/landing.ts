@@ -5,6 +5,8 @@ import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } fr
 import { noteLanding } from './interruptedLanding.ts'
 import {
   type BroughtPath,
+  type ChangesInTheWay,
+  changesInTheWay,
   changesToSetAside,
   operationInProgress,
   overlookedEdits,
@@ -52,7 +54,7 @@ async function conflictsWithMain(repo: string, branch: string): Promise<readonly
 }
 
 interface ForeseenMerge {
-  /** Absent when there are conflicts, and with an old git, which can't merge without a checkout. */
+  /** With the conflicts marked in its files. Absent with an old git, which can't merge without a checkout. */
   readonly tree?: string | undefined
   readonly conflicts: readonly string[]
 }
@@ -63,8 +65,8 @@ async function foreseeMerge(repo: string, revision: string): Promise<ForeseenMer
     return { tree: splitNul(await readGit(repo, merge))[0], conflicts: [] }
   } catch (error) {
     if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
-    const [, ...paths] = splitNul(error.stdout)
-    return { conflicts: [...new Set(paths)] }
+    const [tree, ...paths] = splitNul(error.stdout)
+    return { tree, conflicts: [...new Set(paths)] }
   }
 }
 
@@ -167,8 +169,8 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     }
     const main = await prepareMain(options, state, { onBranch: true })
     if (!main.ok) return main
+    const { foreseen } = main
     // Not every merge with conflicts can be taken back.
-    const foreseen = await foreseeMerge(repo, main.revision)
     if (foreseen.conflicts.length > 0 && !(await settlesConflicts(repo))) {
       return { ok: false, reason: 'conflict', files: foreseen.conflicts }
     }
@@ -181,7 +183,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       const { committer, revision } = ready
       if (strategy === 'merge') {
         const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
-        await git(repo, [...committer, 'merge', ...how, '-m', message, revision])
+        await git(repo, [...committer, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
         await readGit(repo, ['merge-base', '--is-ancestor', revision, 'HEAD'])
       } else {
         await squash(repo, committer, revision)
@@ -238,7 +240,9 @@ interface SafeMain {
   readonly revision: string
   readonly brought: readonly BroughtPath[]
   readonly head: string
-  readonly isDirty: boolean
+  readonly foreseen: ForeseenMerge
+  /** What the user has changed where the landing writes. */
+  readonly inTheWay: ChangesInTheWay
 }
 
 interface ReadyMain extends SafeMain {
@@ -274,19 +278,23 @@ async function prepareMain(
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
-  const inTheWay = await untrackedInTheWay(repo, brought)
-  if (inTheWay.length > 0) {
+  const occupied = await untrackedInTheWay(repo, brought)
+  if (occupied.length > 0) {
     return refusal(
-      `The task brings files where the main checkout holds untracked ones: ${nameSome(inTheWay)}. Move those away first.`,
+      `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
     )
   }
-  const atRisk = dirty.length > 0 ? overlooked : await changedSince(repo, base, revision, overlooked)
+  const foreseen = await foreseeMerge(repo, revision)
+  const { tree, conflicts } = foreseen
+  const touched = tree === undefined ? undefined : [...(await changedBetween(repo, head, tree)), ...conflicts]
+  const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)
   if (atRisk.length > 0) {
     return refusal(
       `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Mark these files with \`git update-index --no-assume-unchanged\` and \`--skip-worktree\` instead, or commit the changes first.`,
     )
   }
-  return { ok: true, committer, revision, brought, head, isDirty: dirty.length > 0 }
+  const inTheWay = await changesInTheWay(repo, touched)
+  return { ok: true, committer, revision, brought, head, foreseen, inTheWay }
 }
 
 /** From here on the main checkout changes. */
@@ -295,8 +303,10 @@ async function setAside(
   main: SafeMain,
   stashMessage: string,
 ): Promise<ReadyMain> {
-  noteLanding(repo, { branch, worktree, head: main.head, stash: main.isDirty ? stashMessage : null })
-  return { ...main, stash: main.isDirty ? await stashChanges(repo, stashMessage) : undefined }
+  const { files, isStaged } = main.inTheWay
+  const stashes = files.length > 0 || isStaged
+  noteLanding(repo, { branch, worktree, head: main.head, stash: stashes ? stashMessage : null })
+  return { ...main, stash: stashes ? await stashChanges(repo, stashMessage, files) : undefined }
 }
 
 /** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
@@ -305,17 +315,12 @@ async function settlesConflicts(repo: string): Promise<boolean> {
   return /(^|\s)(-X|-s|--strategy)/.test(await readGit(repo, ['config', name]).catch(() => ''))
 }
 
-async function changedSince(
-  repo: string,
-  base: string,
-  revision: string,
-  paths: readonly string[],
-): Promise<readonly string[]> {
-  if (paths.length === 0) return []
-  return splitNul(
-    await readGit(repo, ['--literal-pathspecs', 'diff', '--name-only', '-z', base, revision, '--', ...paths]),
-  )
+async function changedBetween(repo: string, from: string, to: string): Promise<readonly string[]> {
+  return splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z', from, to, '--']))
 }
+
+/** Would take the user's changes away and bring them back by itself. */
+const NO_AUTOSTASH = ['-c', 'merge.autoStash=false']
 
 /** Titles may begin with "#". */
 const KEEP_MESSAGE = '--cleanup=whitespace'
@@ -323,7 +328,7 @@ const KEEP_MESSAGE = '--cleanup=whitespace'
 /** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
 async function squash(repo: string, committer: readonly string[], revision: string): Promise<void> {
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
-  await git(repo, [...committer, ...NO_HOOKS, 'merge', ...how, revision])
+  await git(repo, [...committer, ...NO_AUTOSTASH, ...NO_HOOKS, 'merge', ...how, revision])
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */

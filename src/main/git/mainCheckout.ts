@@ -54,6 +54,29 @@ export async function changesToSetAside(repo: string): Promise<readonly string[]
   return dirty.filter((path) => !path.endsWith('/') || holdingFiles.has(path))
 }
 
+export interface ChangesInTheWay {
+  /** Files with changes of the user's that the landing would write. */
+  readonly files: readonly string[]
+  readonly isStaged: boolean
+}
+
+/**
+ * What has to be set aside for a landing that touches these paths: git merges beside changes in other files, but beside
+ * nothing that is staged. Without paths it may touch anything.
+ */
+export async function changesInTheWay(repo: string, touched?: readonly string[]): Promise<ChangesInTheWay> {
+  const changed = async (...args: readonly string[]): Promise<readonly string[]> =>
+    splitNul(
+      await readGit(repo, ['diff', '--name-only', '--no-renames', '--ignore-submodules=dirty', '-z', ...args, '--']),
+    )
+  const [all, staged] = await Promise.all([changed('HEAD'), changed('--cached', 'HEAD')])
+  const known = touched && new Set(touched)
+  return {
+    files: [...new Set([...all, ...staged])].filter((path) => known?.has(path) ?? true),
+    isStaged: staged.length > 0,
+  }
+}
+
 /** What a worktree holds that is not committed and would go with it. */
 export function unsavedFiles(worktree: string): Promise<readonly string[]> {
   return dirtyFiles(worktree, '--untracked-files=normal')

@@ -1,10 +1,22 @@
-import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs'
 import { constants, copyFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileSha256 } from '../base/digest.ts'
 import { replaceText } from '../base/files.ts'
 import { brokenParent, look, lookInside } from './checkoutFiles.ts'
-import { readGit, resolveGitDir } from './run.ts'
+import { GitError, readGit, resolveGitDir } from './run.ts'
 
 // The user's changed files byte for byte, while git holds them in a stash. Git converts line ends and runs filters on
 // the way in and out, and of a file's mode it knows only whether it can be run.
@@ -26,6 +38,34 @@ export async function keepOriginals(repo: string, paths: readonly string[]): Pro
   }
   replaceText(idsFileOf(repo), JSON.stringify(await blobIds(repo, files)))
   replaceText(listFileOf(repo), JSON.stringify(files))
+}
+
+/**
+ * Takes a file or link out of the checkout and gives what puts it back. Fails when the file is no longer as it was copied.
+ * It is moved before it is compared, so that nothing can be saved in between.
+ */
+export async function takeOriginal(repo: string, path: string): Promise<() => void> {
+  const file = join(repo, path)
+  const entry = look(repo, path)
+  if (!entry) return () => undefined
+  if (entry.isSymbolicLink()) {
+    const target = readlinkSync(file)
+    unlinkSync(file)
+    return () => symlinkSync(target, file)
+  }
+  const files = JSON.parse(readFileSync(listFileOf(repo), 'utf8')) as readonly string[]
+  const copy = join(folderOf(repo), String(files.indexOf(path)))
+  const taken = `${copy}-taken`
+  moveFile(file, taken)
+  if (await isSameText(taken, copy)) return () => moveFile(taken, file)
+  if (!look(repo, path)) moveFile(taken, file)
+  throw new GitError(savedMeanwhile(path))
+}
+
+export const savedMeanwhile = (path: string): string => `${path} was saved at this very moment. Try again.`
+
+async function isSameText(one: string, other: string): Promise<boolean> {
+  return statSync(one).size === statSync(other).size && (await fileSha256(one)) === (await fileSha256(other))
 }
 
 /** Under which names git would keep these files now. A landing can bring rules by which they would get others. */
@@ -79,7 +119,7 @@ interface Original {
 /** Whether the copy is what git has stashed, and the file still is. What git has converted on the way is no difference. */
 async function isStillStashed(repo: string, stash: string, { path, copy, id = '' }: Original): Promise<boolean> {
   const file = join(repo, path)
-  if (statSync(file).size === statSync(copy).size && (await fileSha256(file)) === (await fileSha256(copy))) return true
+  if (await isSameText(file, copy)) return true
   const ask = (...args: readonly string[]): Promise<string> => readGit(repo, args).catch(() => '')
   const [[now, then], ...stashed] = await Promise.all([
     ask('hash-object', `--path=${path}`, '--', file, copy).then((hashes) => hashes.split('\n')),
@@ -101,5 +141,6 @@ function moveFile(from: string, to: string): void {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     copyFileSync(from, to)
+    unlinkSync(from)
   }
 }

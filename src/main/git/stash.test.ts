@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
-import { restoreStash, stashChanges } from './stash.ts'
+import { changesInTheWay } from './mainCheckout.ts'
+import { restoreStash, type StashEntry, stashChanges } from './stash.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
@@ -24,6 +25,9 @@ function busyRepo(): TestRepo {
   return repo
 }
 
+const stashAll = async ({ path }: TestRepo): Promise<StashEntry> =>
+  stashChanges(path, 'mine', (await changesInTheWay(path)).files)
+
 const state = ({ path, git, read }: TestRepo): unknown => [
   git('status', '--porcelain').split('\n'),
   git('ls-files', '--stage').split('\n'),
@@ -39,33 +43,26 @@ test('the user’s changes come back as they were, beside what has been staged m
   const expected = state(repo)
   repo.git('rm', '--quiet', '--force', 'landed')
 
-  const entry = await stashChanges(repo.path, 'mine')
-  expect(repo.git('status', '--porcelain')).toBe('')
+  const entry = await stashAll(repo)
+  expect(repo.git('status', '--porcelain')).toBe('?? "own\\nfile"')
   repo.write({ landed: '1' })
   repo.git('add', 'landed')
-  await restoreStash(repo.path, entry!)
+  await restoreStash(repo.path, entry)
   expect(state(repo)).toEqual(expected)
-})
-
-test('what can’t be stashed leaves an older stash of the same name alone', async () => {
-  const repo = makeRepo({ a: '1' })
-  repo.write({ a: '2' })
-  expect(await stashChanges(repo.path, 'mine')).toBeDefined()
-  expect(await stashChanges(repo.path, 'mine')).toBeUndefined()
 })
 
 test('a stash that fails after it has cleared the checkout is taken back', async () => {
   const repo = busyRepo()
   const before = state(repo)
-  fakeGit('"$GIT" "$@" || exit; case "$*" in *"stash push"*) echo Disk full >&2; exit 1; esac')
-  await expect(stashChanges(repo.path, 'mine')).rejects.toThrow('Disk full')
+  fakeGit('"$GIT" "$@" || exit; case "$*" in *checkout-index*) echo Disk full >&2; exit 1; esac')
+  await expect(stashAll(repo)).rejects.toThrow('Disk full')
   expect(state(repo)).toEqual(before)
 })
 
 test.each<readonly [string, (repo: TestRepo) => void]>([
   ['something else stands where git knows the file run', (repo) => repo.write({ run: null, 'run/fast': '1' })],
   [
-    'git does not stash the submodule module alone',
+    'something else stands where git knows the file module',
     (repo) => {
       repo.git('-C', 'module', 'commit', '--quiet', '--allow-empty', '-m', 'Newer')
       repo.git('add', 'module')
@@ -77,6 +74,6 @@ test.each<readonly [string, (repo: TestRepo) => void]>([
   repo.commit('Submodule')
   change(repo)
   const before = state(repo)
-  await expect(stashChanges(repo.path, 'mine')).rejects.toThrow(message)
+  await expect(stashAll(repo)).rejects.toThrow(message)
   expect(state(repo)).toEqual(before)
 })

@@ -1,11 +1,19 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { composedName } from '../base/paths.ts'
 import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
-import { pendingChanges, unmergedFiles } from './conflicts.ts'
+import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { keepOriginals, putBackOriginals } from './originals.ts'
-import { commitArgs, failureText, GitError, gitWithoutHooks as git, isUnknownToGit, readGit, splitNul } from './run.ts'
+import { keepOriginals, putBackOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
+import {
+  commitArgs,
+  failureText,
+  GitError,
+  gitWithoutHooks as git,
+  headCommit,
+  isUnknownToGit,
+  readGit,
+  splitNul,
+} from './run.ts'
 
 // The user's uncommitted changes, set aside while a task lands.
 
@@ -17,78 +25,80 @@ export interface StashEntry {
   readonly subject: string
 }
 
-/** Sets all uncommitted changes aside. Gives nothing when git found none that it can stash. */
-export async function stashChanges(repo: string, message: string): Promise<StashEntry | undefined> {
-  const obstacle = await whatStashBreaks(repo)
-  if (obstacle !== undefined) throw new GitError(`Your changes can’t be set aside: ${obstacle}`)
-  await keepOriginals(repo, (await pendingChanges(repo)).paths)
-  const before = new Set((await stashEntries(repo)).map((entry) => entry.commit))
-  const made = async (): Promise<StashEntry | undefined> =>
-    (await stashEntries(repo)).find(({ commit, subject }) => !before.has(commit) && subject.endsWith(message))
-  const undo = async (): Promise<void> => {
-    const entry = await made()
-    if (!entry) return
-    await takeBackHalfStashed(repo, entry).catch((error: unknown) => {
-      throw new GitError(`${failureText(error)}\n${STASH_KEPT}`)
-    })
-  }
-  await git(repo, ['stash', 'push', '--quiet', '-u', '-m', message], { undo })
-  const entry = await made()
-  const left = entry ? [] : splitNul(await readGit(repo, ['diff', '--cached', '--name-only', '-z']))
-  if (left.length === 0) return entry
-  throw new GitError(
-    `Your changes can’t be set aside: git does not stash the submodule ${left[0]} alone. Commit or unstage it first.`,
-  )
-}
-
-/** What git refuses to stash without naming the reason, or would delete instead. */
-async function whatStashBreaks(repo: string): Promise<string | undefined> {
-  const changed = (filter: string, ...args: readonly string[]): Promise<readonly string[]> =>
-    readGit(repo, ['diff', '--no-renames', '--name-only', `--diff-filter=${filter}`, '-z', ...args, '--']).then(
-      splitNul,
-    )
-  const [announced, deleted, gone] = await Promise.all([changed('A'), changed('D'), changed('DT', 'HEAD')])
-  if (announced.length > 0) {
-    return `${announced[0]} is marked with \`git add -N\`. Stage it or unstage it first.`
-  }
-  const replaced = deleted.find((path) => lookInside(repo, path))
+/**
+ * Sets the user's changes in these files aside, and all that is staged; every other file stays as it is. Git's own
+ * "stash push" would clear the checkout of whatever it finds there in the end, saved since or not.
+ */
+export async function stashChanges(repo: string, message: string, files: readonly string[]): Promise<StashEntry> {
+  const replaced = files.find((path) => !canBeMoved(repo, path))
   if (replaced !== undefined) {
-    // Such as a folder, which git would take away and could not bring back.
-    return `something else stands where git knows the file ${replaced}. Stage or commit that first.`
+    throw new GitError(
+      `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`,
+    )
   }
-  const inTheWay = new Set(gone.flatMap((path) => standsAt(repo, path) ?? []))
-  if (inTheWay.size === 0) return undefined
-  const taken = new Set(splitNul(await readGit(repo, ['ls-files', '-c', '-o', '--exclude-standard', '-z'])))
-  const lost = [...inTheWay].find((path) => !holdsOnly(repo, path, taken))
-  return lost && `${lost} stands where the last commit has something else, and git would delete it. Move it away first.`
-}
-
-/** What git has to take away to bring the file back: a folder in its place, or what is no folder where one of its own was. */
-function standsAt(repo: string, path: string): string | undefined {
-  const parent = brokenParent(repo, path)
-  if (parent) return parent.exists ? parent.path : undefined
-  return look(repo, path)?.isDirectory() ? path : undefined
-}
-
-function holdsOnly(root: string, path: string, known: ReadonlySet<string>): boolean {
-  if (!look(root, path)?.isDirectory()) return known.has(path)
-  return readdirSync(join(root, path)).every((name) => holdsOnly(root, `${path}/${composedName(name)}`, known))
-}
-
-/** Git first makes the entry and then clears the checkout, where it may fail in the middle. */
-async function takeBackHalfStashed(repo: string, { commit }: StashEntry): Promise<void> {
-  const deleted = ['diff', '--no-renames', '--diff-filter=D', '--name-only', '-z', `${commit}^1`, commit, '--']
-  for (const path of splitNul(await readGit(repo, deleted))) deleteFile(repo, path)
-  const parents = (await readGit(repo, ['rev-parse', `${commit}^@`])).split('\n').filter(Boolean)
-  for (const tree of [commit, ...parents.slice(2)]) {
-    await withIndexCopy(repo, async (env) => {
-      await git(repo, ['read-tree', tree], { env })
-      const missing = await git(repo, ['diff', '--name-only', '--ignore-submodules', '-z'], { env })
-      await git(repo, ['checkout-index', '--force', '-z', '--stdin'], { env, input: missing })
+  const [announced] = splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '--diff-filter=A', '-z']))
+  if (announced !== undefined) {
+    throw new GitError(
+      `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`,
+    )
+  }
+  await keepOriginals(repo, files)
+  const entry = { commit: await stashCommit(repo, message, files), subject: message }
+  await git(repo, ['stash', 'store', '--quiet', '-m', message, entry.commit])
+  const taken: [string, () => void][] = []
+  try {
+    await stageTree(repo, 'HEAD')
+    for (const path of files) taken.push([path, await takeOriginal(repo, path)])
+    const known = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
+    const gone = files.filter((path) => known.has(path))
+    const saved = gone.find((path) => look(repo, path))
+    if (saved !== undefined) throw new GitError(savedMeanwhile(saved))
+    // Without "--force" git writes over nothing that has been saved meanwhile, and fails.
+    await git(repo, ['checkout-index', '--index', '-z', '--stdin'], { input: gone.join('\0') })
+  } catch (error) {
+    await takeBack(repo, entry, taken).catch((failure: unknown) => {
+      throw new GitError([failureText(error), failureText(failure), STASH_KEPT].join('\n'))
     })
+    throw error
+  }
+  return entry
+}
+
+/** A file, a link, or nothing in a place where there was one. */
+function canBeMoved(repo: string, path: string): boolean {
+  return !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory()
+}
+
+/** A stash as git makes it: the files, with the last commit and the index as its parents. */
+async function stashCommit(repo: string, message: string, files: readonly string[]): Promise<string> {
+  const commit = async (tree: string, ...parents: readonly string[]): Promise<string> => {
+    const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
+    return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
+  }
+  const head = await headCommit(repo)
+  const staged = await commit((await git(repo, ['write-tree'])).trim(), head)
+  const tree = await withIndexCopy(repo, async (env) => {
+    await git(repo, ['read-tree', head], { env })
+    const input = files.join('\0')
+    await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input })
+    return (await git(repo, ['write-tree'], { env })).trim()
+  })
+  return commit(tree, head, staged)
+}
+
+/** Undoes a stash that failed halfway. What has been saved since stays. */
+async function takeBack(
+  repo: string,
+  { commit }: StashEntry,
+  taken: readonly (readonly [string, () => void])[],
+): Promise<void> {
+  const saved = new Set(await changedPaths(repo))
+  for (const [path, putBack] of taken) {
+    if (look(repo, path) && saved.has(path)) continue
+    deleteFile(repo, path)
+    putBack()
   }
   await stageTree(repo, `${commit}^2`)
-  await putBackOriginals(repo, commit, () => true)
   await dropStash(repo, commit)
 }
 

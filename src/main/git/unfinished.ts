@@ -38,6 +38,8 @@ function findLocks(repo: string): readonly string[] {
 export interface WrittenTree {
   readonly tree: string
   readonly onlyNew?: boolean
+  /** Never written into the files. */
+  readonly onlyStaged?: boolean
 }
 
 const GONE = /^0+$/
@@ -49,7 +51,7 @@ const GONE = /^0+$/
 export async function takeBackWritten(repo: string, trees: readonly WrittenTree[]): Promise<void> {
   const written = new Map<string, Set<string>>()
   const asWritten = new Set<string>()
-  for (const { tree, onlyNew } of trees) {
+  for (const { tree, onlyNew, onlyStaged } of trees) {
     const entries = await changedEntries(repo, 'HEAD', tree)
     const ours = entries.filter(({ id }) => !onlyNew || !GONE.test(id))
     const differing = await withIndexCopy(repo, async (env) => {
@@ -62,6 +64,7 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     })
     for (const { path, id } of ours) {
       written.set(path, (written.get(path) ?? new Set()).add(id))
+      if (onlyStaged) continue
       const entry = brokenParent(repo, path) ? undefined : look(repo, path)
       // A folder of the tree's own can stand where the file was, and a file that git had only begun to write is empty.
       const isGone = !entry || (GONE.test(id) ? entry.isDirectory() : entry.isFile() && entry.size === 0)

@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import {
@@ -44,7 +45,7 @@ test.each<readonly [string, string, (repo: TestRepo) => void]>([
   ['a repository in place of a file', 'F/.git/HEAD', (repo) => (repo.write({ F: null }), makeInnerRepo(repo, 'F'))],
   ['an ignored file in place of a folder', 'log', ({ write }) => (write({ log: null }), write({ log: 'mine' }))],
   ['an ignored folder in place of a link', 'modules/m', ({ write }) => write({ modules: null, 'modules/m': 'mine' })],
-])('a stash that would delete %s is refused', async (_, path, replace) => {
+])('%s stays where it is', async (_, path, replace) => {
   const repo = makeRepo({ F: '1', 'log/a': '1', '.gitignore': '*.ignored\nlog\nmodules\n' })
   repo.git('add', '--force', 'log')
   symlinkSync('/nowhere', join(repo.path, 'modules'))
@@ -57,7 +58,8 @@ test.each<readonly [string, string, (repo: TestRepo) => void]>([
   for (const prepare of [() => undefined, () => repo.git('rm', '-r', '--cached', '--quiet', 'F', 'log', 'modules')]) {
     prepare()
     const status = repo.git('status', '--porcelain')
-    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('can’t be set aside') })
+    tree.write({ [`b${status.length}`]: '2' })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
     expect([repo.read(path), repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([mine, status, ''])
   }
 })
@@ -113,18 +115,28 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
   expect(existsSync(log) ? readFileSync(log, 'utf8') : '').toBe('')
 })
 
-test.each<readonly [string, string]>([
-  ['before git stashes', 'case "$*" in *"stash push"*) echo saved >> "$MINE" ;; esac; exec "$GIT" "$@"'],
-  [
-    'after git has restored',
-    'case "$*" in *"stash apply"*) "$GIT" "$@" && echo saved >> "$MINE" ;; *) exec "$GIT" "$@" ;; esac',
-  ],
-])('what the user saves %s stays', async (_, script) => {
-  const [repo, tree] = withTask({ 'notes.txt': 'first\n' }, { 'b.txt': '2' })
-  repo.write({ 'notes.txt': 'first\nsecond\n' })
-  fakeGit(`MINE='${repo.path}/notes.txt'\n${script}`)
+test.each<readonly [string, string, boolean]>([
+  ['before theirs is set aside', 'case "$*" in *"stash store"*) save;; esac; exec "$GIT" "$@"', false],
+  ['while the task lands', 'case "$*" in *"merge --squash"*) save new;; esac; exec "$GIT" "$@"', true],
+  ['after git has restored', '"$GIT" "$@" || exit; case "$*" in *"stash apply"*) save;; esac', true],
+])('what the user saves %s stays', async (_, script, lands) => {
+  const [repo, tree] = withTask({ notes: '1\n2\n3\n' }, { notes: '1 task\n2\n3\n' })
+  repo.write({ notes: '1\n2\n3\nmine\n', other: 'mine\n' })
+  fakeGit(`save() { echo saved >> '${repo.path}'/"\${1:-notes}"; }\n${script}`)
+  expect(await apply(repo, tree)).toMatchObject({ ok: lands })
+  expect(`${repo.read('notes')}${repo.read('new') ?? ''}`).toBe(`1${lands ? ' task' : ''}\n2\n3\nmine\nsaved\n`)
+  expect([repo.read('other'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
+})
+
+test('what git can’t stash stays while a task lands beside it', async () => {
+  const [repo, tree] = withTask({}, { a: '2' })
+  mkdirSync(join(repo.path, 'logs'))
+  execFileSync('mkfifo', [join(repo.path, 'pipe')])
+  repo.write({ 'locked/own': 'mine' })
+  const { ino } = statSync(join(repo.path, 'locked/own'))
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
-  expect(repo.read('notes.txt')).toBe('first\nsecond\nsaved\n')
+  expect(['logs', 'pipe'].every((name) => existsSync(join(repo.path, name)))).toBe(true)
+  expect(statSync(join(repo.path, 'locked/own')).ino).toBe(ino)
 })
 
 test('a new file stays in its folder when the task has renamed that', async () => {
@@ -137,8 +149,9 @@ test('a new file stays in its folder when the task has renamed that', async () =
 })
 
 test('a file that is only announced to git is named', async () => {
-  const [repo, tree] = withTask({}, { a: '2' })
-  repo.write({ new: 'mine' })
+  const [repo, tree] = withTask({ b: '1' }, { a: '2' })
+  repo.write({ b: 'mine', new: 'mine' })
+  repo.git('add', 'b')
   repo.git('add', '--intent-to-add', 'new')
   const message = expect.stringContaining('new is marked with `git add -N`. Stage it or unstage it first.')
   expect(await apply(repo, tree)).toMatchObject({ message })
