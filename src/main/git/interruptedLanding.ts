@@ -9,6 +9,7 @@ import {
   commitArgs,
   git,
   GIT_MARK,
+  type GitOptions,
   gitWithoutHooks,
   headCommit,
   isMerging,
@@ -17,6 +18,7 @@ import {
   runGit,
 } from './run.ts'
 import { findStash, restoreStash, type StashEntry } from './stash.ts'
+import { forkPoint, mergeFrom } from './taskBase.ts'
 import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
 
 /**
@@ -76,7 +78,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   // Without its stash the checkout was never touched, or is whole again.
   const touched = entry !== undefined || (stash === null && commit === '')
   if (touched && !isTheirs && (commit !== '' || (await headCommit(repo)) === head)) {
-    await takeBackWritten(repo, await writtenTrees(repo, branch, entry))
+    await takeBackWritten(repo, await writtenTrees(repo, note, entry))
   }
   const stashKept =
     entry !== undefined &&
@@ -103,14 +105,18 @@ async function isMergeOf(repo: string, branch: string): Promise<boolean> {
 /** All that the landing may have been writing when it was killed. */
 async function writtenTrees(
   repo: string,
-  branch: string,
+  { branch, worktree }: LandingNote,
   stash: StashEntry | undefined,
 ): Promise<readonly WrittenTree[]> {
-  const merge = async (one: string, other: string): Promise<string | undefined> => {
-    const { stdout } = await runGit(repo, ['merge-tree', '--write-tree', '--name-only', '--no-messages', one, other])
+  const merge = async (one: string, other: string, options?: GitOptions): Promise<string | undefined> => {
+    const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', one, other]
+    const { stdout } = await runGit(repo, args, options)
     return stdout.split('\n')[0] || undefined
   }
-  const task = await merge('HEAD', await branchRevision(repo, branch))
+  const revision = await branchRevision(repo, branch)
+  const task = await mergeFrom(repo, await forkPoint(repo, worktree), ['HEAD', revision], async (options) =>
+    merge('HEAD', revision, options),
+  )
   const trees = [task]
   const staged: (string | undefined)[] = []
   const asTrees = (names: readonly (string | undefined)[]): readonly WrittenTree[] =>

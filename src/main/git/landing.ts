@@ -34,7 +34,7 @@ import { writeConflicts } from './sparse.ts'
 import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
-import { forkPoint } from './taskDiff.ts'
+import { bringsOthers, type ForkPoint, forkPoint, mergeFrom, rememberBase } from './taskBase.ts'
 import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
 
 // Conflicts
@@ -42,15 +42,16 @@ import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorkt
 /** Foresees the conflicts of a landing and touches neither checkout. Only committed work counts. */
 export function checkConflicts(repo: string, worktree: string, branch: string): Promise<ConflictReport> {
   return withWorktreeLock(worktree, async () => {
-    const reading = Promise.all([unmergedFiles(worktree), conflictsWithMain(repo, branch)])
+    const reading = Promise.all([unmergedFiles(worktree), conflictsWithMain(repo, worktree, branch)])
     const [inWorktree, withMain] = await checked(assertWorktree(repo, worktree, branch), reading)
     const resolved = inWorktree.length === 0 && isMerging(worktree)
     return { withMain: resolved ? [] : withMain, inWorktree }
   })
 }
 
-async function conflictsWithMain(repo: string, branch: string): Promise<readonly string[]> {
-  return (await foreseeMerge(repo, await branchRevision(repo, branch))).conflicts
+async function conflictsWithMain(repo: string, worktree: string, branch: string): Promise<readonly string[]> {
+  const revision = await branchRevision(repo, branch)
+  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree))).conflicts
 }
 
 interface ForeseenMerge {
@@ -59,10 +60,11 @@ interface ForeseenMerge {
   readonly conflicts: readonly string[]
 }
 
-async function foreseeMerge(repo: string, revision: string): Promise<ForeseenMerge> {
+async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<ForeseenMerge> {
   const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', revision]
   try {
-    return { tree: splitNul(await readGit(repo, merge))[0], conflicts: [] }
+    const merged = await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, merge, options))
+    return { tree: splitNul(merged)[0], conflicts: [] }
   } catch (error) {
     if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
     const [tree, ...paths] = splitNul(error.stdout)
@@ -86,8 +88,12 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
     const main = name === 'HEAD' ? await headCommit(repo) : name
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await hooksOfMain(repo))]
+    const fork = await forkPoint(repo, worktree)
+    await rememberBase(repo, await currentBranch(worktree), await headCommit(repo))
     try {
-      await git(worktree, [...settings, 'merge', '--ff', '--no-edit', main])
+      await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
+        git(worktree, [...settings, 'merge', '--ff', '--no-edit', main], options),
+      )
       return []
     } catch (error) {
       const conflicts = await unmergedFiles(worktree)
@@ -129,9 +135,8 @@ export interface ApplyOptions extends CopyOptions {
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
-  const { repo, worktree, branch } = options
-  return landing(worktree, async () => {
-    const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+  const { repo, branch } = options
+  return landing(options, async (state) => {
     const { pending, marked } = state
     if (pending.unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
     if (marked.length > 0) {
@@ -142,7 +147,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     const ready = await setAside(options, main, `kivo: before copying ${branch}`)
     let conflicts: readonly string[] = []
     try {
-      await squash(repo, ready.committer, ready.revision)
+      await squash(repo, ready, state)
     } catch (error) {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
@@ -156,8 +161,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
 /** Lands the task in the main checkout as one commit or as a merge. A conflict leaves everything as it was. */
 export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
   const { repo, worktree, branch, title, taskId, strategy } = options
-  return landing(worktree, async (): Promise<ApplyResult> => {
-    const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+  return landing(options, async (state): Promise<ApplyResult> => {
     const { pending, marked } = state
     const unresolved = pending.unmerged.length > 0 ? pending.unmerged : marked
     if (unresolved.length > 0) return { ok: false, reason: 'conflict', files: unresolved }
@@ -181,12 +185,13 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     try {
       const { committer, revision } = ready
-      if (strategy === 'merge') {
+      // A merge would bring back commits that the user has taken out of the branch, or never had in it.
+      if (strategy === 'merge' && !(await bringsOthers(repo, worktree))) {
         const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
         await git(repo, [...committer, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
         await readGit(repo, ['merge-base', '--is-ancestor', revision, 'HEAD'])
       } else {
-        await squash(repo, committer, revision)
+        await squash(repo, ready, state)
         await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', KEEP_MESSAGE, '-m', message])
       }
     } catch (error) {
@@ -206,9 +211,15 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
   })
 }
 
-async function landing<T>(worktree: string, land: () => Promise<T>): Promise<T | LandingRefusal> {
+async function landing<T>(
+  { repo, worktree, branch }: CopyOptions,
+  land: (state: TaskState) => Promise<T>,
+): Promise<T | LandingRefusal> {
   try {
-    return await withWorktreeLock(worktree, land)
+    return await withWorktreeLock(worktree, async () => {
+      const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
+      return land(state)
+    })
   } catch (error) {
     return refusal(failureText(error))
   }
@@ -219,18 +230,18 @@ function refusal(...lines: readonly string[]): LandingRefusal & { readonly reaso
 }
 
 interface TaskState {
-  readonly base: string
+  readonly fork: ForkPoint
   readonly pending: PendingChanges
   /** Files of the task that still hold conflict markers, whether committed or not. */
   readonly marked: readonly string[]
 }
 
 async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const changedSince = async (base: string): Promise<string> =>
-    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', base, 'HEAD', '--'])
+  const changedSince = async ({ commit }: ForkPoint): Promise<string> =>
+    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', commit, 'HEAD', '--'])
   const finding = forkPoint(repo, worktree)
-  const [pending, base, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
-  return { base, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }
+  const [pending, fork, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
+  return { fork, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }
 }
 
 interface SafeMain {
@@ -252,7 +263,7 @@ interface ReadyMain extends SafeMain {
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 async function prepareMain(
   { repo, worktree, branch, title, stash }: CopyOptions,
-  { base, pending }: TaskState,
+  { fork, pending }: TaskState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
   // Processes start one after the other, so the longest way comes first.
@@ -270,7 +281,7 @@ async function prepareMain(
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }
   const revision = await branchRevision(repo, branch)
-  const brought = await pathsNewToMain(repo, base, revision)
+  const brought = await pathsNewToMain(repo, fork.commit, revision)
   const links = await linksToNowhere(worktree, brought)
   if (links.length > 0) {
     return refusal(
@@ -284,7 +295,7 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
     )
   }
-  const foreseen = await foreseeMerge(repo, revision)
+  const foreseen = await foreseeMerge(repo, revision, fork)
   const { tree, conflicts } = foreseen
   const touched = tree === undefined ? undefined : [...(await changedBetween(repo, head, tree)), ...conflicts]
   const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)
@@ -326,9 +337,10 @@ const NO_AUTOSTASH = ['-c', 'merge.autoStash=false']
 const KEEP_MESSAGE = '--cleanup=whitespace'
 
 /** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
-async function squash(repo: string, committer: readonly string[], revision: string): Promise<void> {
+async function squash(repo: string, { committer, revision }: ReadyMain, { fork }: TaskState): Promise<void> {
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
-  await git(repo, [...committer, ...NO_AUTOSTASH, ...NO_HOOKS, 'merge', ...how, revision])
+  const args = [...committer, ...NO_AUTOSTASH, ...NO_HOOKS, 'merge', ...how, revision]
+  await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */

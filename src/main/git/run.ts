@@ -60,7 +60,8 @@ export const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 export const UNSIGNED = ['-c', 'commit.gpgSign=false']
 
 const LOCK_RETRY_DELAYS_MS = [100, 200, 400, 600, 700]
-const LOCK_EXISTS_RE = /index\.lock'?:? File exists|Unable to create '.*\.lock': File exists/i
+const LOCK_EXISTS_RE =
+  /index\.lock'?:? File exists|Unable to create '.*\.lock': File exists|could not lock config file .*: File exists/i
 const MAX_OUTPUT = 64 * 1024 * 1024
 const MAX_TOLD_ARGUMENTS = 500
 

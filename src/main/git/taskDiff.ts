@@ -1,21 +1,10 @@
 import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
-import { git, GitError, headCommit, isRepositoryRoot, PLAIN_PATCH, readGit, runGit } from './run.ts'
+import { git, GitError, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
+import { forkPoint } from './taskBase.ts'
 import { assertWorktree, holdsWorktreeLock, withTempIndex, withWorktreeLock } from './worktrees.ts'
 
 // What a task has changed, committed or not.
-
-/** Where the task's branch left the commit that the main checkout is on. */
-export async function forkPoint(repo: string, worktree: string): Promise<string> {
-  const { code, stdout, stderr, failure } = await runGit(worktree, ['merge-base', 'HEAD', await headCommit(repo)])
-  if (code === 0) return stdout.trim()
-  // Such as the branch that holds the project's web pages.
-  const unrelated =
-    'The main checkout is on a branch that has no commit in common with the task. Check out another one.'
-  throw new GitError(
-    code === 1 && stderr === '' ? unrelated : `The task's first commit was not found: ${stderr || failure}`,
-  )
-}
 
 const waiting = new Map<string, Promise<DiffSummary>>()
 const running = new Map<string, Promise<DiffSummary>>()
@@ -66,7 +55,7 @@ function diffAgainstBase(
     await assertWorktree(repo, worktree, branch)
     const finding = forkPoint(repo, worktree)
     const reading = withTempIndex(worktree, async (env) =>
-      git(worktree, ['diff', '--cached', ...format, await finding, '--'], { env }),
+      git(worktree, ['diff', '--cached', ...format, (await finding).commit, '--'], { env }),
     )
     const [, diff] = await Promise.all([finding, reading])
     return diff

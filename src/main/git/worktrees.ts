@@ -16,6 +16,7 @@ import {
   GitError,
   hasBranch,
   hasCommits,
+  headCommit,
   isMerging,
   isRepositoryRoot,
   NO_HOOKS,
@@ -28,6 +29,7 @@ import {
 } from './run.ts'
 import { stageAll } from './sparse.ts'
 import { subjectLine } from './subjectLine.ts'
+import { rememberBase } from './taskBase.ts'
 
 /** A merge that can't be committed because files still hold conflict markers. */
 export class ConflictMarkersError extends GitError {
@@ -244,13 +246,15 @@ export async function createWorktree(
   }
   mkdirSync(dirname(path), { recursive: true })
   if (isTaskPlace(repo, path)) ignoreFromWithin(repo)
-  const target = branchExists ? [path, branch] : ['-b', branch, path, 'HEAD']
+  const start = await headCommit(repo)
+  const target = branchExists ? [path, branch] : ['-b', branch, path, start]
   try {
     await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', ...target])
   } catch (error) {
     // A failing post-checkout hook fails the command too, although the worktree is whole.
     if (!(await validateWorktree(repo, path, branch)).ok) throw error
   }
+  if (!branchExists) await rememberBase(repo, branch, start)
   await assertWorktree(repo, path, branch)
   return { path, branch }
 }

@@ -1,0 +1,62 @@
+import { beforeAll, expect, test } from 'vitest'
+import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { reviewRange } from './review.ts'
+import { diffSummary } from './taskDiff.ts'
+import { createWorktree } from './worktrees.ts'
+
+beforeAll(() => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+})
+
+const LINES = 'teh first\n2\n3\n'
+
+/** A task that began on a commit which the user's branch no longer has. */
+async function begun(leave: (repo: TestRepo) => void, onFeature = false): Promise<[TestRepo, TestRepo, string]> {
+  const repo = makeRepo({ a: '1\n', readme: '1\n' })
+  if (onFeature) repo.git('checkout', '--quiet', '-b', 'feature')
+  repo.commit('Secret', { secret: 'key', readme: LINES })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.commit('Task', { a: '2\n', new: '1\n' })
+  leave(repo)
+  return [repo, tree, branch]
+}
+
+const amend = (repo: TestRepo): void => {
+  repo.git('rm', '--quiet', 'secret')
+  repo.write({ readme: LINES.replace('teh', 'the') })
+  repo.git('commit', '--quiet', '--all', '--amend', '-m', 'Readme')
+}
+
+test.each<readonly [string, (repo: TestRepo) => void, boolean]>([
+  ['amended', amend, false],
+  ['dropped', (repo) => repo.git('reset', '--quiet', '--hard', 'HEAD~1'), false],
+  ['left on another branch', (repo) => repo.git('checkout', '--quiet', 'main'), true],
+])('a task lands its own change alone when the commit it began on was %s', async (_, leave, onFeature) => {
+  for (const how of ['squash', 'merge', 'copy'] as const) {
+    const [repo, tree, branch] = await begun(leave, onFeature)
+    const files = (): string => repo.git('diff', '--name-only', 'ORIGINAL')
+    repo.git('tag', 'ORIGINAL')
+    expect((await diffSummary(repo.path, tree.path)).files.map((file) => file.path)).toEqual(['a', 'new'])
+    const { baseCommit, headCommit } = await reviewRange(repo.path, tree.path)
+    expect(tree.git('diff', '--name-only', baseCommit, headCommit)).toBe('a\nnew')
+    expect(await checkConflicts(repo.path, tree.path, branch)).toEqual({ withMain: [], inWorktree: [] })
+    const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work' }
+    const result = await (how === 'copy' ? copyToMain(task) : applyToMain({ ...task, taskId: 'task1', strategy: how }))
+    expect(result).toMatchObject({ ok: true })
+    expect(files()).toBe('a\nnew')
+    expect(repo.git('log', '--format=%s')).not.toContain('Secret')
+    expect(repo.git('for-each-ref', 'refs/kivo')).toBe('')
+  }
+})
+
+test('what the user has amended stays amended after main was merged into the worktree', async () => {
+  const [repo, tree, branch] = await begun(amend)
+  expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+  expect([tree.read('secret'), tree.read('readme')]).toEqual([null, LINES.replace('teh', 'the')])
+  const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work', taskId: 'task1' }
+  expect(await applyToMain({ ...task, strategy: 'merge' })).toMatchObject({ ok: true })
+  expect(repo.git('diff', '--name-only', 'HEAD~1')).toBe('a\nnew')
+  expect(repo.git('log', '--format=%s')).not.toContain('Secret')
+})

@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto'
+import {
+  checkedOutBranch,
+  commitArgs,
+  GitError,
+  type GitOptions,
+  gitWithoutHooks as git,
+  headCommit,
+  readGit,
+  readSetting,
+  runGit,
+} from './run.ts'
+
+// From which commit on a branch holds the task's own work. What both branches have in common is not enough: the user may
+// have amended or dropped the commit on which the task began, or have checked out another branch since.
+
+// Git forgets it together with the branch.
+const settingOf = (branch: string): string => `branch.${branch}.kivoBase`
+
+/** Remembers a commit of the user's on which the branch begins, or which is being merged into it. */
+export async function rememberBase(repo: string, branch: string, commit: string): Promise<void> {
+  await git(repo, ['config', '--add', settingOf(branch), commit])
+}
+
+/** The latest last. Tasks of earlier versions have none. */
+async function knownBases(worktree: string): Promise<readonly string[]> {
+  const args = ['config', '--get-all', settingOf(await checkedOutBranch(worktree))]
+  return (await readSetting(worktree, args).catch(() => '')).split('\n').filter(Boolean)
+}
+
+export interface ForkPoint {
+  readonly commit: string
+  /** Whether the main checkout's branch has it, so that git finds it by itself when it merges the two. */
+  readonly isCommon: boolean
+}
+
+/** The commit that the task's work is compared with while the main checkout is where it is. */
+export async function forkPoint(repo: string, worktree: string): Promise<ForkPoint> {
+  const main = await headCommit(repo)
+  const [{ code, stdout, stderr, failure }, known] = await Promise.all([
+    runGit(worktree, ['merge-base', 'HEAD', main]),
+    knownBases(worktree),
+  ])
+  const common = stdout.trim()
+  if (code === 0 && known.at(-1) === common) return { commit: common, isCommon: true }
+  for (const base of [...known].reverse()) {
+    if (!(await isAncestor(worktree, base, 'HEAD'))) continue
+    // Otherwise something newer of the user's has been merged by hand.
+    if (code === 1 || (await isAncestor(worktree, common, base))) return { commit: base, isCommon: false }
+    break
+  }
+  if (code === 0) return { commit: common, isCommon: true }
+  // Such as the branch that holds the project's web pages.
+  const unrelated =
+    'The main checkout is on a branch that has no commit in common with the task. Check out another one.'
+  throw new GitError(
+    code === 1 && stderr === '' ? unrelated : `The task's first commit was not found: ${stderr || failure}`,
+  )
+}
+
+/** Whether the branch holds commits that are neither the task's nor in the main checkout's branch. */
+export async function bringsOthers(repo: string, worktree: string): Promise<boolean> {
+  for (const base of await knownBases(worktree)) {
+    if ((await isAncestor(worktree, base, 'HEAD')) && !(await isAncestor(repo, base, 'HEAD'))) return true
+  }
+  return false
+}
+
+/**
+ * Gives `merge` the environment in which git finds this fork point between the two commits, whatever their histories are:
+ * both seem to follow directly on a commit with its files.
+ */
+export async function mergeFrom<T>(
+  folder: string,
+  { commit, isCommon }: ForkPoint,
+  revisions: readonly [string, string],
+  merge: (options: GitOptions) => Promise<T>,
+): Promise<T> {
+  if (isCommon) return merge({})
+  const refs = `refs/kivo/${randomUUID()}/`
+  const env = { GIT_REPLACE_REF_BASE: refs }
+  const start = ['commit-tree', '-m', 'Start', `${commit}^{tree}`]
+  const base = (await git(folder, [...(await commitArgs(folder)), ...start])).trim()
+  const ends = (await readGit(folder, ['rev-parse', ...revisions.map((name) => `${name}^{commit}`)])).trim().split('\n')
+  try {
+    for (const end of new Set(ends)) await git(folder, ['replace', '--graft', end, base], { env })
+    return await merge({ env })
+  } finally {
+    for (const end of new Set(ends)) await git(folder, ['update-ref', '-d', `${refs}${end}`])
+  }
+}
+
+async function isAncestor(folder: string, ancestor: string, commit: string): Promise<boolean> {
+  return (await runGit(folder, ['merge-base', '--is-ancestor', ancestor, commit])).ok
+}
