@@ -259,15 +259,20 @@ describe('applying', () => {
     expect(repo.git('log', '-1', '--format=%s')).toMatch(/^#1 # long .{400,}…$/)
   })
 
-  test('says what is left to do when the user’s changes collide with what landed', async () => {
-    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
-    repo.write({ a: 'mine' })
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({
-      message:
-        'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy.',
-    })
-    expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
-  })
+  test.each([[], ['a']])(
+    'says what is left to do when the user’s changes collide with what landed',
+    async (...staged) => {
+      const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+      repo.write({ a: 'mine', b: 'mine' })
+      repo.git('add', '--', ...staged)
+      expect(await apply(repo, tree, { stash: true })).toMatchObject({
+        message:
+          'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy.',
+      })
+      expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
+      expect([repo.read('a'), repo.read('b')]).toEqual([expect.stringContaining('<<<<<<< '), 'mine'])
+    },
+  )
 
   test('does not lose what the user stages at the very moment', async () => {
     const [repo, tree] = diverged({}, { a: '1' }, { b: '1' })

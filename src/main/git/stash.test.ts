@@ -42,6 +42,8 @@ test('the user’s changes come back as they were, beside what has been staged m
   repo.git('add', 'landed')
   const expected = state(repo)
   repo.git('rm', '--quiet', '--force', 'landed')
+  // Some have a branch or tag of this name.
+  repo.git('tag', 'stash')
 
   const entry = await stashAll(repo)
   expect(repo.git('status', '--porcelain')).toBe('?? "own\\nfile"')

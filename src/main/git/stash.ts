@@ -159,7 +159,8 @@ export class RestoreConflict extends Error {
 
 /**
  * The tree of the index together with what the stash holds as staged; nothing when nothing was. Git's own "--index"
- * takes out of the index what is staged there already, and fails. Fails when the two don't go together.
+ * takes out of the index what is staged there already, and fails. Nothing either when the two don't go together: the
+ * files come back all the same.
  */
 async function indexWithStaged(repo: string, stash: string): Promise<string | undefined> {
   const [before, staged] = (await readGit(repo, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])).split('\n')
@@ -178,7 +179,8 @@ async function indexWithStaged(repo: string, stash: string): Promise<string | un
     ]
     return (await readGit(repo, merge)).trim()
   } catch (error) {
-    if (isUnknownToGit(error)) return undefined
+    // Otherwise git has printed a tree with conflicts, or can't merge without a checkout yet.
+    if (error instanceof GitError && (error.stdout !== '' || isUnknownToGit(error))) return undefined
     throw error
   }
 }
@@ -208,11 +210,14 @@ async function changedPaths(repo: string, ...commits: readonly string[]): Promis
   return splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '-z', ...commits, '--']))
 }
 
-/** Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. */
+/**
+ * Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. The list is named in full, for
+ * the user may have a branch or tag "stash".
+ */
 async function dropStash(repo: string, commit: string): Promise<void> {
   const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)
   if (position === -1) return
-  const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `stash@{${position}}`])) ?? []
+  const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `refs/stash@{${position}}`])) ?? []
   if (dropped === undefined || dropped === commit) return
   const subject = (await readGit(repo, ['log', '-1', '--format=%s', dropped, '--'])).trim()
   await git(repo, ['stash', 'store', '-m', subject, dropped])
