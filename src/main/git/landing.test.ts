@@ -370,6 +370,12 @@ describe('applying', () => {
     expect(repo.read('late')).toBe('1\n')
   })
 
+  test('has landed also when git can’t read the worktree afterwards', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    fakeGit('case "$*" in *untracked-files=normal*) exit 128;; esac; exec "$GIT" "$@"')
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  })
+
   test('of nothing new says what to do', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
     expect(await apply(repo, tree)).toMatchObject({

@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
 import { deleteFile } from './checkoutFiles.ts'
@@ -27,6 +29,7 @@ import {
   isUnknownToGit,
   NO_HOOKS,
   readGit,
+  resolveGitDir,
   splitNul,
   UNSIGNED,
 } from './run.ts'
@@ -183,16 +186,19 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     }
     const ready = await setAside(options, main, `kivo: before applying ${taskId}`)
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
+    let commit: string
     try {
       const { committer, revision } = ready
       // A merge would bring back commits that the user has taken out of the branch, or never had in it.
       if (strategy === 'merge' && !(await bringsOthers(repo, worktree))) {
         const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
         await git(repo, [...committer, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
-        await readGit(repo, ['merge-base', '--is-ancestor', revision, 'HEAD'])
+        // The user may go on committing from here on.
+        commit = await headCommit(repo)
+        await readGit(repo, ['merge-base', '--is-ancestor', revision, commit])
       } else {
         await squash(repo, ready, state)
-        await git(repo, [...committer, ...NO_HOOKS, 'commit', '--no-verify', KEEP_MESSAGE, '-m', message])
+        commit = await commitSquashed(repo, ready, message)
       }
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
@@ -204,8 +210,12 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     if (notRestored !== undefined) {
       return refusal(`Changes were applied, but restoring your stashed changes conflicted. ${notRestored}`)
     }
-    const [late, commit] = await Promise.all([unsavedFiles(worktree), readGit(repo, ['rev-parse', '--short', 'HEAD'])])
-    if (late.length === 0) return { ok: true, commit: commit.trim() }
+    const [late, short] = await Promise.all([
+      // The work has landed, also when git can't read what is there now.
+      unsavedFiles(worktree).catch(() => []),
+      readGit(repo, ['rev-parse', '--short', commit]),
+    ])
+    if (late.length === 0) return { ok: true, commit: short.trim() }
     // Whoever is told that all has landed removes the worktree.
     return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
   })
@@ -341,6 +351,25 @@ async function squash(repo: string, { committer, revision }: ReadyMain, { fork }
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
   const args = [...committer, ...NO_AUTOSTASH, ...NO_HOOKS, 'merge', ...how, revision]
   await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
+}
+
+/** Commits what the merge gave, and nothing that the user stages or commits at the same time. */
+async function commitSquashed(
+  repo: string,
+  { committer, head, foreseen }: ReadyMain,
+  message: string,
+): Promise<string> {
+  const foreseeable = foreseen.tree !== undefined && !(await settlesConflicts(repo))
+  const tree = foreseeable ? foreseen.tree : (await git(repo, ['write-tree'])).trim()
+  const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
+  const args = ['commit-tree', ...(signs ? ['-S'] : []), '-p', head, '-m', message, tree]
+  const commit = (await git(repo, [...committer, ...args])).trim()
+  if ((await headCommit(repo)) !== head) {
+    throw new GitError('Something else was committed in the main checkout at this very moment. Try again.')
+  }
+  await git(repo, [...NO_HOOKS, 'update-ref', '-m', `commit: ${message.split('\n')[0]}`, 'HEAD', commit, head])
+  for (const draft of ['SQUASH_MSG', 'MERGE_MSG']) rmSync(join(resolveGitDir(repo), draft), { force: true })
+  return commit
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */

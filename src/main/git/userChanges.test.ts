@@ -128,6 +128,22 @@ test.each<readonly [string, string, boolean]>([
   expect([repo.read('other'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
 })
 
+test.each(['squash', 'merge'] as const)('neither takes in nor names what the user commits (%s)', async (strategy) => {
+  const [repo, tree] = withTask({ b: '1\n2\n3\n' }, { a: '2', b: 'task\n1\n2\n3\n' })
+  repo.git('config', 'user.name', 'User')
+  repo.git('config', 'user.email', 'user@localhost')
+  repo.write({ b: '1\n2\n3\nmine\n' })
+  fakeGit(`"$GIT" "$@" || exit
+case "$*" in
+  *"merge --squash"*) echo mine > new; "$GIT" add new ;;
+  *"stash apply"*) echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine ;;
+esac`)
+  const result = await apply(repo, tree, { strategy })
+  expect(result).toEqual({ ok: true, commit: repo.git('rev-parse', '--short', 'HEAD~1') })
+  expect(repo.git('diff', '--name-only', 'HEAD~2', 'HEAD~1')).toBe('a\nb')
+  expect(existsSync(join(repo.path, '.git/MERGE_MSG'))).toBe(false)
+})
+
 test('what git can’t stash stays while a task lands beside it', async () => {
   const [repo, tree] = withTask({}, { a: '2' })
   mkdirSync(join(repo.path, 'logs'))
