@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
 import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
-import { createWorktree } from '../../src/main/git/worktrees.ts'
+import { applyToMain } from '../../src/main/git/landing.ts'
+import { createWorktree, removeWorktree } from '../../src/main/git/worktrees.ts'
 import { settleDiscards, settleLandings, settleWorktrees } from '../../src/main/operations/tasks/changes.ts'
 import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -127,6 +128,17 @@ test('a task whose repository is gone keeps its status at the next start', async
   updateTask(id, { repo: '.', worktreePath: join(project.path, '.kivo/worktrees', id), statusText: 'Looks good' })
   await settleLandings()
   expect(getTask(id).statusText).toBe('Looks good')
+})
+
+test('a task that landed while its card could not be written is done at the next try', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id, title, worktreePath, branch } = await core.run(repo.path, 'Full')
+  const work = { repo: repo.path, worktree: worktreePath!, branch: branch! }
+  const landed = await applyToMain({ ...work, title, taskId: id, strategy: 'squash' })
+  await removeWorktree(repo.path, worktreePath, branch, true)
+  expect(await tasks.apply(id)).toEqual(landed)
+  expect(getTask(id)).toMatchObject({ column: 'done', worktreePath: null })
 })
 
 test('a worktree that a killed core was making goes with its card, which may have another title by then', async () => {

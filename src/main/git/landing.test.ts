@@ -276,8 +276,10 @@ describe('applying', () => {
 
   test('does not lose what the user stages at the very moment', async () => {
     const [repo, tree] = diverged({}, { a: '1' }, { b: '1' })
-    fakeGit('case "$*" in *"merge --squash"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
-    expect(await apply(repo, tree)).toMatchObject({ reason: 'error' })
+    fakeGit('case "$*" in *"merge --"*|*"read-tree -m -u"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
+    expect(await apply(repo, tree, { strategy: 'merge' })).toMatchObject({ reason: 'error' })
+    expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
     expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
   })
 
@@ -299,11 +301,13 @@ describe('applying', () => {
     },
   )
 
-  test('takes away new files of a merge that failed halfway', async () => {
-    const [repo, tree] = diverged({}, { new: '1', other: '1' }, { b: '1' })
-    fakeGit('case "$*" in *"merge --squash"*) echo half > new; exit 1; esac; exec "$GIT" "$@"')
-    expect(await apply(repo, tree)).toMatchObject({ reason: 'error' })
-    expect(repo.git('status', '--porcelain')).toBe('')
+  test('takes back what a merge had written before it failed', async () => {
+    const [repo, tree] = diverged({ a: '1', cut: '1' }, { new: '1', a: '2', cut: 'long' }, { b: '1', own: '1' })
+    repo.write({ own: 'mine' })
+    fakeGit(`case "$*" in *"read-tree -m -u"*) echo half > new; printf 2 > a; printf lo > cut; exit 1; esac
+exec "$GIT" "$@"`)
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ reason: 'error' })
+    expect([repo.git('status', '--porcelain'), repo.read('own')]).toEqual([' M own', 'mine'])
   })
 
   test('says where the user’s changes are when they can’t be brought back', async () => {

@@ -10,6 +10,7 @@ import {
   type ChangesInTheWay,
   changesInTheWay,
   changesToSetAside,
+  hasRoomFor,
   operationInProgress,
   overlookedEdits,
   pathsNewToMain,
@@ -38,6 +39,7 @@ import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntr
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { bringsOthers, type ForkPoint, forkPoint, mergeFrom, rememberBase } from './taskBase.ts'
+import { takeBackWritten } from './unfinished.ts'
 import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
 
 // Conflicts
@@ -197,8 +199,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         commit = await headCommit(repo)
         await readGit(repo, ['merge-base', '--is-ancestor', revision, commit])
       } else {
-        await squash(repo, ready, state)
-        commit = await commitSquashed(repo, ready, message)
+        commit = await landAsOne(repo, ready, state, message)
       }
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
@@ -315,6 +316,9 @@ async function prepareMain(
     )
   }
   const inTheWay = await changesInTheWay(repo, touched)
+  if (tree !== undefined && !(await hasRoomFor(repo, tree, touched ?? [], inTheWay.files))) {
+    return refusal('The disk is full. Free some space and try again.')
+  }
   return { ok: true, committer, revision, brought, head, foreseen, inTheWay }
 }
 
@@ -353,14 +357,17 @@ async function squash(repo: string, { committer, revision }: ReadyMain, { fork }
   await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
 }
 
-/** Commits what the merge gave, and nothing that the user stages or commits at the same time. */
-async function commitSquashed(
-  repo: string,
-  { committer, head, foreseen }: ReadyMain,
-  message: string,
-): Promise<string> {
-  const foreseeable = foreseen.tree !== undefined && !(await settlesConflicts(repo))
-  const tree = foreseeable ? foreseen.tree : (await git(repo, ['write-tree'])).trim()
+/** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
+async function landAsOne(repo: string, ready: ReadyMain, state: TaskState, message: string): Promise<string> {
+  const { committer, head, foreseen } = ready
+  let { tree } = foreseen
+  if (tree !== undefined && !(await settlesConflicts(repo))) {
+    // "git merge" that fails would reset all files, and bring the user's changes back by itself.
+    await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', head, tree])
+  } else {
+    await squash(repo, ready, state)
+    tree = (await git(repo, ['write-tree'])).trim()
+  }
   const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
   const args = ['commit-tree', ...(signs ? ['-S'] : []), '-p', head, '-m', message, tree]
   const commit = (await git(repo, [...committer, ...args])).trim()
@@ -372,18 +379,31 @@ async function commitSquashed(
   return commit
 }
 
+const NOT_TAKEN_BACK = 'The main checkout could not be taken back yet. The next Apply or start tries it again.'
+
+/** Whether the landing has left something that its note is still needed for. */
+export function isUnsettled(result: ApplyResult | CopyResult): boolean {
+  if (result.ok || result.reason !== 'error') return false
+  return [NOT_TAKEN_BACK, STASH_KEPT].some((text) => result.message.includes(text))
+}
+
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
-async function undoLanding(repo: string, { brought, stash }: ReadyMain, failure: unknown): Promise<readonly string[]> {
+async function undoLanding(
+  repo: string,
+  { brought, foreseen, stash }: ReadyMain,
+  failure: unknown,
+): Promise<readonly string[]> {
   // The user has changed something meanwhile: git has touched nothing then, and a reset would lose what they staged.
-  const untouched = /would be overwritten by merge/.test(failureText(failure))
+  const untouched = /would be overwritten by merge|not uptodate/.test(failureText(failure))
   try {
     if (!untouched) {
-      await resetMerge(repo)
-      // New files that git had written before it failed; there were none in their places.
+      // New files that git had written before it failed; there were none in their places. A full disk needs their room.
       for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
+      await resetMerge(repo)
+      if (foreseen.tree !== undefined) await takeBackWritten(repo, [{ tree: foreseen.tree }])
     }
   } catch (error) {
-    return [failureText(error), ...(stash ? [STASH_KEPT] : [])]
+    return [failureText(error), NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
   }
   const notRestored = await tryRestore(repo, stash)
   return notRestored === undefined ? [] : [notRestored]

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
 import { brokenParent, look, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { gitWithoutHooks, headCommit, readGit, resolveGitDir, splitNul } from './run.ts'
+import { git, gitWithoutHooks, headCommit, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
 
@@ -75,6 +75,27 @@ export async function changesInTheWay(repo: string, touched?: readonly string[])
     files: [...new Set([...all, ...staged])].filter((path) => known?.has(path) ?? true),
     isStaged: staged.length > 0,
   }
+}
+
+/** Beside the files themselves: a second index, and what git notes of each step. */
+const SPARE_BYTES = 500_000
+
+/** Whether the disk has room for these files of a tree, and for what the user has changed in some of them meanwhile. */
+export async function hasRoomFor(
+  repo: string,
+  tree: string,
+  written: readonly string[],
+  setAside: readonly string[],
+): Promise<boolean> {
+  const { bavail, bsize } = statfsSync(repo)
+  const sizeOf = (path: string): number => look(repo, path)?.size ?? 0
+  const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
+  // Of theirs there is a copy, what the stash holds, and what the two become together.
+  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), SPARE_BYTES + 2 * index)
+  const input = written.map((path) => `${tree}:${path}\n`).join('')
+  const sizes = await git(repo, ['cat-file', '--batch-check=%(objectsize)'], { env: READ_ONLY_ENV, input })
+  const brought = sizes.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
+  return own + brought < bavail * bsize
 }
 
 /** What a worktree holds that is not committed and would go with it. */

@@ -1,9 +1,10 @@
-import { readdirSync, rmdirSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { probe } from '../base/processes.ts'
 import { processTableArgs } from '../base/processTable.ts'
-import { brokenParent, deleteFile, look, otherSpelling } from './checkoutFiles.ts'
+import { brokenParent, deleteFile, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { commonGitDir, gitWithoutHooks, readGit, resolveGitDir, splitNul } from './run.ts'
 
@@ -58,9 +59,16 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
       await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
       // Where the line ends of a conflict are to be converted, git writes others than the tree has.
       const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', '-z']
-      return new Set(
-        splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) => line.replace(/^\S+\t\S+\t/, '')),
+      const found = splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) =>
+        line.replace(/^\S+\t\S+\t/, ''),
       )
+      const names = new Set(onlyStaged ? [] : ours.filter(({ id }) => !GONE.test(id)).map(({ path }) => path))
+      const cutOff = await beginnings(
+        repo,
+        found.filter((path) => names.has(path)),
+        env,
+      )
+      return new Set(found.filter((path) => !cutOff.has(path)))
     })
     for (const { path, id } of ours) {
       written.set(path, (written.get(path) ?? new Set()).add(id))
@@ -89,6 +97,30 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
   )
   await gitWithoutHooks(repo, ['checkout-index', '--force', '-z', '--stdin'], { input: missing.join('\0') })
   await forgetSizes(repo)
+}
+
+/** Those of the paths whose files hold only the beginning of what the index has: git was killed, or the disk was full. */
+async function beginnings(
+  repo: string,
+  paths: readonly string[],
+  env: Readonly<Record<string, string>>,
+): Promise<ReadonlySet<string>> {
+  const files = paths.filter((path) => lookInside(repo, path)?.isFile())
+  if (files.length === 0) return new Set()
+  const folder = makePrivateTemp('written')
+  try {
+    const args = ['checkout-index', '--force', `--prefix=${folder}/`, '-z', '--stdin']
+    await gitWithoutHooks(repo, args, { env, input: files.join('\0') })
+    const isBeginning = (path: string): boolean => {
+      const whole = join(folder, path)
+      if (!lookInside(folder, path)?.isFile()) return false
+      const text = readFileSync(join(repo, path))
+      return text.equals(readFileSync(whole).subarray(0, text.length))
+    }
+    return new Set(files.filter(isBeginning))
+  } finally {
+    removePrivateTemp(folder)
+  }
 }
 
 /**

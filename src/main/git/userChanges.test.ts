@@ -117,7 +117,7 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
 
 test.each<readonly [string, string, boolean]>([
   ['before theirs is set aside', 'case "$*" in *"stash store"*) save;; esac; exec "$GIT" "$@"', false],
-  ['while the task lands', 'case "$*" in *"merge --squash"*) save new;; esac; exec "$GIT" "$@"', true],
+  ['while the task lands', 'case "$*" in *"read-tree -m -u"*) save new;; esac; exec "$GIT" "$@"', true],
   ['after git has restored', '"$GIT" "$@" || exit; case "$*" in *"stash apply"*) save;; esac', true],
 ])('what the user saves %s stays', async (_, script, lands) => {
   const [repo, tree] = withTask({ notes: '1\n2\n3\n' }, { notes: '1 task\n2\n3\n' })
@@ -135,7 +135,7 @@ test.each(['squash', 'merge'] as const)('neither takes in nor names what the use
   repo.write({ b: '1\n2\n3\nmine\n' })
   fakeGit(`"$GIT" "$@" || exit
 case "$*" in
-  *"merge --squash"*) echo mine > new; "$GIT" add new ;;
+  *"read-tree -m -u"*) echo mine > new; "$GIT" add new ;;
   *"stash apply"*) echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine ;;
 esac`)
   const result = await apply(repo, tree, { strategy })

@@ -17,6 +17,7 @@ import {
   applyToMain,
   checkConflicts,
   copyToMain as copyBranchToMain,
+  isUnsettled,
   mergeMainIntoWorktree,
 } from '../../git/landing.ts'
 import { failureText } from '../../git/run.ts'
@@ -89,8 +90,10 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
   }
   const { worktreePath: worktree, branch, title, description } = task
   if (!worktree || !branch) return refusal('This task has no worktree.')
-  await validateTaskWorktree(task)
   const repo = taskRepo(task)
+  const unsettled = await settleEarlierLanding(taskId, repo)
+  if (unsettled) return unsettled
+  await validateTaskWorktree(task)
   const result = await applyToMain({
     repo,
     worktree,
@@ -107,7 +110,7 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
     const statusText = `Conflicts with main in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
   }
-  forgetLanding(repo)
+  if (!isUnsettled(result)) forgetLanding(repo)
   return result
 }
 
@@ -130,9 +133,26 @@ function tasksWithWorktree(): readonly Task[] {
   return tasks.filter((task) => hasOwnWorktree(task) && isRepoThere(task))
 }
 
-/** Finishes or takes back what a killed core was landing. Nobody else may work on the repositories yet. */
-export async function settleLandings(): Promise<void> {
-  for (const task of tasksWithWorktree()) {
+/**
+ * What a full disk has kept an earlier landing from finishing or taking back. Gives an answer when there is nothing to land
+ * any more, or nothing can land yet.
+ */
+async function settleEarlierLanding(
+  taskId: string,
+  repo: string,
+): Promise<LandingRefusal | Extract<ApplyResult, { ok: true }> | undefined> {
+  const note = interruptedLanding(repo)
+  const owner = tasksWithWorktree().find((task) => task.branch === note?.branch && taskRepo(task) === repo)
+  if (!owner) return undefined
+  await settleLandings([owner])
+  if (interruptedLanding(repo)) return refusal(getTask(owner.id).statusText ?? '')
+  const { column, appliedCommit } = getTask(taskId)
+  return column === 'done' && appliedCommit ? { ok: true, commit: appliedCommit } : undefined
+}
+
+/** Finishes or takes back what was landing when the core was killed. Nobody else may work on the repositories. */
+export async function settleLandings(tasks = tasksWithWorktree()): Promise<void> {
+  for (const task of tasks) {
     try {
       const repo = taskRepo(task)
       const note = interruptedLanding(repo)
@@ -156,8 +176,11 @@ export async function copyToMain(taskId: string, { stash = false }: LandingReque
   if (worksInPlace(task)) return { ok: true, conflicts: [], warning: 'Changes are already in the workspace.' }
   const { worktreePath: worktree, branch, title } = task
   if (!worktree || !branch) return refusal('This task has no worktree.')
+  const repo = taskRepo(task)
+  const unsettled = await settleEarlierLanding(taskId, repo)
+  if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  const result = await copyBranchToMain({ repo: taskRepo(task), worktree, branch, title, stash })
+  const result = await copyBranchToMain({ repo, worktree, branch, title, stash })
   if (result.ok) {
     const count = result.conflicts.length
     const statusText =
@@ -166,7 +189,7 @@ export async function copyToMain(taskId: string, { stash = false }: LandingReque
         : 'Copied to main checkout (uncommitted) — review and commit in your main repo'
     updateTask(taskId, { runState: 'waiting', statusText })
   }
-  forgetLanding(taskRepo(task))
+  if (!isUnsettled(result)) forgetLanding(repo)
   return result
 }
 
