@@ -122,6 +122,17 @@ test('drops a stash that was brought back already', async () => {
   expect(repo.git('status', '--porcelain')).toBe(' M a\n?? new')
 })
 
+test('leaves alone what an earlier landing has stashed', async () => {
+  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    main.write({ a: 'old\n' })
+    main.git('stash', 'push', '--message', 'kivo: x')
+    const olderStash = main.git('rev-parse', 'stash')
+    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x', olderStash })
+  })
+  expect(settled).toEqual({ stashKept: false })
+  expect([repo.read('a'), repo.git('stash', 'list')]).toEqual(['2\n', 'stash@{0}: On main: kivo: x'])
+})
+
 test('brings back what was only half set aside, and what git was just replacing', async () => {
   const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
     main.write({ a: 'mine\n', new: 'x\n' })

@@ -32,6 +32,8 @@ export interface LandingNote {
   readonly head: string
   /** The message of the stash with the user's uncommitted changes; null when there were none. */
   readonly stash: string | null
+  /** A stash of that name which an earlier landing has left. */
+  readonly olderStash?: string | undefined
   /** What the git commands of that core carry. */
   readonly mark?: string
 }
@@ -73,7 +75,8 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   if (commit !== '' && isMerging(repo) && (await isMergeOf(repo, branch))) {
     await gitWithoutHooks(repo, ['merge', '--quit'])
   }
-  const entry = stash === null ? undefined : await findStash(repo, stash)
+  const found = stash === null ? undefined : await findStash(repo, stash)
+  const entry = found?.commit === note.olderStash ? undefined : found
   const isTheirs = await isInOperationOfTheirs(repo, branch)
   // Without its stash the checkout was never touched, or is whole again.
   const touched = entry !== undefined || (stash === null && commit === '')

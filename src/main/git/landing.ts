@@ -35,7 +35,7 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { writeConflicts } from './sparse.ts'
-import { RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
+import { findStash, RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { bringsOthers, type ForkPoint, forkPoint, mergeFrom, rememberBase } from './taskBase.ts'
@@ -330,7 +330,8 @@ async function setAside(
 ): Promise<ReadyMain> {
   const { files, isStaged } = main.inTheWay
   const stashes = files.length > 0 || isStaged
-  noteLanding(repo, { branch, worktree, head: main.head, stash: stashes ? stashMessage : null })
+  const olderStash = stashes ? (await findStash(repo, stashMessage))?.commit : undefined
+  noteLanding(repo, { branch, worktree, head: main.head, stash: stashes ? stashMessage : null, olderStash })
   return { ...main, stash: stashes ? await stashChanges(repo, stashMessage, files) : undefined }
 }
 
