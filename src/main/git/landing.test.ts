@@ -91,6 +91,15 @@ describe('the diff of a task', () => {
     expect(await appliedDiff(repo.path, 'ffffffff')).toBe('')
   })
 
+  test('leaves out what main has changed while that is being merged', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n', b: '1\n' }, { a: '3\n', c: '1\n' })
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
+    expect((await diffSummary(repo.path, tree.path)).files.map(({ path }) => path)).toEqual(['a', 'b'])
+    // Main may go on meanwhile.
+    repo.commit('Later', { d: '1' })
+    expect((await diffSummary(repo.path, tree.path)).files).toHaveLength(2)
+  })
+
   test('is there while the main checkout is on no branch', async () => {
     const [repo, tree] = diverged({ 'a.txt': '1\n' }, { 'a.txt': '2\n' }, {})
     repo.git('checkout', '--quiet', '--detach')

@@ -1,6 +1,6 @@
 import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
-import { git, GitError, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
+import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit, runGit } from './run.ts'
 import { forkPoint } from './taskBase.ts'
 import { assertWorktree, holdsWorktreeLock, withTempIndex, withWorktreeLock } from './worktrees.ts'
 
@@ -53,13 +53,22 @@ function diffAgainstBase(
 ): Promise<string> {
   return withWorktreeLock(worktree, async () => {
     await assertWorktree(repo, worktree, branch)
-    const finding = forkPoint(repo, worktree)
+    const finding = comparedCommit(repo, worktree)
     const reading = withTempIndex(worktree, async (env) =>
-      git(worktree, ['diff', '--cached', ...format, (await finding).commit, '--'], { env }),
+      git(worktree, ['diff', '--cached', ...format, await finding, '--'], { env }),
     )
     const [, diff] = await Promise.all([finding, reading])
     return diff
   })
+}
+
+/** While main is being merged into the worktree, its own changes stand there too, and not yet in the branch's history. */
+async function comparedCommit(repo: string, worktree: string): Promise<string> {
+  const { commit } = await forkPoint(repo, worktree)
+  if (!isMerging(worktree)) return commit
+  const merged = (await readGit(worktree, ['rev-parse', 'MERGE_HEAD'])).trim()
+  const isMains = (await runGit(repo, ['merge-base', '--is-ancestor', merged, 'HEAD'])).ok
+  return isMains ? merged : commit
 }
 
 /** The same for a task that has landed. Empty when its commit is gone. */
