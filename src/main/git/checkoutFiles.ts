@@ -1,5 +1,5 @@
-import { lstatSync, type Stats, unlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { accessSync, constants, lstatSync, type Stats, unlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 
 // What stands in a checkout where git names a path: other files, folders or links may have taken its place.
 
@@ -24,6 +24,25 @@ export function look(root: string, path: string): Stats | undefined {
 /** The same, unless it could only be reached through a link. */
 export function lookInside(root: string, path: string): Stats | undefined {
   return brokenParent(root, path) ? undefined : look(root, path)
+}
+
+/** The first folder in which one of these paths can't be made, changed or deleted: it is protected, or somebody else's. */
+export function closedFolder(root: string, paths: Iterable<string>): string | undefined {
+  const folders = new Set(Array.from(paths, (path) => nearestFolder(root, path)))
+  return [...folders].find((folder) => {
+    try {
+      accessSync(join(root, folder), constants.W_OK | constants.X_OK)
+      return false
+    } catch {
+      return true
+    }
+  })
+}
+
+function nearestFolder(root: string, path: string): string {
+  let folder = dirname(path)
+  while (folder !== '.' && !lookInside(root, folder)?.isDirectory()) folder = dirname(folder)
+  return folder
 }
 
 /**

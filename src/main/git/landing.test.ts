@@ -313,7 +313,9 @@ describe('applying', () => {
   test('takes back what a merge had written before it failed', async () => {
     const [repo, tree] = diverged({ a: '1', cut: '1' }, { new: '1', a: '2', cut: 'long' }, { b: '1', own: '1' })
     repo.write({ own: 'mine' })
-    fakeGit(`case "$*" in *"read-tree -m -u"*) echo half > new; printf 2 > a; printf lo > cut; exit 1; esac
+    fakeGit(`case "$*" in
+  *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; printf lo > cut; touch .git/failed; exit 1; } ;;
+esac
 exec "$GIT" "$@"`)
     expect(await apply(repo, tree, { stash: true })).toMatchObject({ reason: 'error' })
     expect([repo.git('status', '--porcelain'), repo.read('own')]).toEqual([' M own', 'mine'])

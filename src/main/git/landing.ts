@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
-import { deleteFile } from './checkoutFiles.ts'
+import { closedFolder, deleteFile } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { noteLanding } from './interruptedLanding.ts'
 import {
@@ -152,7 +152,9 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     const ready = await setAside(options, main, `kivo: before copying ${branch}`)
     let conflicts: readonly string[] = []
     try {
-      await squash(repo, ready, state)
+      const clean = await squash(repo, ready, state)
+      // For the user's next commit, as git does it.
+      if (clean !== undefined) writeFileSync(join(resolveGitDir(repo), 'SQUASH_MSG'), `${subjectLine(options.title)}\n`)
     } catch (error) {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
@@ -316,6 +318,12 @@ async function prepareMain(
     )
   }
   const inTheWay = await changesInTheWay(repo, touched)
+  const closed = closedFolder(repo, touched ?? [])
+  if (closed !== undefined) {
+    return refusal(
+      `The task changes files in ${closed}/, which is write-protected or belongs to another user. Make it writable first.`,
+    )
+  }
   if (tree !== undefined && !(await hasRoomFor(repo, tree, touched ?? [], inTheWay.files))) {
     return refusal('The disk is full. Free some space and try again.')
   }
@@ -351,24 +359,29 @@ const NO_AUTOSTASH = ['-c', 'merge.autoStash=false']
 /** Titles may begin with "#". */
 const KEEP_MESSAGE = '--cleanup=whitespace'
 
-/** Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else. */
-async function squash(repo: string, { committer, revision }: ReadyMain, { fork }: TaskState): Promise<void> {
+/** Brings the changes into files and index. Gives the tree that they make when it was known beforehand. */
+async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Promise<string | undefined> {
+  const { committer, revision, head, foreseen } = ready
+  if (foreseen.tree !== undefined && foreseen.conflicts.length === 0 && !(await settlesConflicts(repo))) {
+    // A "git merge" that fails resets all files and brings the user's changes back by itself, but not what they save then.
+    await moveFiles(repo, head, foreseen.tree)
+    return foreseen.tree
+  }
+  // Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else.
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
   const args = [...committer, ...NO_AUTOSTASH, ...NO_HOOKS, 'merge', ...how, revision]
   await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
 }
 
+/** Takes files and index from one tree to another. Whatever else the user has changed or staged stays. */
+async function moveFiles(repo: string, from: string, to: string): Promise<void> {
+  await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', from, to])
+}
+
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
 async function landAsOne(repo: string, ready: ReadyMain, state: TaskState, message: string): Promise<string> {
-  const { committer, head, foreseen } = ready
-  let { tree } = foreseen
-  if (tree !== undefined && !(await settlesConflicts(repo))) {
-    // "git merge" that fails would reset all files, and bring the user's changes back by itself.
-    await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', head, tree])
-  } else {
-    await squash(repo, ready, state)
-    tree = (await git(repo, ['write-tree'])).trim()
-  }
+  const { committer, head } = ready
+  const tree = (await squash(repo, ready, state)) ?? (await git(repo, ['write-tree'])).trim()
   const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
   const args = ['commit-tree', ...(signs ? ['-S'] : []), '-p', head, '-m', message, tree]
   const commit = (await git(repo, [...committer, ...args])).trim()
@@ -400,7 +413,10 @@ async function undoLanding(
     if (!untouched) {
       // New files that git had written before it failed; there were none in their places. A full disk needs their room.
       for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
-      await resetMerge(repo)
+      // A reset would take what the user has staged meanwhile with it.
+      if (foreseen.tree === undefined || isMerging(repo) || (await unmergedFiles(repo)).length > 0)
+        await resetMerge(repo)
+      else await moveFiles(repo, foreseen.tree, 'HEAD')
       if (foreseen.tree !== undefined) await takeBackWritten(repo, [{ tree: foreseen.tree }])
     }
   } catch (error) {

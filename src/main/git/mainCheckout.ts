@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { brokenParent, look, otherSpelling } from './checkoutFiles.ts'
+import { brokenParent, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { git, gitWithoutHooks, headCommit, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
 
@@ -88,7 +88,7 @@ export async function hasRoomFor(
   setAside: readonly string[],
 ): Promise<boolean> {
   const { bavail, bsize } = statfsSync(repo)
-  const sizeOf = (path: string): number => look(repo, path)?.size ?? 0
+  const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
   const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
   // Of theirs there is a copy, what the stash holds, and what the two become together.
   const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), SPARE_BYTES + 2 * index)

@@ -144,6 +144,15 @@ esac`)
   expect(existsSync(join(repo.path, '.git/MERGE_MSG'))).toBe(false)
 })
 
+test.skipIf(process.getuid?.() === 0)('a folder that nobody may write in is named when the task needs it', async () => {
+  const [repo, tree] = withTask({ 'data/a': '1', b: '1' }, { 'data/a': '2', b: '2' })
+  chmodSync(join(repo.path, 'data'), 0o500)
+  const result = await apply(repo, tree)
+  chmodSync(join(repo.path, 'data'), 0o700)
+  expect(result).toMatchObject({ message: expect.stringContaining('files in data/, which is write-protected') })
+  expect(repo.git('status', '--porcelain')).toBe('')
+})
+
 test('what git can’t stash stays while a task lands beside it', async () => {
   const [repo, tree] = withTask({}, { a: '2' })
   mkdirSync(join(repo.path, 'logs'))

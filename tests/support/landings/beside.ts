@@ -82,9 +82,9 @@ async function trial(seed: number, megabytes: number): Promise<readonly [string,
       if (!kept || !stashed) faults.push(`${path} lost ${missing.join(' ')}${kept ? ' (only in history)' : ''}`)
     }
     const landed = repo.git('log', '--format=%H', '--grep=Applied from kivo', `${start}..HEAD`)
-    if (landed) {
-      const diff = repo.git('diff', `${landed.split('\n')[0]}^1`, landed.split('\n')[0]!)
-      if (diff.includes('+mine-')) faults.push('the task’s commit holds lines of the user')
+    // The user may have amended it since.
+    if ('commit' in result && repo.git('diff', `${result.commit}^1`, result.commit).includes('+mine-')) {
+      faults.push('the task’s commit holds lines of the user')
     }
     if (!copy && result.ok && !landed) faults.push('told success, but nothing landed')
     if (result.ok && repo.read('brought') !== 'task\n') faults.push('told success, but a file is missing')
