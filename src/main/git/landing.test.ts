@@ -391,6 +391,13 @@ exec "$GIT" "$@"`)
     expect(await apply(repo, tree)).toMatchObject({ ok: true })
   })
 
+  test('lands a page that explains conflicts', async () => {
+    const page = '<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> main\n'
+    const [repo, tree] = diverged({ a: '1' }, { page }, { b: '1' })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(repo.read('page')).toBe(page)
+  })
+
   test('of nothing new says what to do', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
     expect(await apply(repo, tree)).toMatchObject({

@@ -254,7 +254,11 @@ async function readTask(repo: string, worktree: string): Promise<TaskState> {
     readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', commit, 'HEAD', '--'])
   const finding = forkPoint(repo, worktree)
   const [pending, fork, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
-  return { fork, pending, marked: await scanForMarkers(worktree, [...splitNul(committed), ...pending.paths]) }
+  // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
+  const merges = ['rev-list', '--merges', '--max-count=1', `${fork.commit}..HEAD`, '--']
+  const hasMerged = isMerging(worktree) || (await readGit(worktree, merges)) !== ''
+  const suspected = hasMerged ? [...splitNul(committed), ...pending.paths] : []
+  return { fork, pending, marked: await scanForMarkers(worktree, suspected) }
 }
 
 interface SafeMain {
