@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { cut } from '../../shared/texts.ts'
+import { cut, errorText, isDiskFull } from '../../shared/texts.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
@@ -24,6 +24,7 @@ export class GitError extends Error {
 
 /** What went wrong, with what git printed: hooks and "nothing to commit" speak on standard output. */
 export function failureText(error: unknown): string {
+  if (isDiskFull(error)) return errorText(error)
   const { message } = error as Error
   return (error instanceof GitError ? `${error.stdout}\n${message}` : message).trim()
 }
