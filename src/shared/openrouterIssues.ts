@@ -38,7 +38,7 @@ export function openRouterIssues(
   return issues
 }
 
-/** Whether images can be sent to the model: none are without a price for them. */
-export function takesImages({ inputModalities, pricing }: OpenRouterModelMetadata): boolean {
-  return inputModalities.includes('image') && pricing['image'] !== undefined
+/** Whether images can be sent to the model. Many catalog entries have no price for them: they are paid as tokens. */
+export function takesImages({ inputModalities }: OpenRouterModelMetadata): boolean {
+  return inputModalities.includes('image')
 }

@@ -27,7 +27,8 @@ function bound({ request = {}, model = 'maker/model', metadata = {} }: Case): Bo
 }
 
 test('the most that a request can cost covers every byte sent, the margin, and all output', () => {
-  const { json, units, body } = bound({})
+  // No price for pictures is given.
+  const { json, units, body } = bound({ request: { messages: [{ role: 'user', content: [PNG] }] } })
   expect(JSON.parse(json)).toEqual(body)
   expect(units).toBe((Buffer.byteLength(json) + 4096) * 3000 + 8192 * 15_000)
   expect(body).toMatchObject({
@@ -171,7 +172,6 @@ test.each<[what: string, given: Case, message: string]>([
   ['too much text', user('ü'.repeat(8_388_608)), 'OpenRouter request exceeds 16 MiB.'],
   ['no price', { metadata: { pricing: { completion: '1' } } }, 'missing or invalid prompt price'],
   ['a price below nothing', priced({ prompt: '-1' }), 'missing or invalid prompt price'],
-  ['unlisted pictures', { ...user([PNG]) }, 'missing or invalid image price'],
   ['cache writes on their own', priced({ input_cache_write: '0.1' }), 'premium cache writes cannot be disabled'],
   ['dear cache reads', priced({ input_cache_read: '0.1' }), 'cache-read pricing exceeds the prompt ceiling'],
   ['dear thoughts', priced({ internal_reasoning: '0.1' }), 'separate internal-reasoning pricing'],

@@ -75,7 +75,7 @@ export function boundChatRequest(
   if (!Number.isSafeInteger(contextLength) || contextLength < 1 || contextLength > MAX_CONTEXT) {
     unpriced('the model has no supported context bound')
   }
-  const pricesFor = readPrices(metadata, images > 0)
+  const pricesFor = readPrices(metadata)
   if (!supportedParameters.includes('max_tokens')) {
     unpriced('the provider cannot enforce an output token limit')
   }
@@ -224,16 +224,15 @@ const PRICES = {
 /** Decimal texts in US dollars. */
 type Prices = Readonly<Record<keyof typeof PRICES, string>>
 
-/** Gives the highest prices that can hold for a prompt of so many tokens. */
-function readPrices(
-  { pricing, priceOverrides = [] }: OpenRouterModelMetadata,
-  hasImages: boolean,
-): (tokens: number) => Prices {
+/**
+ * Gives the highest prices that can hold for a prompt of so many tokens. Without a price of their own pictures are paid as
+ * tokens, one for each byte at the most.
+ */
+function readPrices({ pricing, priceOverrides = [] }: OpenRouterModelMetadata): (tokens: number) => Prices {
   const lists = [{ pricing, minPromptTokens: 0 }, ...priceOverrides]
-  const required: readonly string[] = ['prompt', 'completion', ...(hasImages ? ['image'] : [])]
   for (const name of Object.values(PRICES)) {
     const given = lists.flatMap((list) => list.pricing[name] ?? [])
-    const isMissing = required.includes(name) && pricing[name] === undefined
+    const isMissing = (name === 'prompt' || name === 'completion') && pricing[name] === undefined
     if (isMissing || !given.every(isPrice)) unpriced(`missing or invalid ${name} price`)
   }
   return (tokens) => {
