@@ -5,3 +5,7 @@ const all = `${names.slice(0, -1).join(', ')} or ${names.at(-1)}`
 
 /** What a task or a chat says that found none of the agents that could do it. Nothing else is worth telling then. */
 export const NO_AGENT_TOOL = `No agent tool is installed. Install ${all}, log in, and try again.`
+
+/** Without the picture, a hosted model could. */
+export const NO_PICTURE_READER =
+  'None of the enabled OpenRouter models can read pictures. Enable one with image input, or remove the picture and try again.'

@@ -1,7 +1,13 @@
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { createTask } from '../../src/main/db/tasks.ts'
+import { setEnabledModels } from '../../src/main/openrouter/settings.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
+import { leadServiceTo } from '../support/openrouter/dispatcher.ts'
+import { enterKey } from '../support/openrouter/key.ts'
+import { listModel } from '../support/openrouter/models.ts'
+import { startService } from '../support/openrouter/service.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -95,7 +101,20 @@ test('when nobody has any usage left, the task says who failed', async () => {
 test('without any agent tool the task says what to do about it', async () => {
   const { PATH } = process.env
   process.env['PATH'] = core.agents.path.reduce((path, folder) => path.replace(`${folder}:`, ''), PATH!)
-  const task = await core.run(makeRepo().path, 'Alone')
+  const { projectId, statusText } = await core.run(makeRepo().path, 'Alone')
+  expect(statusText).toMatch(/^No agent tool is installed\. Install Claude Code, Codex/)
+
+  const service = await startService()
+  const leave = leadServiceTo(service.port)
+  const architecture = { input_modalities: ['text'], output_modalities: ['text'] }
+  service.list([listModel('maker/blind', { prompt: '0', completion: '0' }, { architecture })])
+  await enterKey()
+  setEnabledModels({ models: ['maker/blind'] })
+  const { id } = createTask({ projectId, title: 'Look', description: 'At this.' })
+  await tasks.addAttachments(id, [{ name: 'a.png', mimeType: 'image/png', data: Buffer.from('picture') }])
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toMatch(/^None of the enabled OpenRouter models can read pictures\./)
+  leave()
+  await service.close()
   process.env['PATH'] = PATH
-  expect(task.statusText).toMatch(/^No agent tool is installed\. Install Claude Code, Codex/)
 })

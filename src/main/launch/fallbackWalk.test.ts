@@ -84,7 +84,7 @@ test('where only missing programs could be tried, the end tells why the others w
     const attempt: FallbackWalk<{ readonly res: AgentResult }>['attempt'] = ({ model }) =>
       Promise.resolve({ res: result(model === 'a' ? first : missing) })
     const end = await walkFallbacks({ chain: programs, exhausted: createExhaustionTracker(), attempt })
-    return finalAnswer(programs, end).res.errorMessage
+    return finalAnswer(programs, end, {}).res.errorMessage
   }
   expect(await answer(unknown)).toBe(unknown)
   await expect(answer(unknown)).rejects.toThrow('a is not available to this login. Choose another model')

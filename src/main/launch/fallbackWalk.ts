@@ -4,7 +4,8 @@ import {
   nextFallbackIndex,
   nextUsableIndex,
 } from '../../shared/fallback.ts'
-import { NO_AGENT_TOOL } from '../../shared/noAgentTool.ts'
+import { NO_AGENT_TOOL, NO_PICTURE_READER } from '../../shared/noAgentTool.ts'
+import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
@@ -12,6 +13,7 @@ import { type AgentFailure, failureOf } from '../agents/failure.ts'
 import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
 import { cachedQuotaExhausted } from '../agents/quota.ts'
 import { findProgram } from '../base/findProgram.ts'
+import { onlyImagesAreTooMuch } from '../openrouter/settings.ts'
 
 export interface FallbackAttempt {
   readonly res: AgentResult
@@ -125,9 +127,12 @@ function shortTime(at: number): string {
 export function finalAnswer(
   chain: readonly AgentConfig[],
   { attempt: { res }, agent, failure, firstFailure, skipped }: FallbackEnd<FallbackAttempt>,
+  requirements: OpenRouterRequirements,
 ): AgentAnswer {
   // Also those count that were not tried, because they have no usage left.
-  if (isMissing(res) && !chain.some(isInstalled)) throw new Error(NO_AGENT_TOOL)
+  if (isMissing(res) && !chain.some(isInstalled)) {
+    throw new Error(onlyImagesAreTooMuch(requirements) ? NO_PICTURE_READER : NO_AGENT_TOOL)
+  }
   if (skipped !== undefined) throw new Error(skipped)
   return (failure && firstFailure) ?? { res, agent }
 }

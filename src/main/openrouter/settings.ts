@@ -66,6 +66,12 @@ export function canUseOpenRouterModel(model: string, requirements: OpenRouterReq
   return entry !== undefined && openRouterIssues(entry.openrouter, requirements).length === 0
 }
 
+/** Whether enabled models could do it if there were no pictures to look at. */
+export function onlyImagesAreTooMuch(requirements: OpenRouterRequirements): boolean {
+  const lesser = { ...requirements, imageInput: false }
+  return requirements.imageInput === true && enabledModelIds().some((model) => canUseOpenRouterModel(model, lesser))
+}
+
 export function openRouterFallbacks(tier: Tier, requirements: OpenRouterRequirements): readonly AgentConfig[] {
   if (!mayStepIn()) return []
   return selectOpenRouterFallbacks(tier, requirements, getGlobalWorkers(), cachedModels(), enabledModelIds())

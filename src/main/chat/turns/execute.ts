@@ -131,7 +131,7 @@ async function askAgents(work: Work): Promise<ChatResponse> {
     assertWanted: () => assertCurrent(turn),
     onSwitch: (change) => addProgress(turn.messageId, switchText(change, exhausted.isUnavailable(change.to))),
   })
-  const { res } = finalAnswer(chain, end)
+  const { res } = finalAnswer(chain, end, requirements)
   if (res.isError || res.exitCode !== 0) {
     const reason = res.errorMessage && failureReason(res)
     throw new Error(reason || 'The chat agent failed. Check the CLI login and project model settings.')

@@ -1,4 +1,5 @@
 import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
+import type { OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
@@ -69,7 +70,7 @@ export async function runAgent(
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
   if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
-  return { ...finish(finalAnswer(chain, end), role, requested), resumed }
+  return { ...finish(finalAnswer(chain, end, requirementsOf(request)), role, requested), resumed }
 }
 
 interface Walk extends Candidates {
@@ -166,6 +167,10 @@ interface Candidates {
   readonly obstacle: (agent: AgentConfig) => 'guard' | 'review' | undefined
 }
 
+function requirementsOf({ jsonSchema, images = [] }: AgentAttemptOptions): OpenRouterRequirements {
+  return { structuredOutput: jsonSchema !== undefined, imageInput: images.length > 0 }
+}
+
 /** Everybody who could do it, in the order of preference. */
 async function findCandidates(
   task: Task,
@@ -173,8 +178,8 @@ async function findCandidates(
   requested: AgentConfig,
   request: AgentAttemptOptions,
 ): Promise<Candidates> {
-  const { jsonSchema, images = [], launchProfile, pinnedAgent = false, wantProjectTools, reviewInline } = request
-  const requirements = { structuredOutput: jsonSchema !== undefined, imageInput: images.length > 0 }
+  const { launchProfile, pinnedAgent = false, wantProjectTools, reviewInline } = request
+  const requirements = requirementsOf(request)
   const everybody = fallbackChain(requested, role, (tier) => openRouterFallbacks(tier, requirements), {
     workers: resolveWorkers(getProject(task.projectId).settings.agents.workers),
     canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
