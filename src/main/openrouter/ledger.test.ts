@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
 import { MODELS } from '../../../tests/support/openrouter/models.ts'
+import { getDb } from '../db/open.ts'
 import { modelMetadata } from './catalog.ts'
-import { budget, reserve, setBudget, settle, weekStart } from './ledger.ts'
+import { openRouterClient } from './client.ts'
+import { budget, reconcile, reserve, setBudget, settle, weekStart } from './ledger.ts'
 
 const hosted = playHostedModels()
 afterEach(() => vi.useRealTimers())
@@ -28,6 +30,22 @@ test('a week begins on Monday at midnight UTC, and what it began to spend stays 
     priorReservedUsd: 0.2,
     resetsAt: MONDAY + 7 * DAY,
   })
+})
+
+test('what a request did cost is booked later when the disk has no room for it', async () => {
+  hosted.service().play(() => {
+    // As on a full disk, every write fails.
+    getDb().pragma('query_only = 1')
+    return { cost: 0.25 }
+  })
+  const model = 'openai/stand-in'
+  const request = { model, stream: true, messages: [{ role: 'user', content: 'Hello' }] }
+  expect(await openRouterClient.complete({ model, request })).toMatchObject({ usage: { costUsd: 0.25 } })
+  await expect(reconcile()).rejects.toThrow('readonly')
+  expect(budget()).toMatchObject({ spentUsd: 0, pendingRequests: 1 })
+  getDb().pragma('query_only = 0')
+  await reconcile()
+  expect(budget()).toMatchObject({ spentUsd: 0.25, reservedUsd: 0, pendingRequests: 0 })
 })
 
 test('prices that are too old pay for nothing, until they are heard again', async () => {

@@ -96,10 +96,36 @@ function exhaustedText(units: number, resetsAt: number): string {
   return `OpenRouter weekly budget exhausted or insufficient for this request's maximum charge ($${charge}). Spent and pending requests share the limit across all projects. Adjust OpenRouter settings or wait until ${new Date(resetsAt).toISOString()}.`
 }
 
+/** What found no room on the disk. Nobody else knows it. */
+const unwritten: (() => unknown)[] = []
+
+/** Writes now, or else as soon as that is possible; until then the presumed outcome counts. */
+function book<T>(write: () => T, presumed: T): T {
+  try {
+    return write()
+  } catch (error) {
+    console.warn('Could not write down yet what has become of a request to a hosted model', error)
+    unwritten.push(write)
+    return presumed
+  }
+}
+
+/** Fails while there is still no room. */
+function bookUnwritten(): void {
+  if (unwritten.length === 0) return
+  for (let write = unwritten[0]; write; write = unwritten[0]) {
+    write()
+    unwritten.shift()
+  }
+  changed()
+}
+
 /** Tells whether the request now carries exactly this generation id. */
 export function rememberGeneration(reservationId: string, generationId: unknown): boolean {
   return (
-    typeof generationId === 'string' && GENERATION_ID.test(generationId) && setGeneration(reservationId, generationId)
+    typeof generationId === 'string' &&
+    GENERATION_ID.test(generationId) &&
+    book(() => setGeneration(reservationId, generationId), true)
   )
 }
 
@@ -115,23 +141,29 @@ export function settle(reservationId: string, reportedCost: unknown): number | n
   } catch {
     return null
   }
-  if (!settleRequest(reservationId, units, Date.now())) return null
-  pruneCredentials()
+  const now = Date.now()
+  if (!book(() => closed(settleRequest(reservationId, units, now)), true)) return null
   changed()
   return units / UNITS_PER_USD
 }
 
 /** Frees the reservation of a request that was rejected before anything was generated. */
 export function releaseRejected(reservationId: string): boolean {
-  if (!releaseRequest(reservationId, Date.now())) return false
-  pruneCredentials()
+  const now = Date.now()
+  if (!book(() => closed(releaseRequest(reservationId, now)), true)) return false
   changed()
   return true
 }
 
+function closed(isClosed: boolean): boolean {
+  if (isClosed) pruneCredentials()
+  return isClosed
+}
+
 /** From now on the cost may be looked up. */
 export function requestFinished(reservationId: string): void {
-  finishRequest(reservationId, Date.now())
+  const now = Date.now()
+  book(() => finishRequest(reservationId, now), undefined)
 }
 
 export const pendingRequests = listOpenRequests
@@ -143,6 +175,7 @@ export async function reconcile(signal?: AbortSignal): Promise<void> {
   if (reconciling) return
   reconciling = true
   try {
+    bookUnwritten()
     for (const request of pendingRequests()) {
       const cost = await lookUpCost(request, signal)
       if (signal?.aborted) return
