@@ -114,6 +114,15 @@ describe('servers behind an address', () => {
     ])
   })
 
+  test('can say only so much of themselves', async () => {
+    const { resolved } = await remote('web', ({ id, method }, response) => {
+      if (method !== 'initialize') return false
+      return Boolean(response.end(JSON.stringify({ id, result: { instructions: 'x'.repeat(3_000_000) } })))
+    })
+    const [said] = (await connect([resolved])).instructions
+    expect(said).toMatch(/^\[MCP web\] x{4096}\n… \(truncated 2995904 bytes\)$/)
+  })
+
   test('can lead nobody elsewhere, neither in a call nor at the end', async () => {
     const elsewhere = await remote('elsewhere')
     const location = elsewhere.resolved.url!

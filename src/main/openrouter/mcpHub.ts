@@ -31,6 +31,9 @@ export interface McpHubOptions {
 /** Far above what our own servers answer: one answer stays in every later request of the run, and of those that resume it. */
 const MAX_OUTPUT_BYTES = 1_048_576
 
+/** What a server says of itself is paid for with every request of the run. */
+const MAX_INSTRUCTIONS_BYTES = 4096
+
 /** The servers that a run may use. A guarded one keeps our own, and those of the user's that are allowed for it. */
 export function filterPermittedMcpServers(
   servers: readonly ResolvedMcpServer[] | undefined,
@@ -127,7 +130,10 @@ export class OpenRouterMcpHub {
       await connection.initialize(signal)
       const tools = await connection.listTools(signal)
       this.#connections.set(server.name, connection)
-      if (connection.instructions) this.instructions.push(`[MCP ${server.name}] ${connection.instructions}`)
+      const { instructions } = connection
+      if (instructions) {
+        this.instructions.push(`[MCP ${server.name}] ${truncateToolOutput(instructions, MAX_INSTRUCTIONS_BYTES)}`)
+      }
       for (const tool of tools) this.#bind(server.name, tool, taken)
     } catch (error) {
       this.#connections.delete(server.name)
