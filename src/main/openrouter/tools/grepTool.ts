@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { agentEnv } from '../../base/env.ts'
@@ -8,6 +8,7 @@ import type { ToolOutcome } from '../toolOutcome.ts'
 import { readCheck, resolveTarget } from './access.ts'
 import { passedOver } from './glob.ts'
 import { answer, failure } from './outcomes.ts'
+import { notRegular } from './regularFiles.ts'
 import type { SearchRequest } from './search.ts'
 import { type BuiltinTool, count, defineTool, filled } from './workspace.ts'
 
@@ -34,7 +35,9 @@ export const GREP_TOOL: BuiltinTool = {
     const place = filled(path)
     const target = place === undefined ? cwd : resolveTarget(cwd, place)
     if (!readCheck(scope)(target)) return failure(`Access denied: ${place ?? '.'}`)
-    if (!existsSync(target)) return failure(`Path not found: ${place ?? '.'}`)
+    const found = statSync(target, { throwIfNoEntry: false })
+    if (!found) return failure(`Path not found: ${place ?? '.'}`)
+    if (!found.isFile() && !found.isDirectory()) return failure(notRegular(place ?? '.'))
     const filter = filled(glob)?.trim()
     const request: SearchRequest = {
       scope,

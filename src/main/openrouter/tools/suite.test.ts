@@ -66,6 +66,7 @@ test('never waits for what is no file, and never reads what has no end', async (
   ] as const) {
     expect(await says(name, { file_path: 'pipe', ...args })).toBe('Error: Not a regular file: pipe')
   }
+  expect(await says('Grep', { pattern: 'a', path: 'pipe' })).toBe('Error: Not a regular file: pipe')
   expect(await says('Read', { file_path: 'large.txt' })).toMatch(/^Error: File is too large \(2097153 bytes\)/)
   truncateSync(join(cwd, 'large.txt'), 6e9)
   expect(await says('Edit', { file_path: 'large.txt', old_string: 'x', new_string: 'y' })).toMatch(
