@@ -8,6 +8,7 @@ import type { AgentConfig, Task } from '../../src/shared/types.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
+import { openSettings } from '../support/openSettings.ts'
 import { leadApplicationTo } from '../support/openrouter/application.ts'
 import { KEY } from '../support/openrouter/key.ts'
 import { REJECTED_KEY, startService, type Service, type Step } from '../support/openrouter/service.ts'
@@ -190,6 +191,20 @@ test('key and budget can be changed from the window, and a wrong one is refused 
     budget: 5,
     refusals: [expect.stringContaining('Invalid OpenRouter key.'), expect.stringContaining('Weekly limit must be')],
   })
+})
+
+test('a limit that is no number takes the place of the good news about the last one', async () => {
+  await app.page.reload()
+  const dialog = await openSettings(app, 'OpenRouter & spending')
+  const limit = dialog.getByLabel('OpenRouter weekly limit in USD')
+  const updated = dialog.getByText('Weekly limit updated.')
+  await limit.fill('5')
+  await limit.press('Enter')
+  await updated.waitFor()
+  await limit.press('e')
+  await limit.press('Enter')
+  await updated.waitFor({ state: 'detached' })
+  await dialog.getByRole('button', { name: 'Close settings' }).click()
 })
 
 test('a search that never ends holds up nobody, and ends with its task', async () => {

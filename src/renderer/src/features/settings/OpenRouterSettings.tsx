@@ -54,7 +54,8 @@ export function OpenRouterSettings() {
           {notice}
         </p>
       )}
-      <div className="mt-3 grid grid-cols-[minmax(0,1fr)_300px] gap-x-5 gap-y-[18px]">
+      {/* What the browser refuses never becomes an action. */}
+      <div className="mt-3 grid grid-cols-[minmax(0,1fr)_300px] gap-x-5 gap-y-[18px]" onInvalid={() => setNotice('')}>
         {connection && (
           <OpenRouterKey
             connection={connection}
