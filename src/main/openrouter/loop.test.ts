@@ -115,6 +115,18 @@ describe('a run', () => {
     ])
   })
 
+  test('tells a model that its answer was cut in the midst of a call', async () => {
+    const [whole, cut] = ['{"file_path":"a","content":"x"}', '{"file_path":"b","content":"xx']
+    const answer: Step = { calls: [whole, cut].map((args) => ({ name: 'Write', args })), finish: 'length' }
+    const run = start([answer, { ...answer, calls: [{ name: 'Write', args: '' }] }, { text: 'In parts, then.' }])
+    await run.result
+    const tooLong = expect.stringMatching(
+      /^Your answer was cut at its token limit.*write a long file in parts/,
+    ) as string
+    const results = run.events.flatMap((event) => (event.type === 'tool_result' ? [event.output] : []))
+    expect(results).toEqual(['Wrote 1 bytes to a', tooLong, tooLong])
+  })
+
   test('for a title is one question without tools, of which nothing is kept', async () => {
     const run = start([{ text: 'A title' }], { profile: 'title', readOnly: true, jsonSchema: { type: 'object' } })
     expect(await run.result).toMatchObject({ isError: false, sessionId: null, finalText: 'A title', structured: null })

@@ -190,8 +190,8 @@ class Conversation {
   }
 
   /** Tells whether the run goes on. */
-  async #callTools({ toolCalls }: CompletionResult): Promise<boolean> {
-    const { messages, cancelled } = await runToolCalls(toolCalls, this.#tools, this.#emit, this.#run.signal)
+  async #callTools(reply: CompletionResult): Promise<boolean> {
+    const { messages, cancelled } = await runToolCalls(reply, this.#tools, this.#emit, this.#run.signal)
     // Stopped before the first call: it is as if the model had not answered.
     if (messages.length === 0) return false
     this.#messages = makeRoomForImages([...this.#messages, ...messages])

@@ -1,6 +1,7 @@
 import { isRecord, parseJson } from '../../shared/json.ts'
 import type { AgentListener } from '../agents/contract.ts'
 import { clip, MAX_INPUT, summarizeToolInput } from '../agents/toolText.ts'
+import type { Answer } from './answer.ts'
 import type { OpenRouterMcpHub } from './mcpHub.ts'
 import { type ChatMessage, imagePart, textPart, toolMessage, userMessage } from './messages.ts'
 import type { ToolCall } from './toolCalls.ts'
@@ -23,9 +24,12 @@ export interface BatchEnd {
 
 const MAX_IMAGES = 10
 
+const CUT_CALL =
+  'Your answer was cut at its token limit in the midst of this call, so nothing was done. Do less in one call: write a long file in parts, its beginning first, and add the rest piece by piece.'
+
 /** Runs the calls of one answer, one after the other, for a later one can build on what an earlier one has done. */
 export async function runToolCalls(
-  calls: readonly ToolCall[],
+  { toolCalls: calls, finishReason }: Pick<Answer, 'toolCalls' | 'finishReason'>,
   tools: RunTools,
   emit: AgentListener,
   signal: AbortSignal,
@@ -34,7 +38,8 @@ export async function runToolCalls(
   const images: string[] = []
   for (const call of calls) {
     if (signal.aborted) break
-    const outcome = await runToolCall(call, tools, emit, signal)
+    const isCut = finishReason === 'length' && call === calls.at(-1)
+    const outcome = await runToolCall(call, isCut, tools, emit, signal)
     messages.push(toolMessage(call.id, outcome.output))
     if (tools.allowImages) images.push(...(outcome.images ?? []))
   }
@@ -51,17 +56,19 @@ export async function runToolCalls(
 
 async function runToolCall(
   { function: { name, arguments: text } }: ToolCall,
+  /** The answer has ended with it because of its length. */
+  isCut: boolean,
   { suite, hub }: RunTools,
   emit: AgentListener,
   signal: AbortSignal,
 ): Promise<ToolOutcome> {
   const shownName = hub.getBinding(name)?.displayName ?? name
-  const args = text.trim() === '' ? {} : parseJson(text)
+  const args = text.trim() === '' && !isCut ? {} : parseJson(text)
   const input = args === undefined ? clip(text, MAX_INPUT) : summarizeToolInput(shownName, args)
   emit({ type: 'tool', name: shownName, input })
 
   const call = (): Promise<ToolOutcome> | ToolOutcome => {
-    if (args === undefined) return { output: 'Invalid JSON tool arguments.', isError: true }
+    if (args === undefined) return { output: isCut ? CUT_CALL : 'Invalid JSON tool arguments.', isError: true }
     if (suite.has(name)) return suite.execute(name, args, signal)
     if (hub.getBinding(name)) return hub.call(name, isRecord(args) ? args : {}, signal)
     return { output: `Unknown tool: ${name}`, isError: true }
