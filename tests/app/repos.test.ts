@@ -46,9 +46,11 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   })
   chmodSync(join(api.path, '.git/hooks/pre-commit'), 0o755)
   infra.git('checkout', '--quiet', '--detach')
-  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  const rescan = app.page.getByRole('button', { name: 'Rescan', exact: true })
+  await rescan.press('Enter')
 
   await card('api').getByText('2 uncommitted').waitFor()
+  expect(await rescan.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(await card('api').innerText()).toMatch(/main\s+2 uncommitted\s+no upstream$/)
   expect(await card('web').innerText()).toMatch(/main\s+no remote\s+clean$/)
   await expect.poll(() => card('infra').innerText()).toMatch(/\(detached HEAD\)\s+detached\s+clean$/)
@@ -85,6 +87,7 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   await card('api').getByText('origin/main').waitFor()
   expect(openRepo(remote).git('rev-parse', 'main')).toBe(api.git('rev-parse', 'HEAD'))
   expect(await view.getByRole('button', { name: 'Push', exact: true }).isDisabled()).toBe(true)
+  expect(await view.evaluate((place) => place.contains(document.activeElement))).toBe(true)
 
   await card('web').hover()
   await card('web').getByRole('button', { name: 'Hide this repository' }).click()

@@ -58,9 +58,9 @@ function firstFocus(panel: HTMLElement): HTMLElement {
   return panel
 }
 
-/** What an element stands in, up to the tab's panel. In a long panel the keyboard goes on near the place it was at. */
+/** What an element stands in, up to the tab's panel or the foot. In a long sheet the keyboard goes on near the place it was at. */
 function surroundings(element: Element): readonly Element[] {
-  const panel = element.closest('[role=tabpanel]')
+  const panel = element.closest('[role=tabpanel], [data-sheet-foot]')
   const path: Element[] = []
   for (let at = element.parentElement; at && panel?.contains(at); at = at.parentElement) path.push(at)
   return path

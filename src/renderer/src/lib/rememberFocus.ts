@@ -9,7 +9,7 @@ export function rememberFocus(): (leaving?: Element) => void {
   const around = neighbours(before)
   return (leaving) => {
     const now = document.activeElement
-    if (now !== document.body && !leaving?.contains(now)) return
+    if (now !== document.body && !now?.matches(':disabled') && !leaving?.contains(now)) return
     const heir = before?.isConnected ? before : document.getElementById(owner)
     // A button of the drawer can be gone with its task's state: then the tab that shows what came of it goes on.
     if (heir?.id === DETAILS_ID) focusDetails()
@@ -29,8 +29,10 @@ function neighbours(element: Element | null): readonly Element[] {
 
 /** Whoever deletes one thing of a list goes on with the next. */
 function nearest(around: readonly Element[]): HTMLElement | undefined {
-  return around
+  const stop = around
     .map((place) => (place.isConnected ? place : document.getElementById(place.id)))
     .flatMap((place) => (place ? [place, ...place.querySelectorAll('*')] : []))
     .find((stop): stop is HTMLElement => stop.matches(FOCUSABLE) && stop.checkVisibility({ visibilityProperty: true }))
+  // Of a row of tabs the one that shows, whichever comes first.
+  return stop?.closest('[role=tablist]')?.querySelector<HTMLElement>('[aria-selected=true]') ?? stop
 }

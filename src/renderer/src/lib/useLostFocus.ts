@@ -31,8 +31,10 @@ export function useLostFocus(
       held = null
     }
     const changed = new MutationObserver(() => {
-      if (!held || document.activeElement !== document.body) return
+      if (!held) return
       const { holder, giveBack } = held
+      // The browser takes the focus from a disabled button only when it draws it.
+      if (document.activeElement !== document.body && document.activeElement !== holder) return
       if (!holder.isConnected || holder.matches(':disabled')) latest.current(holder, giveBack)
     })
     changed.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] })

@@ -89,6 +89,12 @@ function useSelected(
 }
 
 function Head({ busy, refresh }: Repositories) {
+  // The button that was pressed keeps the focus.
+  const [rescanning, setRescanning] = useState(false)
+  const press = (rescan: boolean): void => {
+    setRescanning(rescan)
+    refresh({ rescan })
+  }
   return (
     <header className="-mr-1.5 flex h-11 items-center gap-0.5">
       <h2 className="mr-auto truncate font-title">Repositories</h2>
@@ -97,8 +103,9 @@ function Head({ busy, refresh }: Repositories) {
         size="sm"
         title="Refresh status"
         icon={<RefreshCw />}
-        busy={busy}
-        onClick={() => refresh()}
+        busy={busy && !rescanning}
+        disabled={busy}
+        onClick={() => press(false)}
       >
         <Word>Refresh</Word>
       </Button>
@@ -107,8 +114,9 @@ function Head({ busy, refresh }: Repositories) {
         size="sm"
         title="Scan the project folder for git repos"
         icon={<FolderSearch />}
+        busy={busy && rescanning}
         disabled={busy}
-        onClick={() => refresh({ rescan: true })}
+        onClick={() => press(true)}
       >
         <Word>Rescan</Word>
       </Button>

@@ -29,7 +29,8 @@ export function useApply({ id }: Task): Applying {
   // Without an answer the attempt itself will tell.
   const known = knownConflicts(useAnswer(() => kivo.tasks.conflicts(id), [id]).answer)
   const [result, setResult] = useState<ApplyResult | null>(null)
-  const [busy, run] = useOneAtATime()
+  const [running, run] = useOneAtATime()
+  const [answered, setAnswered] = useState(false)
 
   const refusal = result && !result.ok ? result : null
   return {
@@ -37,8 +38,14 @@ export function useApply({ id }: Task): Applying {
     conflicts: currentConflicts(refusal, known),
     refusal,
     applied: result?.ok ? result.commit : null,
-    busy,
-    apply: (stash) => run('Could not apply the task', async () => setResult(await kivo.tasks.apply(id, { stash }))),
+    // What the answer leads to can be pressed as soon as it shows: one of these buttons has the focus then.
+    busy: running && !answered,
+    apply: (stash) =>
+      run('Could not apply the task', async () => {
+        setAnswered(false)
+        setResult(await kivo.tasks.apply(id, { stash }))
+        setAnswered(true)
+      }),
   }
 }
 
