@@ -53,7 +53,7 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
       className={cn(
         'flex min-h-0 flex-col gap-2.5 overflow-y-auto pt-3.5 pb-4',
         readingEdge,
-        layout === 'panel' && 'h-full',
+        layout === 'panel' && 'h-full [container-type:size]',
       )}
     >
       <header className="flex-none">
@@ -64,14 +64,21 @@ function Panel({ task, onAnswered, layout = 'panel', feed }: NeedsInputPanelProp
             <Chip>{ROLE_TITLE[asked.askerRole]}</Chip>
           )}
         </h3>
-        <p className="mt-2 text-sm text-muted">
+        <p className="mt-2 text-sm text-muted [@container(height<198px)]:hidden">
           {permission
             ? 'Choose whether to allow this action so the agent can continue.'
             : 'Reply below with your decision or details so the agent can continue.'}
         </p>
       </header>
-      {/* Some lines of a long question stay in sight in a low window. */}
-      <div className="min-h-[calc-size(max-content,min(size,100px))] overflow-y-auto">
+      {/* Some lines of a long question stay in sight in a low window, and so does the answer that takes one press. */}
+      <div
+        className={cn(
+          'overflow-y-auto',
+          permission
+            ? 'min-h-[calc-size(max-content,min(size,44px))]'
+            : 'min-h-[calc-size(max-content,min(size,100px))]',
+        )}
+      >
         <Markdown className={cn('text-fg!', permission && 'text-lg/[22px] font-[520]')}>
           {asked.question ||
             (permission

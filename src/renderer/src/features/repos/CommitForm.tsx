@@ -21,8 +21,10 @@ export function CommitForm({ staged, concludesMerge, committing, disabled, onCom
     if (canCommit) onCommit(message, () => setMessage(''))
   }
   return (
-    <div className="grid gap-2 border-t border-line p-2.5">
+    // In a low window the message has one line, and the files have the rest.
+    <div className="flex min-h-[93px] shrink-1000 flex-col gap-2 border-t border-line p-2.5">
       <Textarea
+        className="min-h-8"
         rows={3}
         aria-label="Commit message"
         placeholder={hasContent ? 'Commit message' : 'Stage files to commit'}

@@ -72,7 +72,7 @@ export const RepoDetail = memo(function RepoDetail({ projectId, repo, onChanged 
       ) : (
         <div className="flex min-h-0 flex-1">
           <div className="flex w-[300px] flex-none flex-col border-r border-line @max-[960px]:w-56">
-            <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1">
+            <div className="min-h-0 flex-[1_1_130px] overflow-y-auto px-2 py-1">
               {files.length === 0 && <p className="px-2 py-1.5 text-sm text-faint">Working tree clean.</p>}
               <FileGroup
                 {...group(true)}

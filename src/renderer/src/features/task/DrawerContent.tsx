@@ -92,7 +92,13 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
             )}
           </div>
         )}
-        <div className={cn('min-h-[35%] flex-1', tabs.length === 0 && 'border-t border-line')}>
+        <div
+          className={cn(
+            'flex-1',
+            needsInput ? 'min-h-[max(35%,min(172px,55%))]' : 'min-h-[35%]',
+            tabs.length === 0 && 'border-t border-line',
+          )}
+        >
           <TabContent task={task} tab={tab} changes={changes} unreadable={diff.status === 'error'} showTab={showTab} />
         </div>
       </div>
