@@ -220,6 +220,10 @@ test('what is read in a long column stays where it is, also when a card is dropp
   await add(project, 'Newcomer')
   await card('Newcomer').waitFor({ state: 'attached' })
   expect(await top()).toBe(unmoved)
+  await app.page.getByRole('tab', { name: 'Documents' }).click()
+  await read.waitFor({ state: 'detached' })
+  await app.page.getByRole('tab', { name: 'Tasks' }).click()
+  await vi.waitFor(async () => expect(Math.abs((await top()) - unmoved)).toBeLessThan(2), PATIENCE)
 
   await card('Card 58').hover({ position: { x: 40, y: 15 } })
   await mouse.down()

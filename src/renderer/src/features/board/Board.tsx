@@ -2,8 +2,10 @@ import { DndContext, DragOverlay, type DropAnimation } from '@dnd-kit/core'
 import { startTransition, useEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { COLUMNS } from '../../../../shared/settings.ts'
+import type { TaskColumn } from '../../../../shared/types.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { BoardColumn, IN_FRONT } from './BoardColumn.tsx'
+import { columnPlace } from './columnPlace.ts'
 import { columnOf, followColumns, type Columns } from './columns.ts'
 import { TaskCardView, type CardAction } from './TaskCard.tsx'
 import { useCardDrag } from './useCardDrag.ts'
@@ -25,12 +27,23 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const shown = held?.columns ?? columns
   const target = held && columnOf(held.columns, held.card)
   const board = useRef<HTMLDivElement>(null)
-  const drawn = useDrawnCards(Math.max(...COLUMNS.map(({ id }) => columns[id].length)))
+  const name = (id: TaskColumn): string => `${projectId} ${id}`
+  const drawn = useDrawnCards(Math.max(...COLUMNS.map(({ id }) => columns[id].length)), () =>
+    Math.max(...COLUMNS.map(({ id }) => columns[id].indexOf(columnPlace(name(id))?.card ?? ''))),
+  )
   return (
     <DndContext {...context}>
       <div ref={board} className="flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
-          <BoardColumn key={id} id={id} ids={shown[id]} drawn={drawn} target={target === id} carried={held?.card} />
+          <BoardColumn
+            key={id}
+            id={id}
+            name={name(id)}
+            ids={shown[id]}
+            drawn={drawn}
+            target={target === id}
+            carried={held?.card}
+          />
         ))}
       </div>
       <SelectedInSight board={board} columns={columns} drawn={drawn} />
@@ -57,10 +70,10 @@ function DragCopy({ id, action }: { readonly id: string; readonly action: CardAc
 
 /**
  * How many cards of each column are drawn. The first picture shows those in front. Hundreds of others follow at once, a
- * few at a time, so that a press gets in between.
+ * few at a time, so that a press gets in between. `first` gives the card furthest down that a column begins with.
  */
-function useDrawnCards(most: number): number {
-  const [drawn, setDrawn] = useState(IN_FRONT)
+function useDrawnCards(most: number, first: () => number): number {
+  const [drawn, setDrawn] = useState(() => first() + 1 + IN_FRONT)
   useEffect(() => {
     if (drawn >= most) return
     const timer = setTimeout(() => startTransition(() => setDrawn(drawn + AT_ONCE)))

@@ -1,12 +1,13 @@
 import { useDroppable } from '@dnd-kit/core'
 import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
 import { Plus } from 'lucide-react'
-import { memo, useMemo, useState } from 'react'
+import { memo, useMemo, useRef, useState } from 'react'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
+import { columnPlace, useColumnPlace } from './columnPlace.ts'
 import { SortableTaskCard } from './SortableTaskCard.tsx'
 
 /** How many finished tasks show, and how many more at a press. */
@@ -32,6 +33,8 @@ const COLUMN_ACCENT: Readonly<Record<TaskColumn, string>> = {
 export interface BoardColumnProps {
   readonly id: TaskColumn
   readonly ids: readonly string[]
+  /** Under this name its place is kept. */
+  readonly name: string
   /** How many cards are drawn so far. */
   readonly drawn: number
   /** A dragged card would land here. */
@@ -40,9 +43,13 @@ export interface BoardColumnProps {
   readonly carried: string | undefined
 }
 
-export const BoardColumn = memo(function BoardColumn({ id, ids, drawn, target, carried }: BoardColumnProps) {
+export const BoardColumn = memo(function BoardColumn({ id, ids, name, drawn, target, carried }: BoardColumnProps) {
   const title = COLUMNS.find((column) => column.id === id)?.title
-  const [limit, setLimit] = useState(id === 'done' ? DONE_STEP : Infinity)
+  const [limit, setLimit] = useState(() =>
+    id === 'done' ? Math.max(DONE_STEP, columnPlace(name)?.shown ?? 0) : Infinity,
+  )
+  const list = useRef<HTMLDivElement>(null)
+  useColumnPlace(list, name)
   const { setNodeRef } = useDroppable({ id })
   // The same list while more and more of it is drawn: each card that can be carried is drawn anew with it.
   const shown = useMemo(() => ids.slice(0, limit), [ids, limit])
@@ -69,6 +76,7 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, drawn, target, c
         that one, and all others would jump.
       */}
       <div
+        ref={list}
         data-cards
         className={cn(
           '-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3',
