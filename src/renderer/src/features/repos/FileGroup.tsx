@@ -1,4 +1,5 @@
 import { Minus, Plus } from 'lucide-react'
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { RepoFile } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { PathText } from '../../kit/PathText.tsx'
@@ -21,9 +22,21 @@ export interface FileGroupProps {
 }
 
 export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle, staged, disabled }: FileGroupProps) {
+  const group = useRef<HTMLElement>(null)
+  const [last, setLast] = useState<string | null>(null)
+  // The Tab key stops at one file of the group; the arrow keys lead to the others.
+  const stop = files.some(({ path }) => path === last) ? last : files[0]?.path
+  const toggled = useRef(-1)
+  useLayoutEffect(() => {
+    // The file has gone to the other group, and its button with it: the next one takes its place.
+    if (toggled.current < 0 || document.activeElement !== document.body) return
+    const rows = group.current?.querySelectorAll('li') ?? []
+    rows[Math.min(toggled.current, rows.length - 1)]?.querySelectorAll('button')[1]?.focus()
+    toggled.current = -1
+  }, [files])
   if (files.length === 0) return null
   return (
-    <section aria-label={title}>
+    <section ref={group} aria-label={title} onKeyDown={moveFocus}>
       <header className="flex h-[30px] items-center justify-between pl-2">
         <h3 className="caption">
           {title} ({files.length})
@@ -35,10 +48,16 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
       <FileRows
         files={files}
         row={(file) => (
-          <li key={file.path} className="group relative" style={{ height: ROW_HEIGHT }}>
+          <li
+            key={file.path}
+            className="group relative"
+            style={{ height: ROW_HEIGHT }}
+            onFocus={() => setLast(file.path)}
+          >
             <button
               type="button"
               title={file.path}
+              tabIndex={file.path === stop ? 0 : -1}
               aria-current={file.path === sel || undefined}
               onClick={() => onSelect(file)}
               className={cn(
@@ -55,15 +74,41 @@ export function FileGroup({ title, files, action, onAll, sel, onSelect, onToggle
               size="icon-sm"
               title={staged ? 'Unstage' : 'Stage'}
               icon={staged ? <Minus /> : <Plus />}
-              disabled={disabled}
-              onClick={() => onToggle(file)}
-              className="absolute top-0.5 right-0.5 size-[22px] opacity-0 group-hover:opacity-100 group-has-[:focus-visible]:opacity-100 disabled:opacity-0"
+              tabIndex={-1}
+              // Disabled it would lose the focus, which goes on to the next file's.
+              aria-disabled={disabled}
+              onClick={({ currentTarget }) => {
+                if (disabled) return
+                toggled.current = rowsOf(currentTarget).indexOf(currentTarget.closest('li')!)
+                onToggle(file)
+              }}
+              className="absolute top-0.5 right-0.5 size-[22px] opacity-0 group-hover:opacity-100 group-has-[:focus-visible]:opacity-100 aria-disabled:opacity-0"
             />
           </li>
         )}
       />
     </section>
   )
+}
+
+function rowsOf(place: Element): readonly HTMLLIElement[] {
+  return [...(place.closest('section')?.querySelectorAll('li') ?? [])]
+}
+
+/** Up and down to the same button of another file, left and right between a file's name and its other button. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target, metaKey, ctrlKey, altKey } = event
+  const row = target instanceof Element && target.closest('li')
+  if (!row || metaKey || ctrlKey || altKey) return
+  const buttons = [...row.querySelectorAll('button')]
+  const at = buttons.findIndex((button) => button === target)
+  const rows = rowsOf(row)
+  const step = { ArrowUp: -1, ArrowDown: 1 }[key]
+  const side = { ArrowLeft: 0, ArrowRight: 1 }[key]
+  if (step === undefined && side === undefined) return
+  event.preventDefault()
+  const next = step === undefined ? row : rows[rows.indexOf(row) + step]
+  next?.querySelectorAll('button')[side ?? at]?.focus()
 }
 
 function letterOf(file: RepoFile, staged: boolean): string {
