@@ -97,6 +97,24 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   expect(web.git('status', '--short')).toBe('')
 })
 
+test('the arrow keys lead through the files, and staging one leads to the next', async () => {
+  const [api] = (await openRepositories('api')) as [TestRepo]
+  api.write({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })
+  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  const group = (name: string): Locator => detail('api').getByRole('region', { name }).getByRole('listitem')
+  const focused = (): Promise<unknown> => app.page.evaluate('document.activeElement.closest("li")?.textContent')
+  await group('Changes').getByRole('button', { name: 'a.txt' }).focus()
+  for (const key of ['ArrowDown', 'ArrowRight', 'Enter']) await app.page.keyboard.press(key)
+  await group('Staged').filter({ hasText: 'b.txt' }).waitFor()
+  await vi.waitFor(async () => expect(await focused()).toContain('c.txt'), PATIENCE)
+  await app.page.keyboard.press('Tab')
+  expect(
+    await detail('api')
+      .getByLabel('Commit message')
+      .evaluate((it) => it === document.activeElement),
+  ).toBe(true)
+})
+
 test('a merge that brings no difference can be concluded', async () => {
   const [api] = (await openRepositories('api')) as [TestRepo]
   api.git('checkout', '--quiet', '-b', 'side')
