@@ -342,6 +342,16 @@ it('does not change the agent for a missing folder, whatever words are in its na
   expect(classifyFallbackFailure(result)).toBeNull()
 })
 
+it.each([
+  ['claude', 'claude', '{"type":"system","subtype":"init","session_id":"s"}'],
+  ['codex', 'codex', '{"type":"thread.started","thread_id":"s"}'],
+] as const)('counts a %s that begins and then says nothing as failed', async (provider, tool, line) => {
+  installTool(tool, `echo '${line}'`)
+  const result = await start(provider).process.result
+  expect(result).toMatchObject({ exitCode: 0, sessionId: 's', errorMessage: `${tool} ended without an answer` })
+  expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
+})
+
 it('counts a tool that only complains as failed', async () => {
   agents.play({ rules: [] })
   for (const [provider, tool] of TOOLS.slice(2)) {

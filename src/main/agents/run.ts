@@ -131,7 +131,7 @@ export function runProgram(
   return { result, cancel: running.kill }
 }
 
-const ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['session', 'text', 'thinking', 'tool', 'result'])
+const ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['text', 'tool', 'result'])
 
 /** How much a run may say beside its JSON lines: all of it is stored, and sent to every window. */
 const MAX_PLAIN_OUTPUT = 100_000
