@@ -169,3 +169,14 @@ The sandbox couldn't start, so this command didn't run. Bubblewrap, which the sa
   expect(commands(`Exit code 1\n${refused}`, 'hi').isError).toBe(false)
   expect(commands('Exit code 1\nBoom').isError).toBe(false)
 })
+
+it('names the tool servers that did not start', () => {
+  const states = { docs: 'connected', missing: 'failed', shop: 'needs-auth', crash: 'failed' }
+  const init = { type: 'system', subtype: 'init', session_id: 's' }
+  const servers = Object.entries(states).map(([name, status]) => ({ name, status }))
+  expect(parse({ ...init, mcp_servers: servers }).events).toEqual([
+    { type: 'session', sessionId: 's' },
+    { type: 'system', text: 'Could not start: missing, crash.' },
+  ])
+  expect(parse({ ...init, mcp_servers: servers.slice(0, 1) }).events).toHaveLength(1)
+})

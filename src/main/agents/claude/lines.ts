@@ -15,7 +15,7 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     case 'system':
       if (entry['subtype'] === 'init') {
         state.permissionMode = stringOf(entry['permissionMode']) || undefined
-        return startSession(entry['session_id'], state)
+        return [...startSession(entry['session_id'], state), ...missingServers(entry['mcp_servers'])]
       }
       return entry['subtype'] === 'api_retry' ? [retryStatus(entry)] : []
     case 'assistant': {
@@ -44,6 +44,14 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     default:
       return []
   }
+}
+
+function missingServers(servers: unknown): readonly AgentEvent[] {
+  const failed = listOf(servers)
+    .map(asRecord)
+    .filter(({ status }) => status === 'failed')
+  if (failed.length === 0) return []
+  return [{ type: 'system', text: `Could not start: ${failed.map(({ name }) => stringOf(name)).join(', ')}.` }]
 }
 
 /** The other models of the subscription can go on. */
