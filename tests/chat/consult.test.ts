@@ -101,7 +101,7 @@ test('another agent answers when the first one is out of usage', async () => {
   const project = newProject()
   core.agents.play({ rules: [{ when: { tool: 'claude' }, end: 'quota' }] })
   const reply = await replyTo(await chat.send(project.id, 'Hello'))
-  expect(reply).toMatchObject({ status: 'completed', content: 'Done.' })
+  expect(reply).toMatchObject({ status: 'completed', content: 'Done.', provider: 'codex', model: 'gpt-6.1-sol' })
   expect(reply.activity.filter(({ text }) => text.includes('switching'))).toEqual([
     expect.objectContaining({
       kind: 'progress',

@@ -1,4 +1,11 @@
-import type { ChangeRecord, ChatAction, ChatActivity, ChatMessage, ChatStatus } from '../../shared/types.ts'
+import type {
+  AgentConfig,
+  ChangeRecord,
+  ChatAction,
+  ChatActivity,
+  ChatMessage,
+  ChatStatus,
+} from '../../shared/types.ts'
 import { touchConversation } from './chatConversations.ts'
 import { sql, transaction } from './open.ts'
 import { Table } from './table.ts'
@@ -100,6 +107,11 @@ export function addChatAction(messageId: string, action: ChatAction): ChatMessag
   const entry = { ts, tool, ok, summary: cut(summary, 500), taskId, scheduleId, approvalId }
   chatMessages.update(messageId, { actions: appended(entries, entry as ChatAction), updatedAt: Date.now() })
   return getChatMessage(messageId)
+}
+
+/** Who has answered, which needn't be the agent that was asked. */
+export function setChatAuthor(id: string, { provider, model }: AgentConfig): void {
+  updateReply(id, { provider, model })
 }
 
 /** A reply ends once: whoever comes second changes nothing. */

@@ -20,7 +20,7 @@ import { copyAttachments } from '../../attachments.ts'
 import { processTurn } from '../../base/processTurns.ts'
 import { listChatApprovals } from '../../db/chatApprovals.ts'
 import { getChatConversation } from '../../db/chatConversations.ts'
-import { endChatTurn, getChatMessage, listChatMessages } from '../../db/chatMessages.ts'
+import { endChatTurn, getChatMessage, listChatMessages, setChatAuthor } from '../../db/chatMessages.ts'
 import { completeChatTurn } from '../../db/chatTurns.ts'
 import { listTasks } from '../../db/tasks.ts'
 import { emit } from '../../events.ts'
@@ -131,12 +131,14 @@ async function askAgents(work: Work): Promise<ChatResponse> {
     assertWanted: () => assertCurrent(turn),
     onSwitch: (change) => addProgress(turn.messageId, switchText(change, exhausted.isUnavailable(change.to))),
   })
-  const { res } = finalAnswer(chain, end, requirements)
+  const { res, agent } = finalAnswer(chain, end, requirements)
   if (res.isError || res.exitCode !== 0) {
     const reason = res.errorMessage && failureReason(res)
     throw new Error(reason || 'The chat agent failed. Check the CLI login and project model settings.')
   }
-  return validateChatResponse(res.structured ?? extractJson(res.finalText), turn.mode)
+  const response = validateChatResponse(res.structured ?? extractJson(res.finalText), turn.mode)
+  setChatAuthor(turn.messageId, agent)
+  return response
 }
 
 function switchText({ from, to, failure, wrapped }: AgentSwitch, wasUnavailable: boolean): string {
