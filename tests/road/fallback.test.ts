@@ -28,11 +28,15 @@ test('a change too long for a prompt goes to a reviewer that can read it', async
   )
 })
 
-test('an agent that nobody can reach is not called out of usage', async () => {
+test.each([
+  ['is unavailable', 'Please login first'],
+  ['is busy', 'API Error: Server is temporarily limiting requests (not your usage limit) · Rate limited'],
+])('the next role says of an agent that it %s, as the first one did', async (state, message) => {
   const repo = makeRepo()
-  core.agents.play({ rules: [{ when: { tool: 'claude' }, end: 'fail', message: 'Please login first' }] })
-  const task = await core.run(repo.path, 'Knock')
-  expect(core.timeline(task.id)[2]?.notes[0]).toBe('Sonnet 5.5 is unavailable — using Terra 6.1 instead')
+  core.agents.play({ rules: [{ when: { tool: 'claude' }, end: 'fail', message }] })
+  const timeline = core.timeline((await core.run(repo.path, 'Knock')).id)
+  expect(timeline[0]?.notes.at(-1)).toBe(`Opus 5.5 ${state} — switching to Sol 6.1`)
+  expect(timeline[2]?.notes[0]).toBe(`Sonnet 5.5 ${state} — using Terra 6.1 instead`)
 })
 
 test('a limit of Opus alone leaves the work to Sonnet', async () => {

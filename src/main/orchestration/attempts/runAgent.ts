@@ -247,8 +247,13 @@ function substitution({ chain, obstacle, control }: Walk, requested: AgentConfig
     case undefined:
       return agentKey(chain[0]!) !== agentKey(requested) && agent.provider !== 'openrouter'
         ? `Subscription available: using ${describe(agent)} instead of ${describe(requested)}`
-        : `${label(requested)} is ${control.exhausted.isUnavailable(requested) ? 'unavailable' : 'out of usage'} — using ${describe(agent)} instead`
+        : `${label(requested)} ${stateOf(requested, control)} — using ${describe(agent)} instead`
   }
+}
+
+function stateOf(agent: AgentConfig, { exhausted }: PipelineControl): string {
+  if (exhausted.obstacle(agent)?.reason === 'is busy') return 'is busy'
+  return exhausted.isUnavailable(agent) ? 'is unavailable' : 'is out of usage'
 }
 
 async function reviewersOutOfUsageError(reviewers: readonly AgentConfig[]): Promise<Error> {
