@@ -352,6 +352,27 @@ it.each([
   expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
 })
 
+it.each([
+  ['starts Codex once more when another one has renewed the login', 'new', ['stderr', 'system', 'text', 'result']],
+  ['starts Codex only once when nobody has renewed the login', 'old', ['stderr', 'result']],
+])('%s', async (_, login, told) => {
+  const file = join(folder, 'codex', 'auth.json')
+  mkdirSync(dirname(file))
+  writeFileSync(file, 'old')
+  const message = 'Your refresh token was already used. Please log out and sign in again.'
+  const lines = [
+    { type: 'turn.failed', error: { message } },
+    { type: 'item.completed', item: { type: 'agent_message', text: 'Done.' } },
+  ].map((line) => `echo '${JSON.stringify(line)}'`)
+  installTool(
+    'codex',
+    `if [ "$(cat '${file}')" = old ]; then printf ${login} > '${file}'; ${lines[0]}; exit 1; fi; ${lines[1]}`,
+  )
+  const { process, events } = start('codex')
+  expect(await process.result).toMatchObject(login === 'new' ? { finalText: 'Done.' } : { errorMessage: message })
+  expect(events.map(({ type }) => type)).toEqual(told)
+})
+
 it('counts a tool that only complains as failed', async () => {
   agents.play({ rules: [] })
   for (const [provider, tool] of TOOLS.slice(2)) {

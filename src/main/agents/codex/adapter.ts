@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import { codexMcpConfig } from '../../mcp/agentConfig.ts'
 import { makePrivateFile } from '../../base/privateTemp.ts'
@@ -7,7 +9,7 @@ import { codexDefaultHome } from '../../accounts/programs/codexLogin.ts'
 import { accountEnv } from '../../accounts/store.ts'
 import { hookCall } from '../claude/guard.ts'
 import { createCodexHomeOverlay } from './overlay.ts'
-import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
+import type { AgentAdapter, AgentListener, AgentProcess, AgentResult, AgentRunOptions } from '../contract.ts'
 import { codexLineParser, plainLogLine } from './lines.ts'
 import { codexSessionUsage } from './session.ts'
 import { parserState } from '../parsers.ts'
@@ -31,8 +33,44 @@ export const codexAdapter: AgentAdapter = {
   provider: 'codex',
   run: (options, onEvent) => {
     refuseForeignSession(options)
-    return launchGuarded('codex', options, () => launch(options, onEvent))
+    return launchGuarded('codex', options, () => launchTwice(options, onEvent))
   },
+}
+
+/** What Codex says when it can't renew the login. */
+const NOT_RENEWED = /please log out and sign in again/i
+
+/**
+ * Each Codex renews the login by itself, and that works once: of those that start together, all but the first are refused.
+ * By then the new login is there for them.
+ */
+function launchTwice(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
+  const tell = safeListener(onEvent)
+  const before = storedLogin(options)
+  let running = launch(options, onEvent)
+  const finish = async (): Promise<AgentResult> => {
+    let result = await running.result
+    if (!result.cancelled && NOT_RENEWED.test(result.errorMessage ?? '') && storedLogin(options) !== before) {
+      tell({ type: 'system', text: 'The login has been renewed meanwhile — starting again' })
+      running = launch(options, onEvent)
+      result = await running.result
+    }
+    tell({ type: 'result', text: result.finalText, isError: result.isError })
+    return result
+  }
+  return { result: finish(), cancel: () => running.cancel() }
+}
+
+function homeOf({ accountId }: AgentRunOptions): string {
+  return accountEnv('codex', accountId)['CODEX_HOME'] ?? codexDefaultHome()
+}
+
+function storedLogin(options: AgentRunOptions): string | undefined {
+  try {
+    return readFileSync(join(homeOf(options), 'auth.json'), 'utf8')
+  } catch {
+    return undefined
+  }
 }
 
 function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess {
@@ -44,7 +82,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
     const args = [...optionArgs(options), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
     const account = accountEnv('codex', options.accountId)
-    const home = account['CODEX_HOME'] ?? codexDefaultHome()
+    const home = homeOf(options)
     const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
     if (guard) {
       const overlay = createCodexHomeOverlay(home, {
@@ -70,7 +108,6 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
       ({ exitCode, cancelled, lastWords, failed }) => {
         files.removeAll()
         const { sessionId, finalText } = state
-        safeListener(onEvent)({ type: 'result', text: finalText, isError: failed })
         return {
           exitCode,
           sessionId,
