@@ -54,9 +54,22 @@ test('a limit of Opus alone leaves the work to Sonnet', async () => {
   ])
 })
 
+test('who takes over a half-done job is told of it, and who finds nothing done is not', async () => {
+  const limit = { when: { role: 'worker', tool: 'claude' }, end: 'fail', message: 'Please login first' } as const
+  const successor = async (rule: object): Promise<string | undefined> => {
+    const repo = makeRepo()
+    core.agents.play({ rules: [{ ...limit, ...rule }] })
+    await core.run(repo.path, 'Halve')
+    return core.played(repo.path).find(({ role, tool }) => role === 'worker' && tool === 'codex')?.prompt
+  }
+  const note = /another agent has begun this work.+inspect `git status`/
+  expect(await successor({ do: [{ write: { path: 'half.txt', text: 'Half' } }] })).toMatch(note)
+  expect(await successor({})).not.toMatch(note)
+})
+
 test('a conversation that has become too long is begun afresh', async () => {
-  const repo = makeRepo()
-  const { id } = await core.run(repo.path, 'Talk')
+  core.agents.play({})
+  const { id } = await core.run(makeRepo().path, 'Talk')
   const full = { when: { role: 'worker' }, times: 1, end: 'fail', message: 'Prompt is too long' } as const
   core.agents.play({ rules: [full] })
   await tasks.requestChanges(id, 'Go on')

@@ -27,6 +27,8 @@ export interface Attempt {
   readonly interrupted?: true
   /** The agent never began: no session, no word, no tool call. */
   readonly silent: boolean
+  /** It has used tools, and may have changed files. */
+  readonly worked: boolean
 }
 
 const TOOL_STATUS_MS = 800
@@ -85,7 +87,12 @@ export async function runOnce(
     heard.sessionId = res.sessionId ?? heard.sessionId
     const cancelled = res.cancelled || control.cancelled
     metrics.outcome = cancelled ? 'cancelled' : res.isError ? 'failed' : 'succeeded'
-    const ended = { res: { ...res, sessionId: heard.sessionId }, runId: run.id, resumed: metrics.resumed }
+    const ended = {
+      res: { ...res, sessionId: heard.sessionId },
+      runId: run.id,
+      resumed: metrics.resumed,
+      worked: metrics.toolEventCount > 0,
+    }
     if (!cancelled) return { ...ended, silent: heard.silent }
     if (control.interrupted && !control.cancelled) return { ...ended, silent: heard.silent, interrupted: true }
     throw new CancelledError()

@@ -53,6 +53,7 @@ export async function runAgent(
     options,
     unableToRead: new Set(),
     usageLimitSeen: false,
+    unfinishedWork: false,
   }
   if (agentKey(first) !== agentKey(requested)) {
     walk.options = forOtherAgent(options, substitution(walk, requested, first))
@@ -82,6 +83,8 @@ interface Walk extends Candidates {
   /** Providers that turned out unable to receive the review. */
   readonly unableToRead: Set<AgentProvider>
   usageLimitSeen: boolean
+  /** The next worker is told that it takes over. */
+  unfinishedWork: boolean
 }
 
 /** The attempt of one agent, or of the next one that can receive the review. */
@@ -96,6 +99,7 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
     if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
   }
+  if (role === 'worker' && attempt.worked) walk.options = forSuccessor(walk)
   const { res, runId, silent } = attempt
   const failure = failureOf(res)
   const full = failure?.kind === 'session full'
@@ -104,8 +108,19 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   if (!lost || (failure && !full)) return { ...attempt, index }
   const message = `The earlier ${label(agent)} session is ${full ? 'full' : 'gone'} — starting a fresh one`
   tell(walk, runId, message)
-  walk.options = forOtherAgent(options, message)
+  walk.options = forOtherAgent(walk.options, message)
   return attemptFrom(walk, index)
+}
+
+/** Whoever takes over from a worker would take its files for what the task began with. */
+function forSuccessor(walk: Walk): AgentAttemptOptions {
+  const { options, unfinishedWork } = walk
+  const { promptFor, freshPromptFor = promptFor, repoPath } = options
+  if (unfinishedWork) return options
+  walk.unfinishedWork = true
+  const inspect = repoPath === undefined ? 'the files' : '`git status` and `git diff`'
+  const note = `Note: another agent has begun this work and could not finish it. What it has changed is not committed yet; inspect ${inspect} before continuing.`
+  return { ...options, freshPromptFor: (mode) => `${freshPromptFor(mode)}\n\n${note}` }
 }
 
 async function afterUnreadableReview(walk: Walk, current: number, runId: string | undefined): Promise<number> {
