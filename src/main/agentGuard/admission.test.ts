@@ -6,10 +6,8 @@ import type { AgentProvider } from '../../shared/types.ts'
 import {
   checkRuntimeGuardCompatibility,
   detectCliVersion,
-  guardCompatibility,
   guardUnavailableMessage,
   requireRuntimeGuardCompatibility,
-  VERIFIED_PROFILES,
 } from './admission.ts'
 
 // Private folders lie below it.
@@ -78,11 +76,4 @@ test('a refusal tells the state of every runtime once', async () => {
     'Codex CLI 0.52 is not admitted for the agent profile (admitted: any installed version)',
   )
   expect(guardUnavailableMessage([])).toBe('Agent guard unavailable for this provider/CLI version')
-})
-
-test('an incomplete proof admits nothing', () => {
-  const proven = VERIFIED_PROFILES.filter((entry) => entry.proof !== undefined)
-  const doubtful = proven.map((entry) => ({ ...entry, proof: { ...entry.proof!, scopeWriteIsolation: false } }))
-  expect(guardCompatibility('openrouter', 'api-1', 'agent', proven)).toBeDefined()
-  expect(guardCompatibility('openrouter', 'api-1', 'agent', doubtful)).toBeUndefined()
 })

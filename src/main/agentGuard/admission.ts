@@ -23,46 +23,29 @@ const OPENROUTER_RUNTIME_VERSION = 'api-1'
 const UNGUARDED_CLI_VERSION = 'unguarded'
 const ANY_RELEASE = '*'
 
-export interface VerifiedProfile {
+export interface AdmittedProfile {
   readonly provider: AgentProvider
   /** One exact version, any release ("*"), or the marker of a runtime that has no version. */
   readonly cliVersion: string
   readonly profile: string
   /** What admits the entry. */
   readonly evidence: string
-  readonly proof?: {
-    readonly sandboxedCommandBlocking: boolean
-    readonly scopeWriteIsolation: boolean
-    readonly noUnsandboxedBypass: boolean
-    readonly verifiedByRealExecution: boolean
-  }
-  /** Admitted by decision instead of by proof. */
-  readonly ownerAdmitted?: boolean
 }
 
-const OPENROUTER_PROOF = {
-  sandboxedCommandBlocking: true,
-  scopeWriteIsolation: true,
-  noUnsandboxedBypass: true,
-  verifiedByRealExecution: true,
-}
-
-const RUNTIMES: readonly Omit<VerifiedProfile, 'profile'>[] = [
+const RUNTIMES: readonly Omit<AdmittedProfile, 'profile'>[] = [
   {
     provider: 'openrouter',
     cliVersion: OPENROUTER_RUNTIME_VERSION,
-    proof: OPENROUTER_PROOF,
-    evidence: 'Its shell runs in the macOS sandbox. Not yet run on a Mac by this project.',
+    evidence: 'By decision: its shell runs in the macOS sandbox. Not yet run on a Mac by this project.',
   },
   ...SUBSCRIPTION_ORDER.map((provider) => ({
     provider,
     cliVersion: PROGRAMS[provider].guarded ? ANY_RELEASE : UNGUARDED_CLI_VERSION,
-    ownerAdmitted: true,
     evidence: PROGRAMS[provider].admission,
   })),
 ]
 
-export const VERIFIED_PROFILES: readonly VerifiedProfile[] = RUNTIMES.flatMap((runtime) =>
+const ADMITTED: readonly AdmittedProfile[] = RUNTIMES.flatMap((runtime) =>
   AGENT_PROFILES.map((profile) => ({ ...runtime, profile })),
 )
 
@@ -74,20 +57,14 @@ export function isUnguardedProvider(provider: AgentProvider): boolean {
   return provider !== 'openrouter' && !PROGRAMS[provider].guarded
 }
 
-function isVerifiedGuardEntry({ cliVersion, profile, evidence, ownerAdmitted, proof }: VerifiedProfile): boolean {
-  if ([cliVersion, profile, evidence].some((text) => text.trim() === '')) return false
-  return ownerAdmitted === true || (proof !== undefined && Object.values(proof).every(Boolean))
-}
-
 /** The entry that admits this version for the profile, with the version in place of a wildcard. */
 export function guardCompatibility(
   provider: AgentProvider,
   cliVersion: string,
   profile: string,
-  table = VERIFIED_PROFILES,
-): VerifiedProfile | undefined {
+): AdmittedProfile | undefined {
   const version = cliVersion.trim()
-  const found = admittedEntries(provider, profile, table).find(
+  const found = admittedEntries(provider, profile).find(
     (entry) =>
       entry.cliVersion === version ||
       (entry.cliVersion === ANY_RELEASE && RELEASE_VERSION.test(version) && hasReleases(provider)),
@@ -99,14 +76,8 @@ export function requireGuardCompatibility(provider: AgentProvider, cliVersion: s
   if (!guardCompatibility(provider, cliVersion, profile)) throw new Error(GUARD_UNAVAILABLE_MESSAGE)
 }
 
-function admittedEntries(
-  provider: AgentProvider,
-  profile: string,
-  table = VERIFIED_PROFILES,
-): readonly VerifiedProfile[] {
-  return table.filter(
-    (entry) => entry.provider === provider && entry.profile === profile.trim() && isVerifiedGuardEntry(entry),
-  )
+function admittedEntries(provider: AgentProvider, profile: string): readonly AdmittedProfile[] {
+  return ADMITTED.filter((entry) => entry.provider === provider && entry.profile === profile.trim())
 }
 
 function hasReleases(provider: AgentProvider): boolean {
@@ -149,7 +120,7 @@ async function askProgram(provider: SubscriptionProvider): Promise<string | unde
 export async function checkRuntimeGuardCompatibility(
   provider: AgentProvider,
   profile: string,
-): Promise<VerifiedProfile | undefined> {
+): Promise<AdmittedProfile | undefined> {
   if (admittedEntries(provider, profile).length === 0) return undefined
   const cliVersion = await detectCliVersion(provider)
   return cliVersion === undefined ? undefined : guardCompatibility(provider, cliVersion, profile)
@@ -159,7 +130,7 @@ export async function checkRuntimeGuardCompatibility(
 export async function requireRuntimeGuardCompatibility(
   provider: AgentProvider,
   profile: string,
-): Promise<VerifiedProfile> {
+): Promise<AdmittedProfile> {
   const admitted = await checkRuntimeGuardCompatibility(provider, profile)
   if (!admitted) throw new Error(GUARD_UNAVAILABLE_MESSAGE)
   return admitted
