@@ -32,7 +32,7 @@ export interface TaskRun extends TaskStart {
   /** Where the agents work. */
   readonly cwd: string
   /** What remains of the work done before this start. */
-  readonly earlierWork: 'none' | 'in place' | 'on main'
+  readonly earlierWork: 'none' | 'in place' | 'on main' | 'taken back'
   /** What was done after the part that is on main was thrown away. */
   readonly lostSinceLanding: boolean
   /** None for a project folder that is itself the repository. */
@@ -42,6 +42,11 @@ export interface TaskRun extends TaskStart {
   readonly systemAppendFor: SystemAppend
   /** The project's checks run after each worker turn. */
   readonly gate: boolean
+}
+
+/** The commit by which the task had landed, when the user wants it no longer and nothing has been done since. */
+export function takenBack({ task, earlierWork }: TaskRun): string | undefined {
+  return earlierWork === 'taken back' ? (task.appliedCommit ?? undefined) : undefined
 }
 
 export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string

@@ -14,7 +14,7 @@ import { parseImageRequests, parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
 import { saidBefore } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
-import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
+import { type Assignment, isFollowUp, type PromptBuilder, takenBack, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker } from '../types.ts'
 
 const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
@@ -54,7 +54,7 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
   }
 
   const fileCount = files.followUp.images.length + files.followUp.documents.length
-  const warm = followsUp && previous?.sessionId && earlierWork !== 'on main' && asker !== 'orchestrator'
+  const warm = followsUp && previous?.sessionId && earlierWork === 'in place' && asker !== 'orchestrator'
   if (warm && followUpRoute(options.unheard ?? options.feedback ?? '', fileCount) === 'resume') {
     const route = `Follow-up sent to warm session · ${label(previous.worker)} (orchestrator skipped)`
     const prompt = continuedPrompt(run, previous.sessionId)
@@ -77,6 +77,7 @@ function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: Orchestr
     humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheard : feedback, {
       ...files.followUp,
       applied: earlierWork === 'on main',
+      takenBack: takenBack(run),
       resumed: sessionId !== null && !mode.fresh,
       saidBefore: saidBefore(task.id),
       repoCtx,
@@ -127,7 +128,7 @@ async function commitMerge(worktree: string, message: string): Promise<readonly 
 async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
   const { control, task, project, options, workers, files, repoDesc, earlierWork } = run
   const followsUp = isFollowUp(run)
-  const hasEarlierWork = previous !== null || earlierWork === 'on main'
+  const hasEarlierWork = previous !== null || earlierWork === 'on main' || earlierWork === 'taken back'
   const { orchestrator } = project.settings.agents
   const prompt: PromptBuilder = (mode) =>
     orchestratorPrompt(getTask(task.id), {
@@ -135,7 +136,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
       followUp: { text: options.feedback, answered: options.answered, ...files.followUp },
       earlierWork:
         followsUp && hasEarlierWork && !options.wholeTask
-          ? { applied: earlierWork === 'on main', discarded: run.lostSinceLanding }
+          ? { applied: earlierWork === 'on main', takenBack: takenBack(run), discarded: run.lostSinceLanding }
           : undefined,
       repoDesc,
       mode,

@@ -7,7 +7,8 @@ import { resolveWorkers } from '../../db/workers.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
-import { isRepositoryRoot } from '../../git/run.ts'
+import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
+import { stands } from '../../git/standing.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { assertUnlocked, createWorktree, validateWorktree } from '../../git/worktrees.ts'
@@ -114,7 +115,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     isWorkspace,
     repoPath,
     cwd,
-    earlierWork: before.worktreePath || isWorkspace ? 'in place' : before.appliedCommit ? 'on main' : 'none',
+    earlierWork: isWorkspace ? 'in place' : await findEarlierWork(before, repoPath, cwd),
     lostSinceLanding: lostSinceLanding(before),
     repoCtx: await describePlace(project, task, bound, repoPath),
     repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
@@ -122,6 +123,22 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     systemAppendFor,
     gate: !isWorkspace && settings.verifyGates !== false,
   }
+}
+
+/** The user may have taken back what had landed, and a start that failed since may have left a worktree without work. */
+async function findEarlierWork(
+  { worktreePath, appliedCommit }: Task,
+  repoPath: string,
+  cwd: string,
+): Promise<TaskRun['earlierWork']> {
+  if (appliedCommit === null) return worktreePath ? 'in place' : 'none'
+  const standing = await stands(cwd, appliedCommit)
+  if (worktreePath && (standing || (await hasOwnCommits(repoPath, cwd)))) return 'in place'
+  return standing ? 'on main' : 'taken back'
+}
+
+async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {
+  return (await readGit(cwd, ['rev-list', '-1', 'HEAD', '--not', await headCommit(repoPath), '--'])) !== ''
 }
 
 async function checkRules(project: Project, { task, targets }: BoundTask): Promise<void> {

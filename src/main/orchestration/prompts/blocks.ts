@@ -117,14 +117,23 @@ export function followUpBlock({ text = '', answered = '', ...files }: FollowUp):
 export interface EarlierWork {
   /** It is on main already. */
   readonly applied: boolean
+  /** The commit by which it was on main, until the user took it back. */
+  readonly takenBack?: string | undefined
   /** The user has thrown away what was done after that. */
   readonly discarded?: boolean
 }
 
 export const DISCARDED_NOTE = 'The user discarded everything that was done after that; it is in no branch.'
 
+export function takenBackNote(commit: string): string {
+  return `The task's earlier result was on main as commit ${commit}, but the user has taken it back: neither main nor this worktree holds it. All of the task is to be done again, now with what the user has added. \`git diff ${commit}~ ${commit}\` shows the earlier result, as long as git keeps it; reuse what is still wanted.`
+}
+
 /** For a planner: which part of the task is still to be done. */
-export function followUpParagraph({ applied, discarded }: EarlierWork): string {
+export function followUpParagraph({ applied, takenBack, discarded }: EarlierWork): string {
+  if (takenBack !== undefined) {
+    return `Follow-up on an existing task. ${takenBackNote(takenBack)} Write standalone worker instructions.`
+  }
   const earlier = applied
     ? 'The earlier work is already merged into main, and this worktree is a fresh branch from main.' +
       (discarded ? ` ${DISCARDED_NOTE}` : '')

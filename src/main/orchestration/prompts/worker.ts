@@ -15,6 +15,7 @@ import {
   type PromptFiles,
   type PromptTask,
   repoBlock,
+  takenBackNote,
   taskBlock,
 } from './blocks.ts'
 import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_SCOPE } from './rules.ts'
@@ -72,6 +73,8 @@ function worktreeRole(gate: boolean): string {
 export interface HumanFeedbackInput extends PromptFiles {
   /** The earlier work is on main, and the worktree is new. */
   readonly applied: boolean
+  /** The commit by which it was on main, until the user took it back. */
+  readonly takenBack?: string | undefined
   /** The worker goes on in its earlier session. */
   readonly resumed: boolean
   /** Earlier follow-ups and answers of the user, for a worker that doesn't remember them. */
@@ -85,11 +88,12 @@ export interface HumanFeedbackInput extends PromptFiles {
 
 /** A user's follow-up for the worker. One that remembers the task is told only what is new. */
 export function humanFeedbackPrompt(task: PromptTask, comment: string, input: HumanFeedbackInput): string {
-  const { applied, resumed, saidBefore = '', images, documents = [], repoCtx, repoDesc, plan, mode } = input
+  const { applied, takenBack, resumed, saidBefore = '', images, documents = [], repoCtx, repoDesc, plan, mode } = input
   const notes = [
     applied
       ? 'Note: the earlier changes were already applied to main. This worktree is a fresh branch from main that contains them; make only the follow-up changes.'
       : '',
+    takenBack === undefined ? '' : `Note: ${takenBackNote(takenBack)}`,
     resumed
       ? ''
       : 'Note: you start fresh, without the earlier conversation. Inspect the existing code and commits first.',
