@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { listRuns } from '../../src/main/db/runs.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
+import type { Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { makeRepo } from '../support/repos.ts'
 
@@ -50,4 +52,41 @@ test.each([
     expect(run?.prompt).not.toMatch(/already (applied|merged|on main)/)
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.git('show', 'HEAD:shed')).toBe('shed\ngreen')
+})
+
+const INTERFERES: Rule = { when: { role: 'reviewer' }, times: 1, do: [{ write: { path: 'mine.txt', text: 'x' } }] }
+
+test('a review that did not count is made again, and the worker is needed only for what it finds', async () => {
+  const repo = makeRepo()
+  const rejects: Rule = {
+    when: { role: 'reviewer' },
+    times: 1,
+    reply: { verdict: 'changes', summary: 'No', comments: ['Whose is mine.txt?'] },
+  }
+  core.agents.play({ rules: [INTERFERES, rejects] })
+  const { id, statusText } = await core.run(repo.path, 'Look')
+  expect(statusText).toMatch(/^Stale review context/)
+  expect(listRuns(id).at(-1)).toMatchObject({ role: 'reviewer', status: 'failed' })
+
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'reviewer', 'reviewer', 'worker', 'reviewer'])
+  expect(runs[3]?.prompt).toContain('+++ b/mine.txt')
+  expect(runs[4]).toMatchObject({ session: runs[1]?.session, prompt: expect.stringContaining('Whose is') as string })
+})
+
+test('what the user says after a review that did not count reaches a worker', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Look')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  core.agents.play({ rules: [INTERFERES] })
+  await tasks.requestChanges(id, 'Once more')
+  expect((await core.settled(id)).statusText).toMatch(/^Stale review context/)
+  await tasks.requestChanges(id, 'Rename it')
+  await core.settled(id)
+  const [worker, reviewer] = core.played(repo.path).slice(-2)
+  expect(worker).toMatchObject({ role: 'worker', prompt: expect.stringContaining('Rename it') as string })
+  expect(reviewer?.prompt).toContain('Original task is already on main')
 })

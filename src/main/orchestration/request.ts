@@ -3,6 +3,7 @@ import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Run, Task } from '../../shared/types.ts'
 import { latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
+import type { Assignment } from './taskRun.ts'
 import type { SteeringMessage, TaskStartOptions } from './types.ts'
 
 /**
@@ -16,6 +17,8 @@ interface SavedRequest {
   readonly open: OpenRequest | null
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
+  /** Work whose review has failed, or did not count. */
+  readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
 }
@@ -25,6 +28,14 @@ interface DiscardedWork {
   readonly lastRun: string | null
   /** What had been applied before. */
   readonly appliedCommit: string | null
+}
+
+/** What a review needs to know of work that an earlier run has done. */
+export interface UnreviewedWork extends Pick<
+  Assignment,
+  'worker' | 'sessionId' | 'plan' | 'byHand' | 'byOrchestrator'
+> {
+  readonly report: string
 }
 
 interface OpenRequest {
@@ -37,7 +48,7 @@ interface OpenRequest {
   readonly latestWorker?: string | null
 }
 
-const NOTHING_SAID: SavedRequest = { done: [], open: null }
+const NOTHING_SAID: SavedRequest = { done: [], open: null, unreviewed: undefined }
 
 function load(taskId: string): SavedRequest {
   return (savedRequest(taskId) as SavedRequest | null) ?? NOTHING_SAID
@@ -58,7 +69,8 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
   const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
   const said = message ? [...before.said, message] : before.said
   const open = { ...before, said, heard, latestWorker }
-  save(task.id, { ...saved, open })
+  const asksForWork = message !== undefined || options.workerIndex !== undefined
+  save(task.id, { ...saved, open, ...(asksForWork ? { unreviewed: undefined } : {}) })
   return {
     ...options,
     ...optionsOf(open.said),
@@ -73,7 +85,17 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
 export function addToRequest(taskId: string, message: SteeringMessage): void {
   const saved = load(taskId)
   const open = saved.open ?? { wholeTask: false, said: [] }
-  save(taskId, { ...saved, open: { ...open, said: [...open.said, message] } })
+  save(taskId, { ...saved, open: { ...open, said: [...open.said, message] }, unreviewed: undefined })
+}
+
+/** The next start has nothing to do but to have this reviewed, unless the user asks for more or another agent runs before. */
+export function noteUnreviewed(taskId: string, work: UnreviewedWork): void {
+  save(taskId, { ...load(taskId), unreviewed: { ...work, lastRun: latestRun(taskId)?.id } })
+}
+
+export function unreviewedWork(taskId: string): UnreviewedWork | undefined {
+  const { unreviewed } = load(taskId)
+  return unreviewed?.lastRun === latestRun(taskId)?.id ? unreviewed : undefined
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */

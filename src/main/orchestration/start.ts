@@ -3,7 +3,7 @@ import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
 import { unmergedFiles } from '../git/conflicts.ts'
 import { isMerging } from '../git/run.ts'
-import { assignWork } from './planning/assignment.ts'
+import { assignReview, assignWork } from './planning/assignment.ts'
 import { bindTask, prepareRun } from './planning/binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
 import { generateImages } from './planning/images.ts'
@@ -52,6 +52,8 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
     return dropRequest(taskId)
   }
   const run = await prepareRun(start, bound)
+  const unreviewed = bound.plan ? undefined : assignReview(run)
+  if (unreviewed) return runTurns(run, unreviewed, '')
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return
   const told = withLastFailure(run, assigned)

@@ -33,6 +33,8 @@ export interface TaskRun extends TaskStart {
   readonly cwd: string
   /** What remains of the work done before this start. */
   readonly earlierWork: 'none' | 'in place' | 'on main' | 'taken back'
+  /** What had landed is still on main: the task's branch holds only what came after it. */
+  readonly landed: boolean
   /** What was done after the part that is on main was thrown away. */
   readonly lostSinceLanding: boolean
   /** None for a project folder that is itself the repository. */
@@ -101,6 +103,8 @@ export interface Assignment {
   readonly byHand: boolean
   /** The orchestrator does the work itself. */
   readonly byOrchestrator: boolean
+  /** What the worker has reported, when only the review of its work is missing. */
+  readonly unreviewed?: string
   /** For the timeline of the first worker run. */
   readonly note?: string | undefined
 }

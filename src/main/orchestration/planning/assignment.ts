@@ -12,7 +12,7 @@ import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/wo
 import { askUser } from '../question.ts'
 import { parseImageRequests, parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
-import { saidBefore } from '../request.ts'
+import { saidBefore, unreviewedWork } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, takenBack, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker } from '../types.ts'
@@ -61,6 +61,20 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
     return { ...ON_ITS_OWN, ...previous, prompt, review, note: note ? `${note}\n${route}` : route }
   }
   return orchestrate(run, previous)
+}
+
+/** An earlier run has done the work, and only its review is missing. */
+export function assignReview(run: TaskRun): Assignment | undefined {
+  const work = run.options.resolveConflicts ? undefined : unreviewedWork(run.task.id)
+  if (!work) return undefined
+  const { report, ...assigned } = work
+  return {
+    ...ON_ITS_OWN,
+    ...assigned,
+    prompt: firstPrompt(run, work.plan),
+    review: !run.task.skipReview,
+    unreviewed: report,
+  }
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {

@@ -108,6 +108,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
   const repo = task.repo ?? '.'
+  const landed = !isWorkspace && before.appliedCommit !== null && (await stands(cwd, before.appliedCommit))
   return {
     ...start,
     task,
@@ -115,7 +116,8 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     isWorkspace,
     repoPath,
     cwd,
-    earlierWork: isWorkspace ? 'in place' : await findEarlierWork(before, repoPath, cwd),
+    earlierWork: isWorkspace ? 'in place' : await findEarlierWork(before, landed, repoPath, cwd),
+    landed,
     lostSinceLanding: lostSinceLanding(before),
     repoCtx: await describePlace(project, task, bound, repoPath),
     repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
@@ -128,13 +130,13 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
 /** The user may have taken back what had landed, and a start that failed since may have left a worktree without work. */
 async function findEarlierWork(
   { worktreePath, appliedCommit }: Task,
+  landed: boolean,
   repoPath: string,
   cwd: string,
 ): Promise<TaskRun['earlierWork']> {
   if (appliedCommit === null) return worktreePath ? 'in place' : 'none'
-  const standing = await stands(cwd, appliedCommit)
-  if (worktreePath && (standing || (await hasOwnCommits(repoPath, cwd)))) return 'in place'
-  return standing ? 'on main' : 'taken back'
+  if (worktreePath && (landed || (await hasOwnCommits(repoPath, cwd)))) return 'in place'
+  return landed ? 'on main' : 'taken back'
 }
 
 async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { adapterCapabilities } from '../../../shared/programs/index.ts'
-import { cut } from '../../../shared/texts.ts'
+import { cut, errorText } from '../../../shared/texts.ts'
+import { latestRun, updateRun } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { agentKey, label } from '../agentNames.ts'
 import { finishWaiting, logOnLatestRun, setStatus } from '../control.ts'
@@ -8,7 +9,7 @@ import { type ChangedFile, escalationFixPrompt, type EscalationPacket, fixPrompt
 import { reviewerFixPrompt, reviewerPrompt } from '../prompts/reviewer.ts'
 import { parseReview } from '../replies.ts'
 import { REVIEW_SCHEMA } from '../replySchemas.ts'
-import { allThatWasSaid } from '../request.ts'
+import { allThatWasSaid, noteUnreviewed } from '../request.ts'
 import { canReuseReviewer, reviewInlinePatch, validateReviewContext } from '../../review/reviewContext.ts'
 import {
   type EscalationPick,
@@ -42,11 +43,8 @@ export async function reviewTurn(
   const changedFiles: readonly ChangedFile[] = isWorkspace
     ? workspaceChangedFiles(turn.report, project.path, run.repoCtx?.others ?? []).map((path) => ({ path }))
     : (review?.files ?? [])
-  const attempt = await judge(run, assignment, progress, turn, changedFiles)
+  const { attempt, verdict } = await findVerdict(run, assignment, progress, turn, changedFiles)
   progress.verifyRetries = 0
-  const verdict = parseReview(attempt.res)
-  // A verdict on something else than the task holds now is worth nothing.
-  if (review) await validateReviewContext(review)
   progress.previousReview = review
   progress.findings = verdict.comments
   rememberReviewer(progress, attempt, sessionId)
@@ -91,6 +89,42 @@ function unreviewed(report: string, checks: readonly VerifyResult[]): string {
 
 // The reviewer
 
+async function findVerdict(
+  run: TaskRun,
+  assignment: Assignment,
+  progress: Progress,
+  turn: FinishedTurn,
+  changedFiles: readonly ChangedFile[],
+): Promise<{ readonly attempt: AgentAttemptResult; readonly verdict: ReviewVerdict }> {
+  try {
+    const attempt = await judge(run, assignment, progress, turn, changedFiles)
+    const verdict = parseReview(attempt.res)
+    // A verdict on something else than the task holds now is worth nothing.
+    if (turn.review) await validateReviewContext(turn.review)
+    return { attempt, verdict }
+  } catch (error) {
+    if (!run.control.cancelled) leaveUnreviewed(run, assignment, progress, turn, errorText(error))
+    throw error
+  }
+}
+
+/** The worker need not do its work again only because the review has come to nothing. */
+function leaveUnreviewed(
+  { control, task }: TaskRun,
+  { plan, byHand, byOrchestrator }: Assignment,
+  { report }: Progress,
+  { worker, sessionId }: FinishedTurn,
+  reason: string,
+): void {
+  const last = latestRun(task.id)
+  if (last?.role === 'reviewer' && last.status === 'succeeded') {
+    logOnLatestRun(task.id, reason)
+    updateRun(last.id, { status: 'failed' })
+  }
+  if (control.steering.length > 0) return
+  noteUnreviewed(task.id, { worker, sessionId, plan, byHand, byOrchestrator, report })
+}
+
 async function judge(
   run: TaskRun,
   { plan }: Assignment,
@@ -134,7 +168,7 @@ async function judge(
         images: [...files.followUp.images, ...files.steered.images],
         documents: [...files.followUp.documents, ...files.steered.documents],
       },
-      applied: run.earlierWork === 'on main',
+      applied: run.landed,
       repoCtx,
       repoDesc,
       mode,

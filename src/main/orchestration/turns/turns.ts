@@ -42,6 +42,12 @@ export async function runTurns(run: TaskRun, assignment: Assignment, opening: st
   const { worker, sessionId, selfContained, note } = assignment
   const prompt: PromptBuilder = (mode) => assignment.prompt(mode) + opening
   let turn: Turn | undefined = { worker, sessionId, selfContained, prompt, note }
+  if (assignment.unreviewed !== undefined) {
+    progress.report = assignment.unreviewed
+    // Somebody may have changed files since.
+    if (!run.isWorkspace) await commitTurn(run, progress, false)
+    turn = await examine(run, assignment, progress, { worker, sessionId, selfContained: false }, progress.report)
+  }
   while (turn) turn = await takeTurn(run, assignment, opening, progress, turn)
 }
 
@@ -77,8 +83,19 @@ async function takeTurn(
   const report = requests.markdown
   const retry = `Verification retry ${progress.verifyRetries}:\n${report}`
   progress.report = turn.repairsChecks ? [progress.report, retry].filter(Boolean).join('\n\n') : report
+  return examine(run, assignment, progress, next, report)
+}
 
-  const review = isWorkspace
+/** Has the project's checks and a reviewer look at what the task holds now. */
+async function examine(
+  run: TaskRun,
+  assignment: Assignment,
+  progress: Progress,
+  next: Omit<Turn, 'prompt'>,
+  report: string,
+): Promise<Turn | undefined> {
+  const { control, task } = run
+  const review = run.isWorkspace
     ? undefined
     : await captureReviewContext(run.repoPath, run.cwd, progress.previousReview, progress.findings)
   if (review?.files.length === 0) {

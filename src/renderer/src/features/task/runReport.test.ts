@@ -34,7 +34,13 @@ test('a report tells what the last worker said, why the last run failed, and wha
       { type: 'result', text: 'Done<changed_files>["a.md"]</changed_files>', isError: false },
       { type: 'text', text: 'Bye' },
     ),
-    run('reviewer', 'failed', { type: 'usage', costUsd: 0.02 }, { type: 'stderr', text: 'e'.repeat(601) }),
+    run(
+      'reviewer',
+      'failed',
+      { type: 'usage', costUsd: 0.02 },
+      { type: 'result', text: '{"verdict":"approve","summary":"Fine."}', isError: false },
+      { type: 'stderr', text: 'e'.repeat(601) },
+    ),
   ]
   const task = { runState: 'waiting' } as Task
   expect(runReport(task, { runs, events })).toMatchObject({
@@ -46,6 +52,8 @@ test('a report tells what the last worker said, why the last run failed, and wha
     costUsd: 0.05,
     span: { start: 1000, end: 5000 },
   })
+  const later = [...runs, run('worker', 'succeeded', { type: 'text', text: 'Changed again' })]
+  expect(runReport(task, { runs: later, events }).review).toBeUndefined()
   expect(runReport({ ...task, column: 'done', runState: 'idle' }, { runs, events }).failed).toBe(false)
   expect([costText(0.05), costText(0.1)]).toEqual(['$0.0500', '$0.10'])
   expect(runReport(task, { runs: [], events: {} })).toMatchObject({ failed: false, costUsd: null, span: null })

@@ -13,7 +13,7 @@ export interface RunReport {
   /** What the worker says it has changed where there is no git to ask. */
   readonly looseFiles: readonly string[]
   readonly errorText: string
-  readonly review: { readonly run: Run; readonly text: string } | null
+  readonly review: { readonly run: Run; readonly text: string } | undefined
   /** Null when no run has told its cost. */
   readonly costUsd: number | null
   /** From the first run's start to the last one's end; null without runs, and without an end while one goes on. */
@@ -24,7 +24,9 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
   const eventsOf = (run: Run | undefined): readonly RunEvent[] => (run && events[run.id]) ?? []
   const lastRun = runs.at(-1)
   const worker = runs.findLast(({ role }) => role === 'worker') ?? runs.findLast(({ status }) => status === 'succeeded')
-  const reviewer = runs.findLast(({ role }) => role === 'reviewer')
+  // A verdict says nothing of what a worker has done after it.
+  const judged = runs.findLast(({ role }) => role === 'worker' || role === 'reviewer')
+  const reviewer = judged?.role === 'reviewer' ? judged : undefined
   const costs = runs
     .flatMap(eventsOf)
     .flatMap(({ event }) => (event.type === 'usage' && typeof event.costUsd === 'number' ? [event.costUsd] : []))
@@ -36,7 +38,11 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
     workerText: readable(said),
     looseFiles: looseFiles(said),
     errorText: lastRun?.status === 'failed' ? shortened(lastError(eventsOf(lastRun))) : '',
-    review: reviewer ? { run: reviewer, text: readable(lastText(eventsOf(reviewer))) } : null,
+    // That of a failed review does not count.
+    review: reviewer && {
+      run: reviewer,
+      text: reviewer.status === 'succeeded' ? readable(lastText(eventsOf(reviewer))) : '',
+    },
     costUsd: costs.length > 0 ? costs.reduce((sum, cost) => sum + cost, 0) : null,
     span: runs[0]
       ? { start: runs[0].startedAt, end: ends.length === runs.length ? Math.max(...ends) : undefined }
