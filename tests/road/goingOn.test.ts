@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { listRuns } from '../../src/main/db/runs.ts'
@@ -89,4 +89,32 @@ test('what the user says after a review that did not count reaches a worker', as
   const [worker, reviewer] = core.played(repo.path).slice(-2)
   expect(worker).toMatchObject({ role: 'worker', prompt: expect.stringContaining('Rename it') as string })
   expect(reviewer?.prompt).toContain('Original task is already on main')
+})
+
+const PLAN = {
+  tier: 'standard',
+  workerIndex: 0,
+  review: true,
+  executor: 'worker',
+  summary: 'Page',
+  instructions: 'Write the page.',
+  acceptanceCriteria: [],
+  verificationCommands: [],
+  targetFiles: [],
+  referenceFiles: [],
+  question: '',
+}
+
+test('requested pictures land although git ignores their folder, also behind a link', async () => {
+  const repo = makeRepo({ '.gitignore': 'img/\n', 'art/a.txt': 'a\n' })
+  symlinkSync('art', join(repo.path, 'link'))
+  repo.commit('Link')
+  const images = ['img/a.png', 'link/b.png'].map((path) => ({ path, prompt: 'A shed' }))
+  core.agents.play({ rules: [{ when: { role: 'orchestrator' }, reply: { ...PLAN, images } }] })
+  const { id } = await core.run(repo.path, 'Page')
+  expect(core.timeline(id).flatMap(({ notes }) => notes)).toContain(
+    'Generated images: img/a.png, link/b.png\nMissing images: (none)',
+  )
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.git('ls-files', '*.png')).toBe('art/b.png\nimg/a.png')
 })

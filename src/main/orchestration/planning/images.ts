@@ -6,6 +6,7 @@ import type { AgentConfig, Task } from '../../../shared/types.ts'
 import { getProject } from '../../db/projects.ts'
 import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
 import { repoRoot } from '../../git/repos.ts'
+import { trackIgnored, untrackedOf } from '../../git/tracking.ts'
 import { assertWorktree, commitAll } from '../../git/worktrees.ts'
 import { assertActive, logOnLatestRun } from '../control.ts'
 import { CancelledError } from '../errors.ts'
@@ -35,18 +36,24 @@ export async function generateImages(generation: ImageGeneration): Promise<strin
   const savedPaths = (): readonly string[] =>
     requests.map(({ path }) => path).filter((path) => isSaved(imageTarget(cwd, path, repoCtx)))
 
+  // Git follows no links.
+  const placeOf = (path: string): string => relative(canonicalPath(cwd), canonicalPath(join(cwd, path)))
+
   const before = savedPaths()
   const wanted = requests.filter(({ path }) => !before.includes(path) && imageTarget(cwd, path, repoCtx) !== null)
-  if (wanted.length > 0) {
-    try {
-      await runGenerator(generation, wanted)
-    } catch (error) {
-      if (control.cancelled || error instanceof CancelledError) throw error
-      logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
-    }
+  const inRepository = task.repo !== WORKSPACE_TARGET
+  try {
+    if (wanted.length > 0) await runGenerator(generation, wanted)
+    if (inRepository) await trackIgnored(cwd, savedPaths().map(placeOf))
+    if (inRepository && wanted.length > 0) await commitAll(cwd, `kivo: generate images for ${task.title}`)
+  } catch (error) {
+    if (control.cancelled || error instanceof CancelledError) throw error
+    logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
   }
 
-  const saved = savedPaths()
+  // What git does not know is lost with the worktree.
+  const lost = inRepository ? await untrackedOf(cwd, savedPaths().map(placeOf)) : []
+  const saved = savedPaths().filter((path) => !lost.includes(placeOf(path)))
   const missing = requests.map(({ path }) => path).filter((path) => !saved.includes(path))
   logOnLatestRun(task.id, `Generated images: ${listed(saved)}\nMissing images: ${listed(missing)}`)
   return generatedImagesBlock(requests, saved)
@@ -72,7 +79,6 @@ async function runGenerator(generation: ImageGeneration, wanted: readonly ImageR
   })
   assertActive(control)
   await requireWorktree()
-  if (task.repo !== WORKSPACE_TARGET) await commitAll(cwd, `kivo: generate images for ${task.title}`)
 }
 
 /** Where a requested image may be saved; null for a place that the task must not write to. */
