@@ -11,13 +11,13 @@ import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '.
 import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
-import { DISCARDED_NOTE, LOOSE_FILES_REPORT, takenBackNote } from '../prompts/blocks.ts'
+import { DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { conflictPrompt, workerPrompt } from '../prompts/worker.ts'
 import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
-import { type Assignment, type Progress, type PromptBuilder, takenBack, type TaskRun, type Turn } from '../taskRun.ts'
+import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
 const MAX_VERIFY_RETRIES = 2
@@ -190,13 +190,10 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
   })
 }
 
-function earlierWorkNote(run: TaskRun): string {
-  const { isWorkspace, earlierWork, lostSinceLanding } = run
+function earlierWorkNote({ isWorkspace, earlierWork, lostSinceLanding }: TaskRun): string {
   if (isWorkspace) {
     return 'Note: earlier changes may already exist in the workspace; inspect the files before continuing.'
   }
-  const commit = takenBack(run)
-  if (commit !== undefined) return `Note: ${takenBackNote(commit)}`
   return earlierWork === 'on main'
     ? `Note: earlier changes were already applied to main; this worktree is a fresh branch from main containing them.${lostSinceLanding ? ` ${DISCARDED_NOTE}` : ''}`
     : 'Note: earlier work is committed in this worktree; inspect `git log` and `git diff` before continuing.'
