@@ -40,8 +40,15 @@ test.each([
   expect(existsSync(join(repo.path, 'shed'))).toBe(false)
 
   const again = `git diff ${commit}~1 ${commit} | git apply && echo green >> shed`
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: again }] }] })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, end: 'fail' },
+      { when: { role: 'worker' }, do: [{ run: again }] },
+    ],
+  })
   await tasks.requestChanges(id, 'Make it green')
+  expect(await core.settled(id)).toMatchObject({ runState: 'failed' })
+  await tasks.start(id)
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   const [orchestrator, worker, reviewer] = core.played(repo.path).slice(-3)
   for (const run of [orchestrator, worker]) {
@@ -105,12 +112,18 @@ const PLAN = {
   question: '',
 }
 
-test('requested pictures land although git ignores their folder, also behind a link', async () => {
+test.each(['ok', 'fail'] as const)('requested pictures land where git ignores them; generator: %s', async (end) => {
   const repo = makeRepo({ '.gitignore': 'img/\n', 'art/a.txt': 'a\n' })
   symlinkSync('art', join(repo.path, 'link'))
   repo.commit('Link')
   const images = ['img/a.png', 'link/b.png'].map((path) => ({ path, prompt: 'A shed' }))
-  core.agents.play({ rules: [{ when: { role: 'orchestrator' }, reply: { ...PLAN, images } }] })
+  const draw = images.map(({ path }) => ({ write: { path, text: 'picture' } }))
+  core.agents.play({
+    rules: [
+      { when: { role: 'orchestrator' }, reply: { ...PLAN, images } },
+      { when: { role: 'image' }, do: draw, end },
+    ],
+  })
   const { id } = await core.run(repo.path, 'Page')
   expect(core.timeline(id).flatMap(({ notes }) => notes)).toContain(
     'Generated images: img/a.png, link/b.png\nMissing images: (none)',

@@ -41,18 +41,27 @@ export async function generateImages(generation: ImageGeneration): Promise<strin
 
   const before = savedPaths()
   const wanted = requests.filter(({ path }) => !before.includes(path) && imageTarget(cwd, path, repoCtx) !== null)
-  const inRepository = task.repo !== WORKSPACE_TARGET
-  try {
-    if (wanted.length > 0) await runGenerator(generation, wanted)
-    if (inRepository) await trackIgnored(cwd, savedPaths().map(placeOf))
-    if (inRepository && wanted.length > 0) await commitAll(cwd, `kivo: generate images for ${task.title}`)
-  } catch (error) {
-    if (control.cancelled || error instanceof CancelledError) throw error
-    logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
+  const orTell = async (step: () => Promise<void>): Promise<void> => {
+    try {
+      await step()
+    } catch (error) {
+      if (control.cancelled || error instanceof CancelledError) throw error
+      logOnLatestRun(task.id, `Image generation failed: ${errorText(error)}`)
+    }
+  }
+  let lost: readonly string[] = []
+  if (wanted.length > 0) await orTell(() => runGenerator(generation, wanted))
+  if (task.repo !== WORKSPACE_TARGET) {
+    await orTell(async () => {
+      const places = savedPaths().map(placeOf)
+      await requireWorktree(generation)
+      await orTell(() => trackIgnored(cwd, places))
+      if (wanted.length > 0) await commitAll(cwd, `kivo: generate images for ${task.title}`)
+      // What git does not know goes with the worktree.
+      lost = await untrackedOf(cwd, places)
+    })
   }
 
-  // What git does not know is lost with the worktree.
-  const lost = inRepository ? await untrackedOf(cwd, savedPaths().map(placeOf)) : []
   const saved = savedPaths().filter((path) => !lost.includes(placeOf(path)))
   const missing = requests.map(({ path }) => path).filter((path) => !saved.includes(path))
   logOnLatestRun(task.id, `Generated images: ${listed(saved)}\nMissing images: ${listed(missing)}`)
@@ -61,11 +70,7 @@ export async function generateImages(generation: ImageGeneration): Promise<strin
 
 async function runGenerator(generation: ImageGeneration, wanted: readonly ImageRequest[]): Promise<void> {
   const { control, task, generator, cwd, repoCtx, systemAppendFor, wantProjectTools } = generation
-  const { path: projectFolder } = getProject(task.projectId)
-  const requireWorktree = async (): Promise<void> => {
-    if (task.repo !== WORKSPACE_TARGET) await assertWorktree(repoRoot(projectFolder, task.repo), cwd, task.branch)
-  }
-  await requireWorktree()
+  if (task.repo !== WORKSPACE_TARGET) await requireWorktree(generation)
   await runAgent(control, task, 'imageGenerator', generator, {
     cwd,
     promptKind: 'imageGenerator',
@@ -78,7 +83,10 @@ async function runGenerator(generation: ImageGeneration, wanted: readonly ImageR
     repoCtx,
   })
   assertActive(control)
-  await requireWorktree()
+}
+
+function requireWorktree({ task, cwd }: ImageGeneration): Promise<void> {
+  return assertWorktree(repoRoot(getProject(task.projectId).path, task.repo), cwd, task.branch)
 }
 
 /** Where a requested image may be saved; null for a place that the task must not write to. */
