@@ -34,4 +34,9 @@ export interface McpServerView extends McpServerConfig {
 
 export type McpTestResult =
   | { readonly ok: true; readonly toolCount: number; readonly toolNames: readonly string[] }
-  | { readonly ok: false; readonly error: string }
+  | {
+      readonly ok: false
+      readonly error: string
+      /** The server wants another login or token. */
+      readonly refused?: boolean
+    }

@@ -34,7 +34,7 @@ test.runIf(process.platform === 'linux')('the user logs in to a tool server in t
   await finished
   expect(await status()).toBe('ok')
   const answer = await app.kivo((kivo, saved) => kivo.mcp.test(saved), id)
-  expect(answer).toEqual({ ok: false, error: expect.stringContaining('(HTTP 401)') })
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('(HTTP 401)') })
 
   const data = join(home, 'data')
   const files = readdirSync(data, { withFileTypes: true }).filter((entry) => entry.isFile())

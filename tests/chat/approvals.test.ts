@@ -23,11 +23,12 @@ import { updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
 import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
-import { configureMcpStorage, getSecret } from '../../src/main/mcp/secrets.ts'
+import { configureMcpStorage, getSecret, removeSecret } from '../../src/main/mcp/secrets.ts'
 import { chat } from '../../src/main/services/chat.ts'
 import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
 import { playAuthorization } from '../support/mcp/authorization.ts'
+import { playMcpServer } from '../support/mcp/httpServer.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -244,14 +245,18 @@ test('an address gives no login away when its server can not be reached', async 
 })
 
 test('the token of a new server comes from the user and is stored encrypted only', async () => {
+  const server = await playMcpServer(
+    ({ headers }, response) => headers.authorization !== 'Bearer token-4711' && Boolean(response.writeHead(401).end()),
+  )
   const { project, ask } = newProject(makeFolder())
-  const { id } = await ask({
-    kind: 'mcp_add',
-    name: 'docs',
-    transport: 'http',
-    url: 'https://docs.example/mcp',
-    auth: { kind: 'bearer' },
+  const add = { kind: 'mcp_add', name: 'docs', transport: 'http', url: server.url, auth: { kind: 'bearer' } } as const
+  const mistyped = await ask(add)
+  approve(mistyped.id, { secret: 'token-471' })
+  expect(await ended(mistyped.id)).toMatchObject({
+    status: 'failed',
+    result: 'The server refused the token. MCP server "docs" was not added. To try again, request it once more.',
   })
+  const { id } = await ask(add)
   expect(() => approve(id)).toThrow('A token is required to approve this MCP server')
   expect(() => approve(id, { secret: ' \n' })).toThrow('A token is required')
   approve(id, { secret: ' token-4711 ' })
@@ -259,34 +264,43 @@ test('the token of a new server comes from the user and is stored encrypted only
     status: 'succeeded',
     result: 'MCP server "docs" saved and enabled for this project. It becomes available from the next agent turn.',
   })
-  const [server] = listServers()
-  expect(getSecret(server!.id)).toEqual({ token: 'token-4711' })
-  expect(getProject(project.id).settings.mcpOverrides).toEqual({ [server!.id]: true })
+  const [docs] = listServers()
+  expect(getSecret(docs!.id)).toEqual({ token: 'token-4711' })
+  expect(getProject(project.id).settings.mcpOverrides).toEqual({ [docs!.id]: true })
   expect(getDb().serialize().includes('token-4711')).toBe(false)
+
+  const renewed = await ask(add)
+  expect(renewed.preview).toContain('Log in anew to MCP server: docs')
+  approve(renewed.id, { secret: 'other' })
+  expect(await ended(renewed.id)).toMatchObject({ status: 'failed' })
+  expect(getSecret(docs!.id)).toEqual({ token: 'other' })
+  server.close()
 })
 
-test('a new MCP server with a login is logged in to at once, and stays when the user declines', async () => {
+test('a new MCP server with a login is there once the user has logged in, and gets another login later', async () => {
   const service = await playAuthorization()
   configureMcpLogin(async (page) => {
     await service.visit(page)
   })
   const { ask } = newProject(makeFolder())
-  const add = async (name: string): Promise<unknown> => {
-    const { id } = await ask({ kind: 'mcp_add', name, transport: 'http', url: service.url, auth: { kind: 'oauth' } })
+  const add = { kind: 'mcp_add', name: 'tools', transport: 'http', url: service.url, auth: { kind: 'oauth' } } as const
+  const approved = async (action: ApprovalRequest['action']): Promise<unknown> => {
+    const { id } = await ask(action)
     approve(id)
     return (await ended(id)).result
   }
-  expect(await add('tools')).toContain('MCP server "tools" saved, logged in via OAuth')
+  const found = () => listServerViews().find(({ name }) => name === 'tools')
   service.behave({ callback: { error: 'access_denied' } })
-  expect(JSON.stringify(await add('others'))).toContain(
-    'OAuth login failed or was cancelled: OAuth authorization was declined.',
-  )
-  expect(listServerViews().map(({ name, authStatus }) => [name, authStatus])).toEqual(
-    expect.arrayContaining([
-      ['tools', 'ok'],
-      ['others', 'needs_login'],
-    ]),
-  )
+  expect(await approved(add)).toContain('OAuth login failed or was cancelled: OAuth authorization was declined.')
+  expect(found()).toBeUndefined()
+  service.behave({})
+  expect(await approved(add)).toContain('MCP server "tools" saved, logged in via OAuth')
+  await expect(ask(add)).rejects.toThrow('An MCP server named "tools" already exists.')
+  for (const action of [add, { kind: 'mcp_enable', serverId: found()!.id } as const]) {
+    removeSecret(found()!.id)
+    await approved(action)
+    expect(found()).toMatchObject({ authStatus: 'ok' })
+  }
   await service.close()
 })
 

@@ -47,7 +47,7 @@ test.each<[string, Interception, string?]>([
 ])('fails at a server that %s', async (_fault, interception, status = '') => {
   intercept = interception
   const error = `MCP connection failed${status}. Check the URL and authentication, then retry.`
-  expect(await testConnection(add())).toEqual({ ok: false, error })
+  expect(await testConnection(add())).toEqual({ ok: false, error, ...(status === '' ? {} : { refused: true }) })
 })
 
 test('does not wait for ever for a server that is silent', async () => {

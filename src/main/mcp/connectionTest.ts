@@ -24,8 +24,13 @@ export async function testConnection(id: string, limitMs = TEST_LIMIT_MS): Promi
     const toolNames = await withTimeLimit(limitMs, undefined, (signal) => greet(connection, signal))
     return { ok: true, toolCount: toolNames.length, toolNames }
   } catch (error) {
-    const status = error instanceof McpStatusError ? ` (HTTP ${error.status})` : ''
-    return failure(`MCP connection failed${status}. Check the URL and authentication, then retry.`)
+    const told = error instanceof McpStatusError ? error : undefined
+    const status = told ? ` (HTTP ${told.status})` : ''
+    const refused = told?.status === 401 || told?.status === 403
+    return {
+      ...failure(`MCP connection failed${status}. Check the URL and authentication, then retry.`),
+      ...(refused ? { refused } : {}),
+    }
   } finally {
     await connection.close()
   }
@@ -42,6 +47,6 @@ async function greet(connection: HttpMcpConnection, signal: AbortSignal): Promis
   })
 }
 
-function failure(error: string): McpTestResult {
+function failure(error: string): McpTestResult & { readonly ok: false } {
   return { ok: false, error }
 }

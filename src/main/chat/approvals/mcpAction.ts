@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { present } from '../../../shared/json.ts'
-import type { McpAuth, McpServerConfig } from '../../../shared/mcp.ts'
+import type { McpAuth, McpServerConfig, McpServerView } from '../../../shared/mcp.ts'
 import { getProject } from '../../db/projects.ts'
 import { RESERVED_MCP_NAMES } from '../../mcp/builtIn.ts'
-import { getServer, listServers, validateServer } from '../../mcp/registry.ts'
+import { getServer, listServerViews, type StoredMcpServer, validateServer } from '../../mcp/registry.ts'
 import { redactMcpUrl } from '../../mcp/shownUrl.ts'
 import type { ActionOf, McpAction } from './actions.ts'
 import { type ApprovalDescription, description } from './description.ts'
@@ -46,7 +47,7 @@ export function validateMcpAction(projectId: string, action: McpAction): void {
   if (action.kind !== 'mcp_add') return void getServer(action.serverId)
   const { name, transport, url, command = '', args, env } = action
   if (RESERVED_MCP_NAMES.includes(name.toLowerCase())) refuse(`MCP server name "${name}" is reserved by kIVO.`)
-  if (isNameTaken(name)) refuse(`An MCP server named "${name}" already exists.`)
+  if (serverNamed(name) && !serverToRenew(action)) refuse(`An MCP server named "${name}" already exists.`)
   if (transport === 'stdio') {
     if (command.trim() === '') refuse('A stdio MCP server requires a command.')
     if (url !== undefined) refuse('A stdio MCP server must not specify a URL.')
@@ -82,7 +83,8 @@ export function needsToken({ auth }: NewServer): boolean {
 export function describeMcpAction(projectId: string, action: McpAction): ApprovalDescription {
   validateMcpAction(projectId, action)
   if (action.kind === 'mcp_add') {
-    return description({ action, nameExists: isNameTaken(action.name) }, describeNewServer(action))
+    const known = serverToRenew(action)?.id ?? null
+    return description({ action, known }, describeNewServer(action, known !== null))
   }
   const server = getServer(action.serverId)
   const { id, name, transport, url, command } = server
@@ -105,7 +107,7 @@ export function describeMcpAction(projectId: string, action: McpAction): Approva
   ])
 }
 
-function describeNewServer(action: NewServer): readonly string[] {
+function describeNewServer(action: NewServer, isKnown: boolean): readonly string[] {
   const { name, transport, url, command, args = [], env = {}, auth, enableForProject, allowAgent } = action
   const keys = Object.keys(env).sort()
   const start = [
@@ -114,7 +116,7 @@ function describeNewServer(action: NewServer): readonly string[] {
     ...(keys.length > 0 ? [`Env keys: ${keys.join(', ')}`] : []),
   ]
   return [
-    `Add MCP server: ${name}`,
+    `${isKnown ? 'Log in anew to' : 'Add'} MCP server: ${name}`,
     `Transport: ${transport}`,
     ...(transport === 'stdio' ? start : [`URL: ${url}`]),
     `Auth: ${authSummary(auth)}`,
@@ -133,8 +135,18 @@ function authSummary(auth: NewServer['auth']): string {
   return `oauth${clientId}${auth.scopes === undefined ? '' : ` (scopes: ${auth.scopes})`}`
 }
 
-function isNameTaken(name: string): boolean {
-  return listServers().some((server) => server.name.toLowerCase() === name.toLowerCase())
+function serverNamed(name: string): McpServerView | undefined {
+  return listServerViews().find((server) => server.name.toLowerCase() === name.toLowerCase())
+}
+
+/** The server that is there already and only needs a new login. Nobody but its maker knows whether a token still holds. */
+export function serverToRenew(action: NewServer): StoredMcpServer | undefined {
+  const known = serverNamed(action.name)
+  if (!known || (!needsToken(action) && known.authStatus !== 'needs_login')) return undefined
+  const server = getServer(known.id)
+  const asked = validateServer({ ...serverOf(action), id: server.id })
+  const place = ({ transport, url, auth }: StoredMcpServer) => ({ transport, url, auth })
+  return isDeepStrictEqual(place(server), place(asked)) ? server : undefined
 }
 
 function checkUrl(text: string): void {
@@ -158,7 +170,7 @@ function checkEnv(env: Readonly<Record<string, string>>): void {
       refuse(`MCP server env key "${key}" looks like a secret; never pass secrets in env.`)
     }
     if (EXECUTION_ENV_KEY_RE.test(key) || PACKAGE_MANAGER_KEY_RE.test(key)) {
-      refuse(`MCP server env key "${key}" can change which program runs; only the user can set it, in the settings.`)
+      refuse(`MCP server env key "${key}" can change which program runs; agents may not set it.`)
     }
     if (value.length > MAX_ENV_VALUE || looksLikeSecret(value)) {
       refuse(`MCP server env value for "${key}" looks like a secret or exceeds ${MAX_ENV_VALUE} characters.`)

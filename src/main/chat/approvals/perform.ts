@@ -5,13 +5,14 @@ import { authorizeOperation } from '../../base/operationContext.ts'
 import { runProjectShell } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
+import { testConnection } from '../../mcp/connectionTest.ts'
 import { loginToServer } from '../../mcp/login/login.ts'
-import { getServer, saveServer } from '../../mcp/registry.ts'
+import { deleteServer, getServer, saveServer } from '../../mcp/registry.ts'
 import { executeRepoApproval } from '../../operations/repos.ts'
 import { executeTaskApproval } from '../../operations/tasks/entries.ts'
 import { activateSchedule } from '../schedules/schedules.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
-import { serverOf } from './mcpAction.ts'
+import { serverOf, serverToRenew } from './mcpAction.ts'
 import { commandCwd } from './preview.ts'
 import { withoutLogins } from './pushPlan.ts'
 import { StaleApproval } from './staleApproval.ts'
@@ -73,33 +74,56 @@ async function addServer(
 ): Promise<RepoActionResult | string> {
   await claim()
   authorizeOperation()
-  const { name, auth, enableForProject } = action
-  const { id } = saveServer(serverOf(action), secret)
+  const { name, auth, enableForProject, allowAgent } = action
+  const known = serverToRenew(action)
+  const { id } = saveServer(known ? { ...known, allowAgent } : serverOf(action), secret)
   if (enableForProject) switchServer(projectId, id, true)
-  if (auth.kind !== 'oauth') {
-    return `MCP server "${name}" saved${enableForProject ? ' and enabled for this project' : ''}. ${NEXT_TURN}`
+  const fault = auth.kind === 'oauth' ? await loginFault(id) : secret && (await tokenFault(id))
+  if (fault) {
+    // One that can't be used would only be in the way of the next request.
+    if (!known) deleteServer(id)
+    const state = known ? 'still needs a login' : 'was not added'
+    return { ok: false, message: `${fault} MCP server "${name}" ${state}. To try again, request it once more.` }
   }
-  try {
-    await loginToServer(id)
-  } catch (error) {
-    const saved = `Saved "${name}"${enableForProject ? ' and enabled for this project' : ''}`
-    const reason = errorText(error).replace(/\.$/, '')
-    const message = `${saved}; OAuth login failed or was cancelled: ${reason}. Log in from Settings → MCP.`
-    return { ok: false, message }
-  }
-  return `MCP server "${name}" saved, logged in via OAuth${enableForProject ? ', and enabled for this project' : ''}. ${NEXT_TURN}`
+  const done = auth.kind === 'oauth' ? 'saved, logged in via OAuth' : 'saved'
+  const enabled = auth.kind === 'oauth' ? ', and enabled for this project' : ' and enabled for this project'
+  return `MCP server "${name}" ${done}${enableForProject ? enabled : ''}. ${NEXT_TURN}`
+}
+
+async function loginFault(id: string): Promise<string | undefined> {
+  return loginToServer(id).then(
+    () => undefined,
+    (error: unknown) => `OAuth login failed or was cancelled: ${errorText(error).replace(/\.$/, '')}.`,
+  )
+}
+
+/** A server that can't be reached now may still know the token. */
+async function tokenFault(id: string): Promise<string | undefined> {
+  const answer = await testConnection(id)
+  return !answer.ok && answer.refused ? 'The server refused the token.' : undefined
 }
 
 async function enableServer(
   projectId: string,
   { serverId, allowAgent }: ActionOf<'mcp_enable'>,
   { claim }: Execution,
-): Promise<string> {
+): Promise<RepoActionResult | string> {
   await claim()
   authorizeOperation()
-  const { name } = saveServer({ ...getServer(serverId), allowAgent })
+  const server = saveServer({ ...getServer(serverId), allowAgent })
   switchServer(projectId, serverId, true)
-  return `MCP server "${name}" enabled for this project${allowAgent ? ' and allowed in Agent mode' : ''}. ${NEXT_TURN}`
+  const enabled = `MCP server "${server.name}" enabled for this project${allowAgent ? ' and allowed in Agent mode' : ''}.`
+  if (server.authStatus !== 'needs_login') return `${enabled} ${NEXT_TURN}`
+  if (server.auth.kind !== 'oauth') {
+    return {
+      ok: false,
+      message: `${enabled} It has no token yet: request \`mcp_add\` for it, and the user enters one.`,
+    }
+  }
+  const fault = await loginFault(serverId)
+  return fault
+    ? { ok: false, message: `${enabled} ${fault} To try again, request it once more.` }
+    : `${enabled} ${NEXT_TURN}`
 }
 
 async function disableServer(

@@ -96,10 +96,7 @@ describe('a login', () => {
       'Could not discover an OAuth authorization server supporting PKCE S256.',
       { metadata: { token_endpoint: 'http://elsewhere.example/token' } },
     ],
-    [
-      'This server requires a client ID. Add one in the MCP server settings.',
-      { metadata: { registration_endpoint: undefined } },
-    ],
+    ['This server requires a client ID.', { metadata: { registration_endpoint: undefined } }],
     ['OAuth state did not match. Please retry.', { callback: { state: 'x' } }, 'Invalid OAuth state.'],
     ['OAuth issuer did not match. Please retry.', { callback: { iss: 'x' } }, 'Invalid OAuth issuer.'],
     ['OAuth authorization was declined.', { callback: { error: 'access_denied' } }, 'Authorization was declined.'],

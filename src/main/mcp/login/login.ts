@@ -122,7 +122,7 @@ async function register(
   signal: AbortSignal,
 ): Promise<OAuthClient> {
   if (endpoint === undefined) {
-    throw new OAuthError('This server requires a client ID. Add one in the MCP server settings.')
+    throw new OAuthError('This server requires a client ID.')
   }
   const { client_id: clientId, client_secret: clientSecret } = await requestJson(endpoint, clientSchema, {
     headers: { 'content-type': 'application/json' },
