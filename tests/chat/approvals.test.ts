@@ -262,7 +262,9 @@ test('the token of a new server comes from the user and is stored encrypted only
   approve(id, { secret: ' token-4711 ' })
   expect(await ended(id)).toMatchObject({
     status: 'succeeded',
-    result: 'MCP server "docs" saved and enabled for this project. It becomes available from the next agent turn.',
+    result: expect.stringMatching(
+      /^MCP server "docs" saved and enabled for this project\. .+ not allowed in Agent mode\.$/,
+    ),
   })
   const [docs] = listServers()
   expect(getSecret(docs!.id)).toEqual({ token: 'token-4711' })

@@ -24,7 +24,12 @@ export interface Execution {
   readonly secret: string | undefined
 }
 
-const NEXT_TURN = 'It becomes available from the next agent turn.'
+/** From when on which agents have a server that the project has enabled. */
+function availability(allowAgent: boolean): string {
+  return allowAgent
+    ? 'It becomes available from the next agent turn.'
+    : "Tasks that the user starts get it. This chat doesn't: it is not allowed in Agent mode."
+}
 
 /** Carries out an approved action in the same locks as the user's own. The result may say that it has failed. */
 export async function performAction(projectId: string, action: TypedAction, execution: Execution): Promise<unknown> {
@@ -87,7 +92,9 @@ async function addServer(
   }
   const done = auth.kind === 'oauth' ? 'saved, logged in via OAuth' : 'saved'
   const enabled = auth.kind === 'oauth' ? ', and enabled for this project' : ' and enabled for this project'
-  return `MCP server "${name}" ${done}${enableForProject ? enabled : ''}. ${NEXT_TURN}`
+  return enableForProject
+    ? `MCP server "${name}" ${done}${enabled}. ${availability(allowAgent)}`
+    : `MCP server "${name}" ${done}. It is not enabled for this project.`
 }
 
 async function loginFault(id: string): Promise<string | undefined> {
@@ -113,7 +120,7 @@ async function enableServer(
   const server = saveServer({ ...getServer(serverId), allowAgent })
   switchServer(projectId, serverId, true)
   const enabled = `MCP server "${server.name}" enabled for this project${allowAgent ? ' and allowed in Agent mode' : ''}.`
-  if (server.authStatus !== 'needs_login') return `${enabled} ${NEXT_TURN}`
+  if (server.authStatus !== 'needs_login') return `${enabled} ${availability(allowAgent)}`
   if (server.auth.kind !== 'oauth') {
     return {
       ok: false,
@@ -123,7 +130,7 @@ async function enableServer(
   const fault = await loginFault(serverId)
   return fault
     ? { ok: false, message: `${enabled} ${fault} To try again, request it once more.` }
-    : `${enabled} ${NEXT_TURN}`
+    : `${enabled} ${availability(allowAgent)}`
 }
 
 async function disableServer(
