@@ -235,6 +235,41 @@ test('a link to a place outside keeps nothing from being approved, and counts by
   expect(await ended(second.id)).toMatchObject({ status: 'succeeded', result: 'two' })
 })
 
+test('a push tells of the commits that it removes, and of those in submodules', async () => {
+  const bare = (): string => {
+    const remote = makeEmptyRepo()
+    remote.git('config', 'core.bare', 'true')
+    return remote.path
+  }
+  const repo = makeRepo()
+  const library = makeRepo()
+  library.git('remote', 'add', 'origin', bare())
+  library.git('push', '--quiet', 'origin', 'main')
+  repo.git('remote', 'add', 'origin', bare())
+  repo.git(
+    '-c',
+    'protocol.file.allow=always',
+    'submodule',
+    'add',
+    '--quiet',
+    library.git('remote', 'get-url', 'origin'),
+    'lib',
+  )
+  repo.commit('Link')
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  repo.commit('Of a colleague', { 'b.txt': 'b\n' })
+  repo.git('push', '--quiet')
+  repo.git('reset', '--quiet', '--hard', 'HEAD^')
+  openRepo(join(repo.path, 'lib')).commit('In the library', { 'c.txt': 'c\n' })
+  repo.commit('Mine')
+  repo.git('config', 'remote.origin.push', '+refs/heads/main:refs/heads/main')
+  repo.git('config', 'push.recurseSubmodules', 'on-demand')
+  const { preview } = await newProject(repo.path).ask({ kind: 'repo_push', repo: '.' })
+  expect(preview.replace(/[\da-f]{40} /g, '')).toMatch(
+    /Outgoing commits:\nMine\nFORCED PUSH\. .+:\nOf a colleague\n\nSubmodule pushed too: lib\nOutgoing commits:\nIn the library\n/,
+  )
+})
+
 test('an address gives no login away when its server can not be reached', async () => {
   const repo = makeRepo()
   repo.git('remote', 'add', 'origin', 'http://me:token-4711@127.0.0.1:9/repo.git')

@@ -120,10 +120,16 @@ async function describePush(projectId: string, action: ActionOf<'repo_push'>): P
     `Remote: ${withoutLogins(plan.remote)}`,
     `Upstream: ${plan.upstream ?? '(none)'}`,
     ...plan.updates.flatMap(describeUpdate),
+    ...plan.submodules.flatMap(({ path, commits }) => [
+      `Submodule pushed too: ${path}`,
+      'Outgoing commits:',
+      { list: commits || '(none)' },
+      '',
+    ]),
   ])
 }
 
-function describeUpdate({ url, source, target, sourceOid, targetOid, commits }: PushUpdate) {
+function describeUpdate({ url, source, target, sourceOid, targetOid, flag, commits, removed }: PushUpdate) {
   return [
     `Remote URL: ${withoutLogins(url)}`,
     `Refspec: ${source}:${target}`,
@@ -131,6 +137,7 @@ function describeUpdate({ url, source, target, sourceOid, targetOid, commits }: 
     `Target: ${targetOid ?? '(new ref)'}`,
     'Outgoing commits:',
     { list: commits || '(none)' },
+    ...(flag === '+' ? ['FORCED PUSH. Commits that it removes from the remote:', { list: removed || '(none)' }] : []),
     '',
   ]
 }

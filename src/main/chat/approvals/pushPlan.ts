@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/texts.ts'
+import { projectPath } from '../../base/paths.ts'
 import { repoStatus } from '../../git/repos.ts'
 import { GitError, NO_HOOKS, readGit, runGit } from '../../git/run.ts'
 
@@ -10,6 +11,13 @@ export interface PushPlan {
   /** As git uses them, with a login where they hold one: not for anybody's eyes. */
   readonly urls: readonly string[]
   readonly updates: readonly PushUpdate[]
+  /** Submodules that git pushes first, as the user has set it. */
+  readonly submodules: readonly PushedSubmodule[]
+}
+
+export interface PushedSubmodule {
+  readonly path: string
+  readonly commits: string
 }
 
 export interface PushUpdate {
@@ -23,6 +31,8 @@ export interface PushUpdate {
   readonly flag: string
   /** One line each. */
   readonly commits: string
+  /** What a forced update takes from the remote, in the same way. */
+  readonly removed: string
 }
 
 /** Addresses without the names, passwords and tokens that they carry. */
@@ -57,7 +67,11 @@ async function makePlan(folder: string): Promise<PushPlan> {
     const targetOid = remoteRefs.get(update.url)?.get(update.target) ?? null
     updates.push(await completed(folder, remote, update, targetOid))
   }
-  return { branch, upstream, remote, urls, updates }
+  const submodules: PushedSubmodule[] = []
+  for (const [, path = ''] of stderr.matchAll(/^Pushing submodule '(.*)'$/gm)) {
+    submodules.push({ path, commits: await listCommits(projectPath(folder, path), ['HEAD', '--not', '--remotes']) })
+  }
+  return { branch, upstream, remote, urls, updates, submodules }
 }
 
 /** Git asks these settings in the same order. */
@@ -99,15 +113,21 @@ async function completed(
   targetOid: string | null,
 ): Promise<PushUpdate> {
   const sourceOid = source === '' ? null : await objectId(folder, source)
-  const update = { url, source, target, sourceOid, targetOid, flag, commits: '' }
+  const update = { url, source, target, sourceOid, targetOid, flag, commits: '', removed: '' }
   if (sourceOid === null || sourceOid === targetOid) return update
-  const known = targetOid === null ? [] : [`^${await objectId(folder, `${targetOid}^{commit}`).catch(fetchFirst)}`]
   const from = await objectId(folder, `${sourceOid}^{commit}`)
-  return { ...update, commits: (await readGit(folder, ['log', '--format=%H %s', from, ...known, '--'])).trimEnd() }
+  if (targetOid === null) return { ...update, commits: await listCommits(folder, [from]) }
+  const known = await objectId(folder, `${targetOid}^{commit}`).catch(fetchFirst)
+  const commits = await listCommits(folder, [from, `^${known}`])
+  return { ...update, commits, removed: flag === '+' ? await listCommits(folder, [known, `^${from}`]) : '' }
 
   function fetchFirst(): never {
     throw new Error(`Fetch ${remote} before requesting approval: target ${target} is not available locally.`)
   }
+}
+
+async function listCommits(folder: string, range: readonly string[]): Promise<string> {
+  return (await readGit(folder, ['log', '--format=%H %s', ...range, '--'])).trimEnd()
 }
 
 async function objectId(folder: string, name: string): Promise<string> {
