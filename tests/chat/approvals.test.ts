@@ -182,6 +182,22 @@ test('a task is applied as the user has seen it, and not once it has changed', a
   expect(await ended(gone.id)).toMatchObject({ status: 'succeeded', result: 'Action completed.' })
 })
 
+test('what is saved in a task after its approval was checked does not land with it', async () => {
+  const repo = makeRepo()
+  const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
+  const worktree = openRepo(worktreePath!)
+  worktree.write({ 'seen.txt': 'seen\n' })
+  const apply = await agentOf(getProject(projectId)).ask({ kind: 'task_apply', taskId: id })
+  const stop = subscribe(({ type, payload }) => {
+    if (type === 'chatApprovalChanged' && payload.status === 'running') worktree.write({ 'late.txt': 'late\n' })
+  })
+  approve(apply.id)
+  const { result } = await ended(apply.id)
+  stop()
+  expect(result).toContain('late.txt changed meanwhile in the task worktree. Apply again.')
+  expect([repo.read('seen.txt'), repo.read('late.txt')]).toEqual(['seen\n', null])
+})
+
 test('a consent outlives whatever does not change what the user has read', async () => {
   const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
   const remote = makeEmptyRepo()

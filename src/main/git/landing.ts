@@ -129,6 +129,8 @@ export interface CopyOptions {
   readonly title: string
   /** Set the main checkout's uncommitted changes aside and bring them back afterwards. */
   readonly stash?: boolean
+  /** Land only what is committed by now: more than that nobody has agreed to. */
+  readonly asCommitted?: boolean
 }
 
 export interface ApplyOptions extends CopyOptions {
@@ -279,13 +281,13 @@ interface ReadyMain extends SafeMain {
 
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 async function prepareMain(
-  { repo, worktree, branch, title, stash }: CopyOptions,
+  { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
   { fork, pending }: TaskState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
   // Processes start one after the other, so the longest way comes first.
   const [, mainBranch, head, dirty, overlooked, committer] = await Promise.all([
-    commitAll(worktree, `kivo: ${title}`, pending),
+    asCommitted || commitAll(worktree, `kivo: ${title}`, pending),
     currentBranch(repo),
     headCommit(repo),
     changesToSetAside(repo),

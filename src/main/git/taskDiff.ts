@@ -40,9 +40,25 @@ export function fullDiff(repo: string, worktree: string, branch?: string | null)
   return diffAgainstBase(repo, worktree, branch, PLAIN_PATCH)
 }
 
-/** How much each file has changed, for people. */
-export function diffStat(repo: string, worktree: string, branch?: string | null): Promise<string> {
-  return diffAgainstBase(repo, worktree, branch, ['--stat', '--no-color', '--no-ext-diff'])
+export interface TaskContent {
+  /** How much each file has changed, for people. */
+  readonly stat: string
+  /** Of all files, whether they are committed or not. */
+  readonly tree: string
+}
+
+export function taskContent(repo: string, worktree: string, branch?: string | null): Promise<TaskContent> {
+  return withWorktreeLock(worktree, async () => {
+    await assertWorktree(repo, worktree, branch)
+    const base = await forkPoint(repo, worktree)
+    return withTempIndex(worktree, async (env) => {
+      const tree = (await git(worktree, ['write-tree'], { env })).trim()
+      return {
+        stat: await readGit(worktree, ['diff', '--stat', '--no-color', '--no-ext-diff', base, tree, '--']),
+        tree,
+      }
+    })
+  })
 }
 
 function diffAgainstBase(

@@ -7,7 +7,7 @@ import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
 import { failureText, readGit, splitNul } from '../../git/run.ts'
 import { isNested } from '../../git/repos.ts'
-import { diffStat } from '../../git/taskDiff.ts'
+import { taskContent } from '../../git/taskDiff.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import {
   assertTaskInProject,
@@ -161,12 +161,12 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   const task = assertTaskInProject(action.taskId, projectId)
   const strategy = getProject(projectId).settings.applyStrategy
   const { source, target } = await taskCheckouts(task, action)
-  const changes = source ? await changesOf(task, source.cwd, action) : '(no worktree changes)'
+  const { stat, tree } = source ? await contentOf(task, action) : { stat: '(no worktree changes)', tree: null }
   const { id, description: text, mode, repo, branch, worktreePath, runState } = task
   // Where the card lies on the board, and what else happens in the main checkout, changes nothing of this.
   const card = { id, title: task.title, text, mode, repo, branch, worktreePath, runState }
-  const landing = throwsAway(action) ? null : { into: target && [target.cwd, target.branch], changes, strategy }
-  return description({ action, card, source, landing }, [
+  const state = throwsAway(action) ? { source } : { tree, stat, into: target && [target.cwd, target.branch], strategy }
+  return description({ action, card, ...state }, [
     task.title,
     `Branch: ${task.branch ?? '(none)'}`,
     `Run state: ${task.runState}`,
@@ -174,17 +174,20 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
     `Strategy: ${strategy}`,
     `Stash: ${'stash' in action && action.stash}`,
     'Changes:',
-    { list: changes },
+    { list: stat },
     'Worktree status:',
     { list: source ? statusLines(source.status) : '' },
   ])
 }
 
 /** What a landing brings and a discard throws away, wherever main is by now. */
-async function changesOf(task: Task, worktree: string, action: TaskAction): Promise<string> {
-  const reading = diffStat(taskRepo(task), worktree, task.branch)
+async function contentOf(
+  task: Task,
+  action: TaskAction,
+): Promise<{ readonly stat: string; readonly tree: string | null }> {
+  const reading = taskContent(taskRepo(task), task.worktreePath!, task.branch)
   // What can't be compared can still be thrown away.
-  return throwsAway(action) ? reading.catch(failureText) : reading
+  return throwsAway(action) ? reading.catch((error) => ({ stat: failureText(error), tree: null })) : reading
 }
 
 function throwsAway({ kind }: TaskAction): boolean {
@@ -204,7 +207,8 @@ async function taskCheckouts(task: Task, action: TaskAction): Promise<TaskChecko
   const { abs } = resolveRepo(task.projectId, task.repo || '.')
   await validateTaskWorktree(task)
   const target = await gitState(abs, [])
-  return { source: task.worktreePath ? await gitState(task.worktreePath) : null, target }
+  const paths = throwsAway(action) ? undefined : []
+  return { source: task.worktreePath ? await gitState(task.worktreePath, paths) : null, target }
 }
 
 /** Git separates the entries with NUL. */

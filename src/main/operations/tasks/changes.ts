@@ -16,14 +16,21 @@ import { forgetLanding, interruptedLanding, settleLanding } from '../../git/inte
 import {
   applyToMain,
   checkConflicts,
+  type CopyOptions,
   copyToMain as copyBranchToMain,
   isUnsettled,
   mergeMainIntoWorktree,
 } from '../../git/landing.ts'
-import { failureText } from '../../git/run.ts'
+import { failureText, isMerging } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
-import { ConflictMarkersError, findUnnotedWorktree, isTaskPlace, removeWorktree } from '../../git/worktrees.ts'
+import {
+  commitAll,
+  ConflictMarkersError,
+  findUnnotedWorktree,
+  isTaskPlace,
+  removeWorktree,
+} from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
@@ -79,7 +86,23 @@ export async function conflicts(taskId: string): Promise<ConflictReport> {
 
 // Landing
 
-export async function apply(taskId: string, { stash = false }: LandingRequest = {}): Promise<ApplyResult> {
+type Landing = LandingRequest & Pick<CopyOptions, 'asCommitted'>
+
+/** Commits what a task has changed, so that it can be looked at and then landed as it was. False when it isn't ready. */
+export async function commitWork(taskId: string): Promise<boolean> {
+  const task = getTask(taskId)
+  if (isRunning(taskId) || worksInPlace(task) || !task.worktreePath) return false
+  await validateTaskWorktree(task)
+  // Once main is merged into it, the task's changes are counted from another commit.
+  if (isMerging(task.worktreePath)) return false
+  await commitAll(task.worktreePath, `kivo: ${task.title}`)
+  return true
+}
+
+export async function apply(
+  taskId: string,
+  { stash = false, asCommitted = false }: Landing = {},
+): Promise<ApplyResult> {
   if (isRunning(taskId)) return stillWorking()
   const task = getTask(taskId)
   if (task.mode === 'plan') return refusal('Plan tasks have no code changes to apply.')
@@ -102,6 +125,7 @@ export async function apply(taskId: string, { stash = false }: LandingRequest = 
     taskId,
     strategy: getProject(task.projectId).settings.applyStrategy,
     stash,
+    asCommitted,
   })
   if (result.ok) {
     checkpointOperation(result)
@@ -169,7 +193,10 @@ export async function settleLandings(tasks = tasksWithWorktree()): Promise<void>
   }
 }
 
-export async function copyToMain(taskId: string, { stash = false }: LandingRequest = {}): Promise<CopyResult> {
+export async function copyToMain(
+  taskId: string,
+  { stash = false, asCommitted = false }: Landing = {},
+): Promise<CopyResult> {
   if (isRunning(taskId)) return stillWorking()
   const task = getTask(taskId)
   if (task.mode === 'plan') return refusal('Plan tasks have no code changes to copy.')
@@ -180,7 +207,7 @@ export async function copyToMain(taskId: string, { stash = false }: LandingReque
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  const result = await copyBranchToMain({ repo, worktree, branch, title, stash })
+  const result = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted })
   if (result.ok) {
     const count = result.conflicts.length
     const statusText =

@@ -20,8 +20,10 @@ export type TaskApprovalAction =
 
 /** Does what the user has approved in the chat. `validate` checks, with all locks held, that the approval still stands. */
 export function executeTaskApproval(action: TaskApprovalAction, validate: Validate): Promise<unknown> {
-  const landing = 'stash' in action && action.stash !== undefined ? { stash: action.stash } : {}
+  const lands = action.kind === 'task_apply' || action.kind === 'task_copy_to_main'
+  let asCommitted = false
   const run = (taskId: string): unknown => {
+    const landing = { stash: lands && action.stash === true, asCommitted }
     switch (action.kind) {
       case 'task_apply':
         return changes.apply(taskId, landing)
@@ -33,7 +35,12 @@ export function executeTaskApproval(action: TaskApprovalAction, validate: Valida
         return board.remove(taskId)
     }
   }
-  return serialized(run, { writesMain: true, validate })(action.taskId)
+  const commitAndValidate = async (): Promise<void> => {
+    // What is saved after the look at it doesn't land. Why something can't be committed is told by the landing.
+    if (lands) asCommitted = await changes.commitWork(action.taskId).then(Boolean, () => false)
+    await validate()
+  }
+  return serialized(run, { writesMain: true, validate: commitAndValidate })(action.taskId)
 }
 
 export interface GuardedTaskRequest {
