@@ -101,11 +101,16 @@ test('nothing is committed when a listed file has changed, or another one is sta
   repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
   const changed = await commit()
   repo.write({ 'a.txt': 'newer\n' })
-  approve(changed.id)
-  expect(await ended(changed.id)).toMatchObject({
-    status: 'stale',
-    result: 'The approved state changed. Request a new approval.',
-  })
+  const switched = await commit()
+  expect(switched.preview).toContain('Branch: main\n')
+  repo.git('switch', '--quiet', '--create', 'other')
+  for (const { id } of [changed, switched]) {
+    approve(id)
+    expect(await ended(id)).toMatchObject({
+      status: 'stale',
+      result: 'The approved state changed. Request a new approval.',
+    })
+  }
 
   repo.git('add', 'b.txt')
   const mixed = await commit()

@@ -91,13 +91,14 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
-  const { cwd, index, status, files } = await gitState(abs, paths)
+  const { cwd, branch, index, status, files } = await gitState(abs, paths)
   if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
   // Other files may go on changing, and be committed: this commit brings the same.
   const isListed = new Set(paths)
   const staged = splitNul(index).filter((entry) => isListed.has(entry.slice(entry.indexOf('\t') + 1)))
   const changed = splitNul(status).filter((entry) => isListed.has(entry.slice('XY '.length)))
-  return description({ action, cwd, staged, changed, files }, [
+  return description({ action, cwd, branch, staged, changed, files }, [
+    `Branch: ${branchName(branch)}`,
     'Commit message:',
     message,
     'Exact paths:',
@@ -171,6 +172,7 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
     `Branch: ${task.branch ?? '(none)'}`,
     `Run state: ${task.runState}`,
     `Worktree: ${source?.cwd ?? '(none)'}`,
+    ...(throwsAway(action) || !target ? [] : [`Into branch: ${branchName(target.branch)}`]),
     `Strategy: ${strategy}`,
     `Stash: ${'stash' in action && action.stash}`,
     'Changes:',
@@ -209,6 +211,10 @@ async function taskCheckouts(task: Task, action: TaskAction): Promise<TaskChecko
   const target = await gitState(abs, [])
   const paths = throwsAway(action) ? undefined : []
   return { source: task.worktreePath ? await gitState(task.worktreePath, paths) : null, target }
+}
+
+function branchName(ref: string | null): string {
+  return ref?.trim().replace(/^refs\/heads\//, '') ?? '(none)'
 }
 
 /** Git separates the entries with NUL. */
