@@ -180,7 +180,10 @@ test('a task is applied as the user has seen it, and not once it has changed', a
 
   const again = await ask({ kind: 'task_apply', taskId: id })
   approve(again.id)
-  expect(await ended(again.id)).toMatchObject({ status: 'succeeded' })
+  expect(await ended(again.id)).toMatchObject({
+    status: 'succeeded',
+    result: `Applied to main as ${repo.git('rev-parse', '--short', 'HEAD')}`,
+  })
   expect(repo.read('late.txt')).toBe('late\n')
   const gone = await ask({ kind: 'task_remove', taskId: id })
   approve(gone.id)

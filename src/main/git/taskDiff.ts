@@ -50,7 +50,7 @@ export interface TaskContent {
 export function taskContent(repo: string, worktree: string, branch?: string | null): Promise<TaskContent> {
   return withWorktreeLock(worktree, async () => {
     await assertWorktree(repo, worktree, branch)
-    const base = await forkPoint(repo, worktree)
+    const base = await comparedCommit(repo, worktree)
     return withTempIndex(worktree, async (env) => {
       const tree = (await git(worktree, ['write-tree'], { env })).trim()
       return {

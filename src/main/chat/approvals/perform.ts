@@ -1,5 +1,5 @@
 import { errorText } from '../../../shared/texts.ts'
-import type { ChatSchedule, RepoActionResult } from '../../../shared/types.ts'
+import type { ApplyResult, ChatSchedule, CopyResult, RepoActionResult } from '../../../shared/types.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
 import { runProjectShell } from '../../commands/shell.ts'
@@ -12,6 +12,7 @@ import { executeRepoApproval } from '../../operations/repos.ts'
 import { executeTaskApproval } from '../../operations/tasks/entries.ts'
 import { activateSchedule } from '../schedules/schedules.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
+import { applyText, copyText } from './landingText.ts'
 import { serverOf, serverToRenew } from './mcpAction.ts'
 import { commandCwd } from './preview.ts'
 import { withoutLogins } from './pushPlan.ts'
@@ -41,7 +42,9 @@ export async function performAction(projectId: string, action: TypedAction, exec
     case 'repo_push':
       return push(projectId, action, execution)
     case 'task_apply':
+      return applyText((await executeTaskApproval(action, claim)) as ApplyResult)
     case 'task_copy_to_main':
+      return copyText((await executeTaskApproval(action, claim)) as CopyResult)
     case 'task_discard':
     case 'task_remove':
       return executeTaskApproval(action, claim)

@@ -1,0 +1,28 @@
+import type { ApplyResult, CopyResult, RepoActionResult } from '../../../shared/types.ts'
+
+// What has come of a landing, for the user and for the agent that goes on from it.
+
+export function applyText(result: ApplyResult): RepoActionResult {
+  if (!result.ok) return { ok: false, message: refusalText(result) }
+  const { commit } = result
+  return { ok: true, message: commit ? `Applied to main as ${commit}` : 'Changes are already in the workspace.' }
+}
+
+export function copyText(result: CopyResult): RepoActionResult {
+  if (!result.ok) return { ok: false, message: refusalText(result) }
+  const { conflicts, warning } = result
+  const next =
+    conflicts.length > 0 ? `Resolve the conflicts there: ${conflicts.join(', ')}` : 'Review and commit there.'
+  return { ok: true, message: ['Copied to the main checkout, uncommitted.', next, warning].filter(Boolean).join('\n') }
+}
+
+export function refusalText(result: Extract<ApplyResult, { readonly ok: false }>): string {
+  switch (result.reason) {
+    case 'conflict':
+      return `Conflicts with main in ${result.files.length} file(s): ${result.files.join(', ')}`
+    case 'dirty':
+      return `Main checkout has uncommitted changes: ${result.files.join(', ')}. Commit them, or request this with \`stash\`.`
+    case 'error':
+      return result.message
+  }
+}
