@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { closeWindow, dialogs, onQuit, quit } from '../platform/shell.ts'
-import { loadShellPath } from './base/env.ts'
+import { forgetRelativeFolders, loadShellPath } from './base/env.ts'
 import { operationsStopping, stopNewOperations } from './base/operationContext.ts'
 import { forgetRepository, lastingNode, surviveStrayErrors } from './startup/guards.ts'
 import { becomeInstance, hearLaterStarts, instanceSocket } from './startup/instance.ts'
@@ -14,6 +14,7 @@ export { instanceSocket }
 
 surviveStrayErrors()
 forgetRepository(process.env)
+forgetRelativeFolders(process.env)
 process.execPath = lastingNode(process.execPath)
 onQuit(() => {
   stopNewOperations()

@@ -131,6 +131,15 @@ test('its own context is out of reach', async () => {
   await expectAnswer('Bash', { command }, `Private or uncovered path: ${command}`)
 })
 
+test('no program is taken from the project, whatever PATH says', async () => {
+  const bin = join(repo, 'node_modules/.bin')
+  mkdirSync(bin, { recursive: true })
+  writeFileSync(join(bin, 'git'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  const command = `cd ${repo} && PATH=./node_modules/.bin:$PATH && ${hookCommand(guard)}`
+  const answer = await runHookCommand(command, announce('Write', { file_path: 'ignored' }))
+  expect(answer.output).toBe(denial('Gitignored path has no checkpoint coverage'))
+})
+
 test('a doubtful context or input is a denial', async () => {
   const invalid = { code: 0, output: denial('Guard context or hook input validation failed') }
   const open = join(home, 'open.json')

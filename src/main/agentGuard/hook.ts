@@ -4,6 +4,7 @@
  */
 import { fstatSync } from 'node:fs'
 import { runInNewContext } from 'node:vm'
+import { forgetRelativeFolders } from '../base/env.ts'
 import { GUARD_INPUT_LIMIT } from './context.ts'
 import { hookOutput, runHook } from './hookAnswer.ts'
 import { deny } from './verdict.ts'
@@ -11,6 +12,8 @@ import { deny } from './verdict.ts'
 const INPUT_TIME_LIMIT = 4000
 /** More than the checks give themselves, and less than any agent program waits before it lets the call run. */
 const JUDGEMENT_TIME_LIMIT = 5000
+
+forgetRelativeFolders(process.env)
 
 const pieces: Buffer[] = []
 let size = 0

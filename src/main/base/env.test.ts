@@ -22,7 +22,7 @@ function useShell(script: string): void {
 }
 
 test('takes PATH from between the markers, after any greeting', async () => {
-  useShell('echo Welcome; PATH=/one::/two:/one; eval "$2"')
+  useShell('echo Welcome; PATH=/one::./node_modules/.bin:/two:/one:bin; eval "$2"')
   await loadShellPath()
   expect(process.env['PATH']).toBe(`/one:/two:${extra}`)
   expect(hasCdPath()).toBe(false)

@@ -79,10 +79,18 @@ export async function loadShellPath(timeoutMs = 5000): Promise<void> {
   process.env['PATH'] = withUsualFolders(path)
 }
 
-/** The folders of PATH, each once, and last those where package managers put their programs. */
+/**
+ * The folders of PATH, each once, and last those where package managers put their programs. Without relative ones such as
+ * "./node_modules/.bin": we start programs in folders where agents write, and would run an agent's "git" there.
+ */
 export function withUsualFolders(path: string): string {
   const usual = ['/opt/homebrew/bin', '/usr/local/bin', join(homedir(), '.local/bin')]
-  return [...new Set([...path.split(':').filter((folder) => folder !== ''), ...usual])].join(':')
+  return [...new Set([...path.split(':').filter((folder) => folder.startsWith('/')), ...usual])].join(':')
+}
+
+/** For the start of each of our programs: whoever starts it may have relative folders in PATH. */
+export function forgetRelativeFolders(env: Env): void {
+  if (env['PATH'] !== undefined) env['PATH'] = withUsualFolders(env['PATH'])
 }
 
 async function readShellPaths(shell: string, timeoutMs: number): Promise<readonly string[]> {

@@ -4,6 +4,7 @@
  * argument "screenshot" it takes one picture, for agents that can't be given a server.
  */
 import { rmSync } from 'node:fs'
+import { forgetRelativeFolders } from '../../base/env.ts'
 import { BROWSER_TOOLS_SERVER } from '../../mcp/builtIn.ts'
 import { stayInGroup } from '../../base/processes.ts'
 import { type Automation, loadAutomation } from './automation.ts'
@@ -71,6 +72,7 @@ function print(result: object): void {
   process.stdout.write(`${JSON.stringify(result)}\n`)
 }
 
+forgetRelativeFolders(process.env)
 stayInGroup()
 main(process.argv.slice(2), process.argv[1]!).catch((error: unknown) => {
   process.stderr.write(`${BROWSER_TOOLS_SERVER}: ${(error as Error).message}\n`)

@@ -3,6 +3,7 @@
  * on its standard streams, line by line, and ends with its input.
  */
 import { readFileSync } from 'node:fs'
+import { forgetRelativeFolders } from '../../base/env.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../../shared/projectTools.ts'
 import { stayInGroup } from '../../base/processes.ts'
 import type { ProjectToolsContext } from './context.ts'
@@ -53,5 +54,6 @@ function reportFailure(error: unknown): undefined {
 // The agent has gone without closing our input.
 process.stdout.on('error', () => process.exit())
 
+forgetRelativeFolders(process.env)
 stayInGroup()
 serve().catch(reportFailure)

@@ -4,6 +4,7 @@
  * and prints what the tool would answer, for agents that can't be given a server.
  */
 import { readFileSync } from 'node:fs'
+import { forgetRelativeFolders } from '../../base/env.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../../shared/testTools.ts'
 import { TEST_TOOLS_SERVER } from '../../mcp/builtIn.ts'
 import { inputLines } from '../inputLines.ts'
@@ -81,6 +82,7 @@ function reportFailure(error: unknown): void {
   report(error instanceof Error ? (error.stack ?? error.message) : String(error))
 }
 
+forgetRelativeFolders(process.env)
 const [mode, ...args] = process.argv.slice(2)
 if (mode === 'run') runOnce(args).catch((error: unknown) => report((error as Error).message))
 else serve().catch(reportFailure)
