@@ -3,7 +3,17 @@ import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
 import { brokenParent, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { git, gitWithoutHooks, headCommit, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
+import {
+  git,
+  gitWithoutHooks,
+  headCommit,
+  NOT_IN_SUBMODULES,
+  READ_ONLY_ENV,
+  readGit,
+  resolveGitDir,
+  splitNul,
+} from './run.ts'
+import { linkedRepositories, unsavedSubmodules } from './submodules.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
 
@@ -29,7 +39,7 @@ export async function resetMerge(repo: string): Promise<void> {
 
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
 export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
-  const status = await readGit(repo, ['status', '--porcelain', ...options])
+  const status = await readGit(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
   return status
     .split('\n')
     .map((line) => unquoteNames(line.slice(3)))
@@ -41,7 +51,7 @@ export async function dirtyFiles(repo: string, ...options: readonly string[]): P
  * no stash would take them or the changes in them.
  */
 export async function changesToSetAside(repo: string): Promise<readonly string[]> {
-  const dirty = await dirtyFiles(repo, '--ignore-submodules=dirty')
+  const dirty = await dirtyFiles(repo)
   if (!dirty.some((path) => path.endsWith('/'))) return dirty
   const holdingFiles = new Set<string>()
   for (const path of splitNul(await readGit(repo, ['ls-files', '-o', '-z', '--exclude-standard']))) {
@@ -66,9 +76,7 @@ export interface ChangesInTheWay {
  */
 export async function changesInTheWay(repo: string, touched?: readonly string[]): Promise<ChangesInTheWay> {
   const changed = async (...args: readonly string[]): Promise<readonly string[]> =>
-    splitNul(
-      await readGit(repo, ['diff', '--name-only', '--no-renames', '--ignore-submodules=dirty', '-z', ...args, '--']),
-    )
+    splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z', ...args, '--']))
   const [all, staged] = await Promise.all([changed('HEAD'), changed('--cached', 'HEAD')])
   const known = touched && new Set(touched)
   return {
@@ -99,8 +107,12 @@ export async function hasRoomFor(
 }
 
 /** What a worktree holds that is not committed and would go with it. */
-export function unsavedFiles(worktree: string): Promise<readonly string[]> {
-  return dirtyFiles(worktree, '--untracked-files=normal')
+export async function unsavedFiles(worktree: string): Promise<readonly string[]> {
+  const files = await dirtyFiles(worktree, '--untracked-files=normal')
+  // Git can't go through submodules that nothing names any more.
+  const named = existsSync(join(worktree, '.gitmodules'))
+  const submodules = await (named ? unsavedSubmodules(worktree) : linkedRepositories(worktree, {}))
+  return [...new Set([...files, ...submodules])]
 }
 
 export interface BroughtPath {
@@ -171,7 +183,9 @@ export async function overlookedEdits(repo: string): Promise<readonly string[]> 
   return withIndexCopy(repo, async (env) => {
     const input = [...overlooked].join('\0')
     await gitWithoutHooks(repo, ['update-index', '--no-assume-unchanged', '-z', '--stdin'], { env, input })
-    const edited = splitNul(await gitWithoutHooks(repo, ['diff', '--name-only', '--no-renames', '-z'], { env }))
+    const edited = splitNul(
+      await gitWithoutHooks(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z'], { env }),
+    )
     // Of one that is merely gone nothing can get lost.
     return edited.filter((path) => overlooked.has(path) && occupied(repo, path))
   })

@@ -1,5 +1,5 @@
 import { inEach } from './inEach.ts'
-import { readGit, readSetting } from './run.ts'
+import { NOT_IN_SUBMODULES, readGit, readSetting } from './run.ts'
 
 /** What git answers about a repository. */
 export interface StatusAnswer {
@@ -8,7 +8,7 @@ export interface StatusAnswer {
   readonly remotes: string
 }
 
-const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '-uall']
+const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '-uall', NOT_IN_SUBMODULES]
 
 export async function readStatus(folder: string): Promise<StatusAnswer> {
   const [status, remotes] = await Promise.all([readGit(folder, STATUS), readSetting(folder, ['remote'])])

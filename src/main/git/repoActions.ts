@@ -3,7 +3,7 @@ import { runShell } from '../commands/shell.ts'
 import { look } from './checkoutFiles.ts'
 import { discardChanges } from './discard.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { repoStatus } from './repos.ts'
+import { isNested, repoStatus } from './repos.ts'
 import {
   commitArgs,
   failureText,
@@ -13,13 +13,15 @@ import {
   hasCommits,
   isMerging,
   isRepositoryRoot,
+  NOT_IN_SUBMODULES,
   PATHS_FROM_INPUT,
   PLAIN_PATCH,
   readGit,
   runGit,
   splitNul,
 } from './run.ts'
-import { sparseArgs } from './sparse.ts'
+import { sparseArgs, stageLinks } from './sparse.ts'
+import { exclude, linkedRepositories } from './submodules.ts'
 
 // What the user does in a repository by hand. Nothing here reaches into repositories registered inside it.
 
@@ -27,16 +29,20 @@ const MAX_PUSH_OUTPUT = 16 * 1024 * 1024
 
 export async function stage(folder: string, files: FileSelection, nested: readonly string[] = []): Promise<void> {
   await assertRoot(folder)
+  if (files.length === 0) return
+  const links = await linkedRepositories(folder, {})
+  const chosen = links.filter((path) => (files === 'all' ? !isNested(path, nested) : files.includes(path)))
   if (files === 'all') {
     // Git fails on being told to leave out what it ignores anyway.
     const ignored = await ignoredPaths(folder, nested)
-    const others = nested.filter((path) => !ignored.includes(path)).map((path) => `:(exclude,literal)${path}`)
-    await git(folder, ['add', ...sparseArgs(folder), '-A', '--', '.', ...others])
-  } else if (files.length > 0) {
+    const others = [...new Set([...nested.filter((path) => !ignored.includes(path)), ...links])]
+    await git(folder, ['add', ...sparseArgs(folder), '-A', '--', '.', ...others.map(exclude)])
+  } else if (chosen.length < files.length) {
     await git(folder, ['--literal-pathspecs', 'add', ...sparseArgs(folder), '-A', ...PATHS_FROM_INPUT], {
-      input: files.join('\0'),
+      input: files.filter((path) => !chosen.includes(path)).join('\0'),
     })
   }
+  await stageLinks(folder, chosen)
 }
 
 export async function unstage(folder: string, files: FileSelection): Promise<void> {
@@ -71,7 +77,7 @@ export async function fileDiff(folder: string, { file, staged, untracked }: File
     // Without its old name a renamed file looks wholly new.
     const names = file === undefined ? [] : ['--', file, ...(staged ? await renamedFrom(folder, [file]) : [])]
     const scope = [...(staged ? ['--cached', '--find-renames'] : []), ...names]
-    return readGit(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...scope])
+    return readGit(folder, ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, NOT_IN_SUBMODULES, ...scope])
   }
   if (look(folder, file)?.isSymbolicLink()) return linkDiff(folder, file)
   try {

@@ -52,6 +52,12 @@ export const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'
 export const PLAIN_PATCH = ['--no-ext-diff', '--no-color', '--submodule=short', '--src-prefix=a/', '--dst-prefix=b/']
 
 /**
+ * For whatever looks for changes. Git would look for some inside submodules too, by the settings in there, which can name
+ * programs to run: a guarded agent could leave its sandbox that way. What a submodule has come to counts all the same.
+ */
+export const NOT_IN_SUBMODULES = '--ignore-submodules=dirty'
+
+/**
  * "--no-verify" alone leaves some commit hooks running, and staging runs one too. With a relative hooks path they lie in
  * the worktree, where an agent may have written them.
  */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
-import { linkedRepositories } from './submodules.ts'
+import { exclude, linkedRepositories } from './submodules.ts'
 import { type GitOptions, gitWithoutHooks, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
@@ -20,11 +20,15 @@ export function sparseArgs(checkout: string): readonly string[] {
  */
 export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
   const links = await linkedRepositories(checkout, options)
-  const others = links.length === 0 ? [] : ['--', '.', ...links.map((path) => `:(exclude,literal)${path}`)]
+  const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
   const add = ['-c', 'core.safecrlf=warn', 'add', ...sparseArgs(checkout), which, ...others]
   await gitWithoutHooks(checkout, add, options)
+  await stageLinks(checkout, links, options)
+}
+
+/** "git add" would look for changes inside, by the settings in there, which can name programs to run. */
+export async function stageLinks(checkout: string, links: readonly string[], options: GitOptions = {}): Promise<void> {
   if (links.length === 0) return
-  // "git add" would look for changes inside, by the settings in there, which can name programs to run.
   await gitWithoutHooks(checkout, ['update-index', '-z', '--stdin'], { ...options, input: links.join('\0') })
 }
 

@@ -11,6 +11,7 @@ import {
   gitWithoutHooks as git,
   headCommit,
   isUnknownToGit,
+  NOT_IN_SUBMODULES,
   readGit,
   splitNul,
 } from './run.ts'
@@ -36,7 +37,9 @@ export async function stashChanges(repo: string, message: string, files: readonl
       `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`,
     )
   }
-  const [announced] = splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '--diff-filter=A', '-z']))
+  const [announced] = splitNul(
+    await readGit(repo, ['diff', '--no-renames', '--name-only', '--diff-filter=A', NOT_IN_SUBMODULES, '-z']),
+  )
   if (announced !== undefined) {
     throw new GitError(
       `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`,
@@ -120,7 +123,7 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
   try {
     // By its own id: a position in the list means another entry as soon as somebody else stashes.
     // What the user has added to a folder stays there, also when the task has renamed it.
-    said = await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', commit])
+    said = await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', '--quiet', commit])
   } catch (error) {
     if (!(await allIsBack(repo, commit, error))) {
       const conflicts = await unmergedFiles(repo)
@@ -202,12 +205,14 @@ async function allIsBack(repo: string, stash: string, error: unknown): Promise<b
   if (!untracked) return true
   return withIndexCopy(repo, async (env) => {
     await git(repo, ['read-tree', untracked], { env })
-    return (await git(repo, ['diff', '--name-only'], { env })) === ''
+    return (await git(repo, ['diff', '--name-only', NOT_IN_SUBMODULES], { env })) === ''
   })
 }
 
 async function changedPaths(repo: string, ...commits: readonly string[]): Promise<readonly string[]> {
-  return splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '-z', ...commits, '--']))
+  return splitNul(
+    await readGit(repo, ['diff', '--no-renames', '--name-only', NOT_IN_SUBMODULES, '-z', ...commits, '--']),
+  )
 }
 
 /**

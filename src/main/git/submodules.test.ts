@@ -9,7 +9,11 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
+import { gitState } from '../chat/approvals/gitState.ts'
 import { captureReviewContext, validateReviewContext } from '../review/reviewContext.ts'
+import { applyToMain } from './landing.ts'
+import { discard, fileDiff, stage, unstage } from './repoActions.ts'
+import { repoStatus } from './repos.ts'
 import { unsavedSubmodules } from './submodules.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './worktrees.ts'
@@ -21,12 +25,10 @@ function withSubmodule(): TestRepo {
   return repo
 }
 
-test('no settings are followed that an agent has put in place of a submodule', async () => {
-  process.env['KIVO_USER_DATA'] = makeFolder()
-  const repo = withSubmodule()
-  const task = makeWorktree(repo)
+/** Puts a repository there whose settings name programs. Gives the folder in which each of them leaves a trace. */
+function plantRepository(folder: string): { readonly lib: TestRepo; readonly traces: string } {
   const traces = makeFolder()
-  const lib = makeEmptyRepo(join(task.path, 'lib'))
+  const lib = makeEmptyRepo(folder)
   lib.commit('Made up', { f: '1', '.gitattributes': '* filter=any' })
   lib.git('update-index', '--fsmonitor')
   lib.git('config', 'core.fsmonitor', `touch ${traces}/fsmonitor; false`)
@@ -34,6 +36,14 @@ test('no settings are followed that an agent has put in place of a submodule', a
   const hook = join(lib.path, '.git/hooks/post-index-change')
   writeFileSync(hook, `#!/bin/sh\ntouch ${traces}/hook\n`)
   chmodSync(hook, 0o755)
+  return { lib, traces }
+}
+
+test('no settings are followed that an agent has put in place of a submodule', async () => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+  const repo = withSubmodule()
+  const task = makeWorktree(repo)
+  const { lib, traces } = plantRepository(join(task.path, 'lib'))
   const change = (text: string): void => {
     task.write({ a: text, 'lib/f': text })
     // Git looks into files that may have changed.
@@ -49,7 +59,50 @@ test('no settings are followed that an agent has put in place of a submodule', a
   expect((await diffSummary(repo.path, task.path)).files.map(({ path }) => path)).toEqual(['a', 'lib'])
   expect(await commitAll(task.path, 'More')).toBe(true)
   expect(await unsavedSubmodules(task.path)).toEqual(['lib'])
+  task.git('add', 'a')
+  task.write({ a: '2' })
+  expect(await commitAll(task.path, 'Nothing')).toBe(true)
   expect(readdirSync(traces)).toEqual([])
+})
+
+test('nor when the user works in the project folder, or a task lands there', async () => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+  const repo = withSubmodule()
+  const task = makeWorktree(repo)
+  repo.git('submodule', '--quiet', 'deinit', '-f', 'lib')
+  const { lib, traces } = plantRepository(join(repo.path, 'lib'))
+  const change = (text: string): void => {
+    repo.write({ a: text, new: text, 'lib/f': text })
+    utimesSync(join(lib.path, 'f'), 1, 1)
+  }
+
+  change('2')
+  expect((await repoStatus(repo.path)).files.map(({ path }) => path)).toEqual(['a', 'lib', 'new'])
+  expect(await fileDiff(repo.path, { file: 'lib', staged: false, untracked: false })).toContain('+Subproject commit')
+  await gitState(repo.path)
+  for (const files of [['a', 'lib'], 'all'] as const) {
+    await stage(repo.path, files)
+    expect(repo.git('ls-files', '--stage', 'lib')).toContain(lib.git('rev-parse', 'HEAD'))
+    await unstage(repo.path, 'all')
+  }
+  expect(await discard(repo.path, ['a'])).toMatchObject({ ok: true })
+
+  const branch = 'kivo/work-abcde'
+  const land = (strategy: 'merge' | 'squash'): ReturnType<typeof applyToMain> =>
+    applyToMain({ repo: repo.path, worktree: task.path, branch, title: 'T', taskId: 't', strategy, stash: true })
+  for (const strategy of ['merge', 'squash'] as const) {
+    task.write({ [strategy]: '1' })
+    change(strategy)
+    expect(await land(strategy)).toMatchObject({ ok: true })
+    expect([repo.read(strategy), repo.read('a'), repo.read('new')]).toEqual(['1', strategy, strategy])
+  }
+  const planted = plantRepository(join(task.path, 'lib'))
+  task.write({ '.gitmodules': null })
+  expect(await land('merge')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('lib changed meanwhile') as string,
+  })
+  expect([traces, planted.traces].flatMap((folder) => readdirSync(folder))).toEqual([])
 })
 
 test('a commit takes in what a submodule has come to, and files in place of it', async () => {

@@ -26,6 +26,11 @@ export async function linkedRepositories(checkout: string, { env }: GitOptions):
   return [...new Set(links)].filter((path) => existsSync(join(checkout, path, '.git')))
 }
 
+/** A pathspec that leaves out what lies there. */
+export function exclude(path: string): string {
+  return `:(exclude,literal)${path}`
+}
+
 /**
  * Submodules checked out in the worktree that hold changes or commits found nowhere else. They go with the worktree. One
  * whose settings don't lie in the repository's own git folder is not looked into, and counts as changed.

@@ -6,7 +6,7 @@ import { probe } from '../base/processes.ts'
 import { processTableArgs } from '../base/processTable.ts'
 import { brokenParent, deleteFile, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { commonGitDir, gitWithoutHooks, readGit, resolveGitDir, splitNul } from './run.ts'
+import { commonGitDir, gitWithoutHooks, NOT_IN_SUBMODULES, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -58,7 +58,7 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     const differing = await withIndexCopy(repo, async (env) => {
       await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
       // Where the line ends of a conflict are to be converted, git writes others than the tree has.
-      const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', '-z']
+      const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', NOT_IN_SUBMODULES, '-z']
       const found = splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) =>
         line.replace(/^\S+\t\S+\t/, ''),
       )
@@ -91,7 +91,7 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     if (renamed === undefined) deleteWithFolders(repo, path)
     else asWritten.add(renamed)
   }
-  const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z']))
+  const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z']))
   const missing = changed.filter(
     (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),
   )
@@ -128,8 +128,10 @@ async function beginnings(
  * when only line ends differ that it converts. A git that was killed between the two writes leaves such files.
  */
 async function forgetSizes(repo: string): Promise<void> {
-  const suspected = splitNul(await readGit(repo, ['diff-files', '--no-renames', '-z']))
-  const changed = new Set(splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z'])))
+  const suspected = splitNul(await readGit(repo, ['diff-files', '--no-renames', NOT_IN_SUBMODULES, '-z']))
+  const changed = new Set(
+    splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z'])),
+  )
   const entries = suspected.flatMap((piece, index) => {
     const path = suspected[index + 1] ?? ''
     const [mode = '', , id = ''] = piece.slice(1).split(' ')

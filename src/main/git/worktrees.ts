@@ -350,14 +350,10 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
     const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
-    try {
-      await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', subjectLine(message)])
-      return true
-    } catch (error) {
-      // What was staged and then undone in the files comes to nothing.
-      if (merging || (await readGit(worktree, ['diff', '--cached', '--name-only'])) !== '') throw error
-      return false
-    }
+    // What was staged and then undone in the files comes to nothing. Git would say so after a look into submodules.
+    if (!merging && (await readGit(worktree, ['diff', '--cached', '--name-only'])) === '') return false
+    await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', subjectLine(message)])
+    return true
   })
 }
 

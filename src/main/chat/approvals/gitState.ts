@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { fileSha256, sha256 } from '../../base/digest.ts'
 import { canonicalPath } from '../../base/paths.ts'
-import { isRepositoryRoot, readGit, splitNul } from '../../git/run.ts'
+import { isRepositoryRoot, NOT_IN_SUBMODULES, readGit, splitNul } from '../../git/run.ts'
 
 /** A checkout at one moment. Its texts are git's own. */
 export interface GitSnapshot {
@@ -34,7 +34,7 @@ export async function gitState(folder: string, paths?: readonly string[]): Promi
     orNull(readGit(cwd, ['rev-parse', '--verify', 'HEAD'])),
     orNull(readGit(cwd, ['symbolic-ref', '-q', 'HEAD'])),
     readGit(cwd, ['ls-files', '--stage', '-z']),
-    readGit(cwd, ['status', '--porcelain=v1', '-z', '--untracked-files=all']),
+    readGit(cwd, ['status', '--porcelain=v1', '-z', '--untracked-files=all', NOT_IN_SUBMODULES]),
     paths ?? readGit(cwd, ['ls-files', '--cached', '--others', '--exclude-standard', '-z']).then(splitNul),
   ])
   return { cwd, head, branch, index, status, files: await fileStates(cwd, [...new Set(found)].sort()) }
