@@ -137,9 +137,11 @@ export function stripPackageManagerEnv(env: Env): Env {
 }
 
 /** Sandboxed agents may write to the temporary folder, but not to npm's usual cache in the home folder. */
+export const agentNpmCache = (): string => join(tmpdir(), 'kivo-npm-cache')
+
 function withWritableNpmCache(env: Env): Env {
   const chosen = Object.entries(env).some(([name, value]) => name.toLowerCase() === 'npm_config_cache' && value)
-  if (!chosen) env['npm_config_cache'] = join(tmpdir(), 'kivo-npm-cache')
+  if (!chosen) env['npm_config_cache'] = agentNpmCache()
   return env
 }
 

@@ -3,6 +3,8 @@ import type { McpTransport } from '../../shared/mcp.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { adapterCapabilities, PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentProvider } from '../../shared/types.ts'
+import { agentNpmCache } from '../base/env.ts'
+import { shellQuote } from '../base/shellQuote.ts'
 import { getProject } from '../db/projects.ts'
 import {
   AGENT_TOOLS_SERVER,
@@ -78,7 +80,7 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
       skipped.push(skip(server.name, headers))
       continue
     }
-    const { name, transport, url, command, args, env } = server
+    const { name, transport, url, command, args, env } = isAgentRun ? outOfReach(server) : server
     servers.push({
       name,
       transport,
@@ -88,6 +90,17 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
     if (isAgentRun) agentAllowed.push(name)
   }
   return { servers, skipped, agentAllowed }
+}
+
+/**
+ * The same server, started where no agent can write. It runs outside the agent's sandbox, and "npx" prefers packages that
+ * it finds in the folder that it starts in, above it or in its cache.
+ */
+function outOfReach(server: StoredMcpServer): StoredMcpServer {
+  const { transport, command, args = [] } = server
+  if (transport !== 'stdio' || command === undefined) return server
+  const script = `[ "$npm_config_cache" != ${shellQuote(agentNpmCache())} ] || unset npm_config_cache; cd / && exec "$0" "$@"`
+  return { ...server, command: '/bin/sh', args: ['-c', script, command, ...args] }
 }
 
 /** What a remote server wants to see, or null when a login or a token is missing. */

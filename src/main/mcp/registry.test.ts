@@ -1,7 +1,10 @@
+import { spawnSync } from 'node:child_process'
+import { tmpdir } from 'node:os'
 import { beforeEach, expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import type { McpServerConfig } from '../../shared/mcp.ts'
 import { getProject, updateProject } from '../db/projects.ts'
+import { agentEnv, agentNpmCache, type Env } from '../base/env.ts'
 import { type McpRunRequest, mcpRunMessage, resolveMcpForRun } from './inject.ts'
 import { deleteServer, listServerViews, saveServer } from './registry.ts'
 import { configureMcpStorage, removeSecret } from './secrets.ts'
@@ -106,4 +109,15 @@ test.each<[string, Partial<McpRunRequest>, readonly string[], readonly RegExp[]]
   expect(mcpRunMessage(answer) ?? '').not.toContain('secret')
   const docs = answer.servers.find(({ name }) => name === 'Docs')
   if (docs) expect(docs.headers).toEqual({ Authorization: 'Bearer secret' })
+})
+
+test('in a guarded run the user’s server starts where no agent can have put a package for it', async () => {
+  const say = { command: 'sh', args: ['-c', 'echo "$PWD $npm_config_cache $1"', 'sh', 'an argument'] }
+  saveServer({ ...local, ...say, allowAgent: true })
+  const { id: projectId } = newProject()
+  const { servers } = await resolveMcpForRun({ projectId, readOnly: false, provider: 'claude', agent: true })
+  const { command = '', args } = servers[0]!
+  const started = (env: Env): string => spawnSync(command, args, { cwd: tmpdir(), env }).stdout.toString()
+  expect(started({ ...agentEnv(), npm_config_cache: agentNpmCache() })).toBe('/  an argument\n')
+  expect(started({ ...agentEnv(), npm_config_cache: '/own' })).toBe('/ /own an argument\n')
 })
