@@ -63,23 +63,26 @@ test.each([
 
 const INTERFERES: Rule = { when: { role: 'reviewer' }, times: 1, do: [{ write: { path: 'mine.txt', text: 'x' } }] }
 
-test('a review that did not count is made again, and the worker is needed only for what it finds', async () => {
+test.each<[string, Rule, string]>([
+  ['did not count', INTERFERES, 'mine.txt'],
+  ['failed', { when: { role: 'reviewer' }, times: 1, end: 'fail' }, 'stand-in.txt'],
+])('a review that %s is made again, and the worker is needed only for what it finds', async (_, first, seen) => {
   const repo = makeRepo()
   const rejects: Rule = {
     when: { role: 'reviewer' },
     times: 1,
-    reply: { verdict: 'changes', summary: 'No', comments: ['Whose is mine.txt?'] },
+    reply: { verdict: 'changes', summary: 'No', comments: ['Whose is it?'] },
   }
-  core.agents.play({ rules: [INTERFERES, rejects] })
-  const { id, statusText } = await core.run(repo.path, 'Look')
-  expect(statusText).toMatch(/^Stale review context/)
+  core.agents.play({ rules: [first, rejects] })
+  const { id, runState } = await core.run(repo.path, 'Look')
+  expect(runState).toBe('failed')
   expect(listRuns(id).at(-1)).toMatchObject({ role: 'reviewer', status: 'failed' })
 
   await tasks.start(id)
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   const runs = core.played(repo.path)
   expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'reviewer', 'reviewer', 'worker', 'reviewer'])
-  expect(runs[3]?.prompt).toContain('+++ b/mine.txt')
+  expect(runs[3]?.prompt).toContain(`+++ b/${seen}`)
   expect(runs[4]).toMatchObject({ session: runs[1]?.session, prompt: expect.stringContaining('Whose is') as string })
 })
 
