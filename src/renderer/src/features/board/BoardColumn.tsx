@@ -80,7 +80,7 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, name, drawn, tar
         data-cards
         className={cn(
           '-mx-3 -mt-[3px] min-h-0 flex-1 overflow-x-hidden overflow-y-auto pb-3 pl-3',
-          'transition-[overflow-anchor] transition-discrete duration-500',
+          'transition-[overflow-anchor] duration-500 [transition-behavior:allow-discrete]',
           carried !== undefined && '[overflow-anchor:none]',
         )}
       >
