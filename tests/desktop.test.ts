@@ -13,9 +13,13 @@ const run = promisify(execFile)
 const storing = `
   import { secureStorage } from './src/platform/secureStorage.ts'
   const [given] = process.argv.slice(2)
-  if (!secureStorage.isEncryptionAvailable()) console.log('unavailable')
-  else if (given) console.log(secureStorage.decryptString(Buffer.from(given, 'base64')))
-  else console.log(secureStorage.encryptString('schlüssel').toString('base64'))`
+  const use = () => {
+    if (!secureStorage.isEncryptionAvailable()) console.log('unavailable')
+    else if (given) console.log(secureStorage.decryptString(Buffer.from(given, 'base64')))
+    else console.log(secureStorage.encryptString('schlüssel').toString('base64'))
+  }
+  if (secureStorage.open) secureStorage.open().then(use)
+  else use()`
 
 test.runIf(process.platform === 'linux')('secrets outlive the process in the keychain, and need one', async () => {
   const { path, env } = await makeProgram(storing)
@@ -69,6 +73,40 @@ test('on a Mac secrets outlive the process in its keychain, and the key is no ar
   writeFileSync(join(home, 'refused'), '')
   expect(await store(secret)).toBe('unavailable')
   expect(readFileSync(join(home, 'entry'), 'utf8').trim()).toBe(entry)
+})
+
+test('a locked keychain of a Mac holds up nothing, and who refuses is asked again only for what they press', async () => {
+  const home = makeFolder()
+  const { path, env } = await makeProgram(`
+    import { existsSync, writeFileSync } from 'node:fs'
+    Object.defineProperty(process, 'platform', { value: 'darwin' })
+    const { secureStorage } = require('./src/platform/secureStorage.ts')
+    const say = (text) => console.log(text, secureStorage.isEncryptionAvailable())
+    const main = async () => {
+      say('closed')
+      const opened = Promise.all([secureStorage.open(), secureStorage.open(true)])
+      say('asked')
+      // The prompt stays open until this process has answered, which it only can while nothing holds it up.
+      writeFileSync('answer', '')
+      await opened
+      await secureStorage.open()
+      say('refused')
+      writeFileSync('unlocked', '')
+      await secureStorage.open(true)
+      say('pressed')
+    }
+    main()`)
+  const security = `#!/bin/sh
+    echo asked >> prompts
+    until [ -e answer ]; do sleep 0.02; done
+    if [ -e unlocked ]; then head -c 32 /dev/zero | base64; exit; fi
+    echo 'security: SecKeychainItemCopyContent: User canceled the operation.' >&2
+    exit 128`
+  writeFileSync(join(home, 'security'), security, { mode: 0o700 })
+  const own = { ...env, PATH: `${home}:${process.env['PATH']}` }
+  const { stdout } = await run(process.execPath, [path], { cwd: home, env: own })
+  expect(stdout.trim().split('\n')).toEqual(['closed false', 'asked false', 'refused false', 'pressed true'])
+  expect(readFileSync(join(home, 'prompts'), 'utf8')).toBe('asked\nasked\n')
 })
 
 test('each successor starts when the application has cleaned up, below the first process, and is ended with it', async () => {

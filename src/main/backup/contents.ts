@@ -34,8 +34,8 @@ export class BackupError extends Error {
 export interface BackupConfiguration {
   readonly userDataDir: string
   readonly appVersion: string
-  /** Throws when the system's keychain can't be used. */
-  readonly decrypt: (bytes: Uint8Array) => string
+  /** Fails when the system's keychain can't be used. */
+  readonly decrypt: (bytes: Uint8Array) => string | Promise<string>
 }
 
 let current: BackupConfiguration | undefined

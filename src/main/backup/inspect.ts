@@ -44,7 +44,7 @@ export async function inspectAndStage(
     const database = join(staging, DB_FILE)
     if (!isFile(database)) throw new BackupError('The backup does not contain a database.')
     const counts = await checkDatabase(database)
-    const identity = checkIdentity(join(staging, IDENTITY))
+    const identity = await checkIdentity(join(staging, IDENTITY))
     const removedDevices = adaptDatabase(database, {
       from: manifest.userDataDir,
       to: userDataDir,
@@ -151,10 +151,10 @@ function readManifest(file: string): z.infer<typeof manifestSchema> {
 }
 
 /** Another computer's identity can't be read here, and then it must not be restored either. */
-function checkIdentity(file: string): 'accepted' | 'dropped' | 'absent' {
+async function checkIdentity(file: string): Promise<'accepted' | 'dropped' | 'absent'> {
   if (!isFile(file)) return 'absent'
   try {
-    const identity = asRecord(JSON.parse(backupConfiguration().decrypt(readFileSync(file))))
+    const identity = asRecord(JSON.parse(await backupConfiguration().decrypt(readFileSync(file))))
     if (['deviceId', 'publicKey', 'privateKey'].every((name) => textOf(identity[name]))) return 'accepted'
   } catch {
     // Told to the user as a warning.

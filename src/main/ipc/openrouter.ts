@@ -2,6 +2,7 @@ import type { KivoApi } from '../../shared/api.ts'
 import type { OpenRouterCatalog, OpenRouterConnection } from '../../shared/openrouterViews.ts'
 import type { ModelOption } from '../../shared/types.ts'
 import { getMigratedOpenRouterModels } from '../db/workers.ts'
+import { openSecureStorage } from '../mcp/secrets.ts'
 import { cachedModels, refreshCatalog } from '../openrouter/catalog.ts'
 import { connection, removeKey, saveKey, testConnection } from '../openrouter/connection.ts'
 import { budget, setBudget } from '../openrouter/ledger.ts'
@@ -30,7 +31,8 @@ export const openrouterRequests: FamilyRequests<KivoApi['openrouter']> = {
   setFallbackEnabled: [setFallbackEnabled, unchecked],
 }
 
-function saveKeyAndRefresh(input: unknown): OpenRouterConnection {
+async function saveKeyAndRefresh(input: unknown): Promise<OpenRouterConnection> {
+  await openSecureStorage(true)
   const saved = saveKey(input)
   // The settings show by themselves whether the models have come.
   refreshCatalog(true).catch((error: unknown) => console.error('Could not refresh the models of OpenRouter', error))

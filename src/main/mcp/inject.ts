@@ -19,7 +19,7 @@ import {
 } from './builtIn.ts'
 import { getValidAccessToken } from './login/tokens.ts'
 import { listServers, type StoredMcpServer } from './registry.ts'
-import { getSecret } from './secrets.ts'
+import { getSecret, openSecrets } from './secrets.ts'
 
 /** One server as an agent run gets it. */
 export interface ResolvedMcpServer {
@@ -107,6 +107,7 @@ function outOfReach(server: StoredMcpServer): StoredMcpServer {
 export async function resolveHeaders(server: StoredMcpServer): Promise<Readonly<Record<string, string>> | null> {
   const { auth } = server
   if (auth.kind === 'none') return {}
+  await openSecrets()
   if (auth.kind === 'oauth') {
     const accessToken = await getValidAccessToken(server.id)
     return accessToken === null ? null : { Authorization: `Bearer ${accessToken}` }

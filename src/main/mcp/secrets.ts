@@ -3,6 +3,8 @@ import { setting, writeSetting } from '../db/settings.ts'
 
 /** Encrypts with the operating system's keychain. */
 export interface McpSecureStorage {
+  /** Where the user may have to unlock the keychain: asks them, again only for what they have `pressed`. */
+  readonly open?: (pressed?: boolean) => Promise<void>
   readonly isEncryptionAvailable: () => boolean
   readonly encryptString: (text: string) => Uint8Array
   readonly decryptString: (bytes: Uint8Array) => string
@@ -32,11 +34,26 @@ export function configureMcpStorage(secureStorage: McpSecureStorage): void {
   storage = secureStorage
 }
 
+/** To be awaited before a secret is read or stored. Who waits for it must not be who answers the window's other requests. */
+export async function openSecureStorage(pressed = false): Promise<void> {
+  await storage?.open?.(pressed)
+}
+
+/** Asks for nothing where the user would have to answer. */
+export function hasSecureStorage(): boolean {
+  return storage !== undefined && (storage.open !== undefined || storage.isEncryptionAvailable())
+}
+
 export function requireSecureStorage(): McpSecureStorage {
   if (!storage?.isEncryptionAvailable()) {
     throw new Error('System secure storage is unavailable. Unlock your keychain and retry.')
   }
   return storage
+}
+
+/** Opens the secure storage if there are secrets in it. */
+export async function openSecrets(pressed = false): Promise<void> {
+  if (Object.keys(secretMap()).length > 0) await openSecureStorage(pressed)
 }
 
 /** Null also when the secret can't be read now: the server then counts as one without a login. */

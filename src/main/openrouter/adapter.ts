@@ -4,7 +4,7 @@ import { isGuardedRun, safeListener } from '../agents/run.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import { validateCapabilities } from './capabilities.ts'
 import { modelMetadata } from './catalog.ts'
-import { credential } from './connection.ts'
+import { credential, openKey } from './connection.ts'
 import { runOpenRouter } from './loop.ts'
 
 const WEB_ADDRESS = /https?:\/\/\S/i
@@ -34,6 +34,7 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
       await requireRuntimeGuardCompatibility('openrouter', options.profile ?? 'agent')
       if (!options.guard) throw new Error('Agent guard is required for writing agent runs')
     }
+    await openKey()
     requireKey()
     const metadata = await modelMetadata(options.model)
     if (signal.aborted) return failed('Stopped by you.')

@@ -5,7 +5,7 @@ import { changeNotice } from '../base/changeNotice.ts'
 import { transaction } from '../db/open.ts'
 import { credentialsOfOpenRequests } from '../db/openrouterRequests.ts'
 import { setting, writeSetting } from '../db/settings.ts'
-import { requireSecureStorage } from '../mcp/secrets.ts'
+import { hasSecureStorage, openSecureStorage, requireSecureStorage } from '../mcp/secrets.ts'
 import { callService, isSuccess, statusOf } from './service.ts'
 
 /** The user's keys, encrypted. Beside the active one only those stay that open requests were sent with. */
@@ -46,6 +46,11 @@ export const changed = (): void => change.notify()
 
 export function credentials(): OpenRouterCredentials {
   return setting<OpenRouterCredentials>(CREDENTIALS, { active: null, encrypted: {} })
+}
+
+/** Opens the secure storage if a key is in it. */
+export async function openKey(pressed = false): Promise<void> {
+  if (credentials().active !== null) await openSecureStorage(pressed)
 }
 
 /** Null also when the key can't be decrypted now. */
@@ -89,15 +94,6 @@ function connectionStatus(hasKey: boolean): OpenRouterConnection['status'] {
   return credential() ? setting<OpenRouterConnection['status']>(STATUS, 'untested') : 'unavailable'
 }
 
-function hasSecureStorage(): boolean {
-  try {
-    requireSecureStorage()
-    return true
-  } catch {
-    return false
-  }
-}
-
 export function saveKey(input: unknown): OpenRouterConnection {
   const parsed = keyInput.safeParse(input)
   if (!parsed.success) {
@@ -137,6 +133,7 @@ export function removeKey(): OpenRouterConnection {
 }
 
 export async function testConnection(): Promise<OpenRouterConnection> {
+  await openKey(true)
   const tested = credential()
   if (!tested) return connection()
   const status = await testKey(tested.key)

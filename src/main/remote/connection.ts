@@ -116,7 +116,7 @@ export class RemoteAccess {
 
   retry(): void {
     this.#finalError = undefined
-    this.#reconnect()
+    this.#reconnect(true)
   }
 
   /** The computer goes to sleep. The phones see at once that the desktop is gone. */
@@ -181,6 +181,7 @@ export class RemoteAccess {
     try {
       this.#disconnect()
       this.#crypto ??= await createCrypto()
+      await this.#options.identity.open(true)
       // First, for the phones keep their access when it fails.
       this.#options.identity.reset(this.#crypto)
       for (const { id, revokedAt } of allDevices()) {
@@ -196,11 +197,11 @@ export class RemoteAccess {
 
   // The line
 
-  #reconnect(): void {
-    this.#connect().catch((error: unknown) => console.error('Remote access could not start', error))
+  #reconnect(pressed = false): void {
+    this.#connect(pressed).catch((error: unknown) => console.error('Remote access could not start', error))
   }
 
-  async #connect(): Promise<void> {
+  async #connect(pressed = false): Promise<void> {
     this.#disconnect()
     const generation = this.#generation
     try {
@@ -214,6 +215,7 @@ export class RemoteAccess {
       const crypto = this.#crypto ?? (await createCrypto())
       // The start of the application does not wait for it either.
       const { PlatformSocket } = await import('./relay/socket.ts')
+      await this.#options.identity.open(pressed)
       if (generation !== this.#generation) return
       this.#crypto = crypto
       purgeRemoteRecords(getDb())

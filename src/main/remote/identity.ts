@@ -6,6 +6,8 @@ import type { CryptoSuite, Identity } from './relay/crypto.ts'
 
 /** By this the phones know the desktop. Kept in the user-data folder, sealed with the system's keychain. */
 export interface IdentityStore {
+  /** To be awaited before the others: the user may have to unlock the keychain. Never rejects. */
+  readonly open: (pressed?: boolean) => Promise<void>
   /** The desktop's identity, made when there is none. One that can't be read is never replaced by this. */
   readonly load: (crypto: CryptoSuite) => Identity
   readonly reset: (crypto: CryptoSuite) => Identity
@@ -32,7 +34,7 @@ export function identityStore(folder: string, storage: SecureStorage): IdentityS
       check()
       return existsSync(file) ? crypto.restoreIdentity(storage.decryptString(readFileSync(file))) : reset(crypto)
     })
-  return { load, reset }
+  return { open: async (pressed) => storage.open?.(pressed), load, reset }
 }
 
 function safely<T>(work: () => T): T {

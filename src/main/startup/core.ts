@@ -25,7 +25,8 @@ import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
 import { registerIpc } from '../ipc/register.ts'
 import { cancelAllLogins, configureMcpLogin } from '../mcp/login/login.ts'
-import { configureMcpStorage } from '../mcp/secrets.ts'
+import { configureMcpStorage, openSecrets, openSecureStorage } from '../mcp/secrets.ts'
+import { changed, openKey } from '../openrouter/connection.ts'
 import { startOpenRouter } from '../openrouter/upkeep.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { settleDiscards, settleLandings, settleWorktrees } from '../operations/tasks/changes.ts'
@@ -46,7 +47,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   const db = initDb(userData)
   endOnQuit('database', 'store', () => db.close())
   endRunningWorkOnQuit()
-  configureBackup({ userDataDir: userData, appVersion: version, decrypt: secureStorage.decryptString })
+  configureBackup({ userDataDir: userData, appVersion: version, decrypt })
   configureMcpStorage(secureStorage)
   configureMcpLogin(openExternal)
   onLastWindowClosed(() => {
@@ -73,8 +74,18 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
   if (operationsStopping()) return
   registerIpc()
+  // The window shows whether they can be used, and waits for nothing.
+  Promise.all([openKey(), openSecrets()])
+    .then(changed)
+    .catch((error: unknown) => console.error('Stored secrets could not be opened', error))
   endOnQuit('hosted models', 'work', startOpenRouter())
   endOnQuit('remote access', 'work', startRemoteAccess(userData))
+}
+
+/** Only a restore asks for it, which the user has pressed. */
+async function decrypt(bytes: Uint8Array): Promise<string> {
+  await openSecureStorage(true)
+  return secureStorage.decryptString(bytes)
 }
 
 /** Lets the chat act without the user, and tell them. The window has to be there: it shows the notices. */
