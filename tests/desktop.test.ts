@@ -41,27 +41,10 @@ test.runIf(process.platform === 'linux')('secrets outlive the process in the key
   expect(changed).toBe('refused')
 })
 
-/** Speaks as the program of macOS does. What it keeps lies in a file, and its arguments in another. */
-const SECURITY = `#!/bin/sh
-cd "$HOME"
-echo "$@" >> arguments
-if [ -e refused ]; then
-  echo 'security: SecKeychainItemCopyContent: User canceled the operation.' >&2
-  exit 128
-elif [ "$1" = -i ]; then
-  sed -n 's/^add-generic-password -s kIVO -a "secure storage" -w //p' > entry
-elif [ -e entry ]; then
-  cat entry
-else
-  echo 'security: SecKeychainSearchCopyNext: The specified item could not be found in the keychain.' >&2
-  exit 44
-fi`
-
 test('on a Mac secrets outlive the process in its keychain, and the key is no argument of a program', async () => {
   const { path, env } = await makeProgram(storing)
   const home = makeFolder({ 'mac.cjs': "Object.defineProperty(process, 'platform', { value: 'darwin' })" })
-  writeFileSync(join(home, 'security'), SECURITY, { mode: 0o700 })
-  const own = { ...env, HOME: home, PATH: `${home}:${process.env['PATH']}` }
+  const own = { ...env, TEST_DESKTOP: home }
   const store = async (...args: readonly string[]): Promise<string> =>
     (await run(process.execPath, ['-r', join(home, 'mac.cjs'), path, ...args], { env: own })).stdout.trim()
 

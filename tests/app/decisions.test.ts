@@ -10,14 +10,13 @@ import { startKeychain } from '../support/keychain.ts'
 import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
-const onLinux = process.platform === 'linux'
 const home = makeFolder()
 const agents = standInAgents(makeFolder())
 const repo = makeRepo({ 'door.txt': 'old\n' })
 
 let app: App
 beforeAll(async () => {
-  const keychain = onLinux ? { DBUS_SESSION_BUS_ADDRESS: await startKeychain() } : {}
+  const keychain = { DBUS_SESSION_BUS_ADDRESS: await startKeychain() }
   app = await startApp({ home, path: agents.path, env: { ...agents.env, ...keychain } })
   app.answerDialog(repo.path)
   await app.kivo(async (kivo) => {
@@ -194,7 +193,7 @@ test('a schedule is made, changed and run by hand, and one that an agent wants w
 })
 
 // Ends the application.
-test.runIf(onLinux)('the token of a new tool server is seen by nobody', async () => {
+test('the token of a new tool server is seen by nobody', async () => {
   const add = { kind: 'mcp_add', name: 'tides', transport: 'http', url: 'https://tides.example/mcp' }
   await tell('Add the tides', [request('Add the tides', { ...add, auth: { kind: 'bearer' } })])
   const tides = card('Add the tides')

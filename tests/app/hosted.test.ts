@@ -241,6 +241,7 @@ test('what a request did cost is found out after the application was killed in i
   await once(app.process, 'exit')
   app = await startApp({ home, path: agents.path, env })
   await vi.waitFor(async () => {
-    expect(await spent()).toMatchObject({ spentUsd: before.spentUsd + 0.25, reservedUsd: 0, pendingRequests: 0 })
+    const spentUsd = expect.closeTo(before.spentUsd + 0.25, 9) as number
+    expect(await spent()).toMatchObject({ spentUsd, reservedUsd: 0, pendingRequests: 0 })
   }, PATIENCE)
 })

@@ -8,7 +8,7 @@ import { playAuthorization } from '../support/mcp/authorization.ts'
 import { PATIENCE } from '../support/patience.ts'
 import { makeFolder } from '../support/repos.ts'
 
-test.runIf(process.platform === 'linux')('the user logs in to a tool server in their own browser', async () => {
+test('the user logs in to a tool server in their own browser', async () => {
   const [service, home] = [await playAuthorization(), makeFolder()]
   const app = await startApp({ home, env: { DBUS_SESSION_BUS_ADDRESS: await startKeychain() } })
   const server: McpServerConfig = {

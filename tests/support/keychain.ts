@@ -15,8 +15,9 @@ const endKeychain = (): unknown => keychain?.pid && process.kill(-keychain.pid)
 if (process.env['VITEST']) (await import('vitest')).afterAll(endKeychain)
 else process.on('exit', endKeychain)
 
-/** Gives the address of a bus with an unlocked keychain. Once for each file of tests. */
+/** Gives the address of a bus with an unlocked keychain. Once for each file of tests. A Mac's keychain needs none. */
 export async function startKeychain(): Promise<string> {
+  if (process.platform === 'darwin') return ''
   const home = makeFolder({ 'bus.conf': BUS })
   const script = `
     printf pass | gnome-keyring-daemon --unlock >&2

@@ -171,7 +171,7 @@ describe('applying', () => {
       'a rebase',
       'middle of a rebase',
       ({ git }) => {
-        git('-c', 'sequence.editor=sed -i 1ibreak', 'rebase', '-i', 'HEAD~1')
+        git('-c', "sequence.editor=perl -0pi -e 's/^/break\\n/'", 'rebase', '-i', 'HEAD~1')
       },
     ],
     ['no branch', 'on no branch', ({ git }) => git('checkout', '--quiet', '--detach')],
