@@ -8,6 +8,8 @@ const USER_SETTINGS = /^npm_config_(.*registry|.*proxy|ca|cafile|cert|key|strict
  * It must not reach the core, nor the terminals and agents that the core starts.
  */
 export function leaveNpm() {
+  // Volta marks what it starts, npm too, and its programs pass over the versions that a project has pinned when they see it.
+  delete process.env._VOLTA_TOOL_RECURSION
   for (const [name, value] of Object.entries(process.env)) {
     const npms = /^(npm_.*|INIT_CWD|NODE|COLOR)$/i.test(name)
     if (npms && !(value && USER_SETTINGS.test(name))) delete process.env[name]

@@ -45,14 +45,19 @@ test('a new window offers kivo with its 17 groups', async () => {
 
 test('terminals and agents see nothing of the npm script or git hook that started the application', async () => {
   const home = makeFolder()
-  const npm = { npm_lifecycle_event: 'start', npm_config_cache: '/script', npm_config_registry: 'https://npm.example' }
+  const npm = {
+    _VOLTA_TOOL_RECURSION: '1',
+    npm_lifecycle_event: 'start',
+    npm_config_cache: '/script',
+    npm_config_registry: 'https://npm.example',
+  }
   const app = await start({ home, env: { ...npm, GIT_DIR: join(makeRepo().path, '.git') } })
   const file = join(home, 'environment')
   await app.kivo((kivo, folder) => kivo.terminal.ensure('project:x', folder), home)
   await app.kivo(async (kivo, to) => kivo.terminal.write('project:x', `env > ${to}.new; mv ${to}.new ${to}\n`), file)
   const seen = await vi.waitUntil(() => readIfThere(file), PATIENCE)
   expect(seen).toContain('npm_config_registry=https://npm.example')
-  expect(seen).not.toMatch(/^(npm_lifecycle|npm_config_cache|GIT_DIR)|node-gyp-bin/im)
+  expect(seen).not.toMatch(/^(_VOLTA|npm_lifecycle|npm_config_cache|GIT_DIR)|node-gyp-bin/im)
 })
 
 test('a second start on the same data ends at once, and the running task goes on', async () => {
