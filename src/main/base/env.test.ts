@@ -32,6 +32,13 @@ test('takes PATH from between the markers, after any greeting', async () => {
   expect(process.env['CDPATH']).toBeUndefined()
 })
 
+test('leaves the session alone that a Mac keeps for the terminal we were started from', async () => {
+  useShell('[ "$SHELL_SESSIONS_DISABLE" = 1 ] && PATH=/one; eval "$2"')
+  await loadShellPath()
+  expect(process.env['PATH']).toBe(`/one:${extra}`)
+  expect(terminalEnv()).not.toHaveProperty('SHELL_SESSIONS_DISABLE')
+})
+
 test('does not wait for a job that the shell leaves in the background', async () => {
   useShell('PATH=/one:$PATH; while [ -e "$0" ]; do sleep 0.05; done & eval "$2"')
   process.env['PATH'] = '/usr/bin:/bin'

@@ -102,6 +102,8 @@ async function readShellPaths(shell: string, timeoutMs: number): Promise<readonl
     rmSync(name)
     const child = spawn(shell, ['-ilc', `printf "${MARKER}%s${MARKER}%s${MARKER}" "$PATH" "$CDPATH"`], {
       stdio: ['ignore', output, 'ignore'],
+      // Apple's zsh would take itself for the terminal we were started from, and save and end that one's session.
+      env: { ...process.env, SHELL_SESSIONS_DISABLE: '1' },
       timeout: timeoutMs,
       // Interactive shells ignore SIGTERM.
       killSignal: 'SIGKILL',
