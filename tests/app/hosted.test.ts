@@ -101,7 +101,7 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), PATIENCE)
 })
 
-test('a card goes on in a new session when the earlier one has become too long for the model', async () => {
+test('a card goes on in a new session when the earlier one is too long for the model, or gone', async () => {
   const { task } = await addTask('Write a lot', { 'a.txt': '' })
   const verdict = { verdict: 'approve', summary: 'Enough', comments: [] }
   service.play(({ model, messages }) => {
@@ -111,15 +111,29 @@ test('a card goes on in a new session when the earlier one has become too long f
   })
   const workerRuns = async (): Promise<readonly string[]> => {
     const runs = await app.kivo((kivo, id) => kivo.tasks.runs(id), task.id)
-    return runs.filter(({ role }) => role === 'worker').map(({ status }) => status)
+    const ofWorker = runs.filter(({ role }) => role === 'worker')
+    // Nobody else may step in.
+    expect(new Set(ofWorker.map(({ model }) => model))).toEqual(new Set([WORKER.model]))
+    return ofWorker.map(({ status }) => status)
   }
+  const inReview = (): Promise<void> =>
+    vi.waitFor(async () => {
+      const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), task.projectId)
+      expect(tasks).toMatchObject([{ runState: 'waiting' }])
+    }, PATIENCE)
   await app.kivo((kivo, id) => kivo.tasks.start(id, { workerIndex: 0 }), task.id)
-  await vi.waitFor(async () => {
-    const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), task.projectId)
-    expect(tasks).toMatchObject([{ runState: 'waiting' }])
-  }, PATIENCE)
+  await inReview()
   await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'And some more'), task.id)
   await vi.waitFor(async () => expect(await workerRuns()).toEqual(['succeeded', 'failed', 'succeeded']), PATIENCE)
+  await inReview()
+
+  const db = new Database(join(home, 'data/kivo.db'))
+  db.exec('DELETE FROM openrouter_sessions')
+  db.close()
+  await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'And a last word'), task.id)
+  const ended = ['succeeded', 'failed', 'succeeded', 'failed', 'succeeded']
+  await vi.waitFor(async () => expect(await workerRuns()).toEqual(ended), PATIENCE)
+  await inReview()
 })
 
 test('a hosted model steps in when no subscription has any usage left', async () => {

@@ -186,7 +186,7 @@ describe('pictures', () => {
     const resume = { resumeSessionId: result.sessionId }
     expect(await start([{ text: 'Yes' }], resume).result).toMatchObject({ isError: false, finalText: 'Yes' })
     expect(await start([{ text: 'Yes' }], { ...resume, model: 'openai/stand-in' }).result).toMatchObject({
-      errorMessage: 'This OpenRouter session belongs to a different model or is unavailable. Start a new turn.',
+      errorMessage: 'This OpenRouter session is gone or belongs to a different model. Start a new turn.',
     })
   })
 

@@ -21,7 +21,8 @@ export function loadResumedSession(sessionId: string, model: string): ResumedSes
   const history = stored?.model === model ? parseJson(stored.messages ?? '') : undefined
   const messages = Array.isArray(history) ? sanitizeMessagesForChat(history) : []
   if (messages.length === 0) {
-    throw new Error('This OpenRouter session belongs to a different model or is unavailable. Start a new turn.')
+    // Nothing here may read as if the model were unavailable: the same one begins a new session.
+    throw new Error('This OpenRouter session is gone or belongs to a different model. Start a new turn.')
   }
   return { rawId, messages }
 }
