@@ -1,4 +1,5 @@
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { createAccount, setActiveAccount } from '../../src/main/accounts/store.ts'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { setEnabledModels } from '../../src/main/openrouter/settings.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -89,6 +90,26 @@ test('who has only one agent tool is told what that one has said', async () => {
 })
 
 // From here on the core remembers what the agents have told of their limits.
+
+test('a follow-up goes to the active account when that of its session is used up', async () => {
+  core.agents.play({})
+  const repo = makeRepo()
+  const { id } = await core.run(repo.path, 'Move')
+  const second = createAccount('claude', 'Second')
+  setActiveAccount('claude', second.id)
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'quota' }] })
+  await tasks.requestChanges(id, 'Go on')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const workers = core.played(repo.path).filter(({ role }) => role === 'worker')
+  expect(workers.map(({ tool, env }) => [tool, env['CLAUDE_CONFIG_DIR']])).toEqual([
+    ['claude', undefined],
+    ['claude', undefined],
+    ['claude', second.configDir],
+  ])
+  expect(core.timeline(id).flatMap(({ notes }) => notes)).toContain(
+    'The subscription account of the earlier Sonnet 5.5 session is out of usage — starting a fresh session on the active account',
+  )
+})
 
 test('an agent out of usage is replaced, and the next role does not try it again', async () => {
   const repo = makeRepo()

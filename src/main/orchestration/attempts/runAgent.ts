@@ -15,7 +15,7 @@ import { addRunEvent, sessionAccount } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { type AgentAnswer, type AgentSwitch, finalAnswer, walkFallbacks } from '../../launch/fallbackWalk.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
-import { accountExists, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
+import { accountExists, activeAccountId, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
 import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
@@ -100,16 +100,30 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
   }
   if (role === 'worker' && attempt.worked) walk.options = forSuccessor(walk)
-  const { res, runId, silent } = attempt
-  const failure = failureOf(res)
-  const full = failure?.kind === 'session full'
-  // Agent programs forget sessions after some weeks, and then fail before they begin.
-  const lost = res.isError && (full || silent) && options.resumeSessionId && !attempt.interrupted
-  if (!lost || (failure && !full)) return { ...attempt, index }
-  const message = `The earlier ${label(agent)} session is ${full ? 'full' : 'gone'} — starting a fresh one`
-  tell(walk, runId, message)
+  const message = attempt.interrupted ? undefined : whyAfresh(agent, options, attempt)
+  if (message === undefined) return { ...attempt, index }
+  tell(walk, attempt.runId, message)
   walk.options = forOtherAgent(walk.options, message)
   return attemptFrom(walk, index)
+}
+
+/** Why the same agent could do it in a new session, after it has failed in an earlier one. */
+function whyAfresh(
+  agent: AgentConfig,
+  { resumeSessionId, accountId }: AgentAttemptOptions,
+  { res, silent }: Attempt,
+): string | undefined {
+  if (!res.isError || !resumeSessionId) return undefined
+  const { provider } = agent
+  const failure = failureOf(res)
+  const earlier = `earlier ${label(agent)} session`
+  if (failure?.kind === 'session full') return `The ${earlier} is full — starting a fresh one`
+  const isElsewhere = provider !== 'openrouter' && accountId !== undefined && accountId !== activeAccountId(provider)
+  if (failure?.kind === 'usage limit' && isElsewhere) {
+    return `The subscription account of the ${earlier} is out of usage — starting a fresh session on the active account`
+  }
+  // Agent programs forget sessions after some weeks, and then fail before they begin.
+  return silent && !failure ? `The ${earlier} is gone — starting a fresh one` : undefined
 }
 
 /** Whoever takes over from a worker would take its files for what the task began with. */
