@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../../shared/browserTools.ts'
@@ -18,14 +19,16 @@ export interface BrowserRunDir {
   readonly cleanup: () => void
 }
 
+/** The browser opens a socket among its temporary files, and doesn't start when the path of that is too long. */
+const LONGEST_TEMPORARY = 107 - '/org.chromium.Chromium.123456/SingletonSocket'.length
+
 export function createBrowserRunDir(): BrowserRunDir {
-  // A browser opens a socket among its temporary files, and doesn't start when their path is too long.
   const folder = makeSocketTemp('browser')
   const outputDir = join(folder, 'output')
   mkdirSync(outputDir, { mode: 0o700 })
   return {
     outputDir,
-    temporaryDir: folder,
+    temporaryDir: Buffer.byteLength(folder) <= LONGEST_TEMPORARY ? folder : tmpdir(),
     readableAnchor: join(outputDir, 'screenshot.png'),
     cleanup: () => removePrivateTemp(folder),
   }
