@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { promisify } from 'node:util'
@@ -83,7 +84,11 @@ it('opens a page at the width of a phone and leaves its picture in the run’s f
 })
 
 it('leaves nothing outside the run’s folder, and nobody behind, when it is stopped with a page open', async () => {
+  const usual = tmpdir()
+  // In a deeper one the browser would have no room for its socket.
+  vi.stubEnv('TMPDIR', '/tmp')
   const { cleanup, ...folders } = createBrowserRunDir()
+  vi.stubEnv('TMPDIR', usual)
   const { env, ...server } = builtinBrowserTools({ ...folders, script, imageResponses: 'allow' })
   const connection = new StdioMcpConnection({ ...server, env: { ...env, NODE_PATH: resolve('node_modules') } })
   await connection.initialize()
