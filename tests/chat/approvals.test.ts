@@ -368,19 +368,25 @@ test('a new MCP server with a login is there once the user has logged in, and ge
 test('a schedule of an agent starts when the user agrees to it as it stands', async () => {
   const { project, messageId } = newProject(makeFolder())
   const propose = async (title: string): Promise<ChatApproval> => {
-    const content = { title, prompt: 'Look', spec: { kind: 'interval', everyMinutes: 60 } } as const
+    const content = { title, prompt: 'Look', spec: { kind: 'daily', time: '02:30', weekdays: [1, 3] } } as const
     const { id } = createSchedule(project.id, { ...content, parentMessageId: messageId }, 'agent')
     const action = { kind: 'schedule_activate', scheduleId: id } as const
     return requestScheduleApproval(project.id, messageId, { title, reason: 'It helps.', action })
   }
   const wanted = await propose('Wanted')
+  expect(wanted.preview).toMatch(
+    /^Wanted\nLook\nWhen: Mon, Wed at 02:30 \(local time\)\nNext run: .*2:30.*\nMode: agent$/,
+  )
   const edited = await propose('Edited')
   const [first, second] = listChatSchedules(project.id)
   expect(first).toMatchObject({ status: 'pending_approval', approvalId: wanted.id })
   chat.updateSchedule(second!.id, { prompt: 'Look elsewhere' })
   expect(getChatApproval(edited.id)).toMatchObject({ status: 'stale', result: 'Schedule changed or removed.' })
   approve(wanted.id)
-  expect(await ended(wanted.id)).toMatchObject({ status: 'succeeded' })
+  expect(await ended(wanted.id)).toMatchObject({
+    status: 'succeeded',
+    result: expect.stringContaining('Schedule "Wanted" is active.\nWhen: Mon, Wed at 02:30'),
+  })
   expect(getChatSchedule(first!.id)).toMatchObject({ status: 'active' })
   expect(getChatSchedule(second!.id)).toMatchObject({ status: 'pending_approval', approvalId: null })
 })

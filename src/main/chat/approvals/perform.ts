@@ -1,5 +1,5 @@
 import { errorText } from '../../../shared/texts.ts'
-import type { ApplyResult, ChatSchedule, CopyResult, RepoActionResult } from '../../../shared/types.ts'
+import type { ApplyResult, CopyResult, RepoActionResult } from '../../../shared/types.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
 import { runProjectShell } from '../../commands/shell.ts'
@@ -14,7 +14,7 @@ import { activateSchedule } from '../schedules/schedules.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
 import { applyText, copyText } from './landingText.ts'
 import { serverOf, serverToRenew } from './mcpAction.ts'
-import { commandCwd } from './preview.ts'
+import { commandCwd, scheduleTimes } from './preview.ts'
 import { withoutLogins } from './pushPlan.ts'
 import { StaleApproval } from './staleApproval.ts'
 
@@ -160,11 +160,12 @@ async function activate(
   projectId: string,
   { scheduleId }: ActionOf<'schedule_activate'>,
   { claim }: Execution,
-): Promise<ChatSchedule> {
+): Promise<string> {
   const revision = getChatSchedule(scheduleId)?.revision ?? 0
   await claim()
   try {
-    return activateSchedule(projectId, scheduleId, revision)
+    const schedule = activateSchedule(projectId, scheduleId, revision)
+    return [`Schedule "${schedule.title}" is active.`, ...scheduleTimes(schedule)].join('\n')
   } catch (error) {
     throw new StaleApproval(errorText(error), { cause: error })
   }

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { isAbsolute, relative } from 'node:path'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
+import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Task } from '../../../shared/types.ts'
 import { canonicalPath, projectPath } from '../../base/paths.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
@@ -57,9 +58,13 @@ export function describeSchedule(
   if (schedule?.projectId !== projectId || schedule.status !== 'pending_approval') {
     throw new Error('Schedule is unavailable for approval')
   }
-  const { title, prompt, spec, mode, nextRunAt } = schedule
-  const lines = [title, prompt, JSON.stringify(spec), `Mode: ${mode}`, `Next run: ${nextRunAt}`]
-  return description({ action, schedule }, lines)
+  const { title, prompt, mode } = schedule
+  return description({ action, schedule }, [title, prompt, ...scheduleTimes(schedule), `Mode: ${mode}`])
+}
+
+export function scheduleTimes({ spec, nextRunAt }: ChatSchedule): readonly string[] {
+  const next = nextRunAt === null ? [] : [`Next run: ${new Date(nextRunAt).toLocaleString()}`]
+  return [`When: ${scheduleSummary(spec)}`, ...next]
 }
 
 /** The real folder that a command works in, from its place in the project. */
