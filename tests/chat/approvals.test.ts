@@ -122,6 +122,22 @@ test('nothing is committed when a listed file has changed, or another one is sta
   expect(repo.git('log', '--format=%s')).toBe('Initial commit')
 })
 
+test('a commit is asked for only when git can make it', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n', 'moved.txt': 'moved\n', '.gitignore': '*.log\n' })
+  const { ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n', 'x.log': 'x' })
+  repo.git('mv', 'moved.txt', 'to.txt')
+  symlinkSync('nowhere', join(repo.path, 'link'))
+  const commit = (...files: string[]): Promise<ChatApproval> =>
+    ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files })
+  await expect(commit('a.txt', 'x.log', 'never.txt')).rejects.toThrow("they don't exist: x.log, never.txt")
+  await expect(commit('b.txt')).rejects.toThrow('the listed files have no changes')
+  const { id } = await commit('a.txt', 'b.txt', 'link', 'moved.txt', 'to.txt')
+  approve(id)
+  expect(await ended(id)).toMatchObject({ status: 'succeeded' })
+  expect(repo.git('status', '--porcelain')).toBe('')
+})
+
 test('an action waits for a reply that begins in the last moment', async () => {
   const repo = makeRepo()
   const { project, ask } = newProject(repo.path)

@@ -18,7 +18,7 @@ import * as actions from '../git/repoActions.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { copyIndex } from '../git/indexCopy.ts'
-import { git, headCommit, resolveGitDir } from '../git/run.ts'
+import { git, headCommit, resolveGitDir, splitNul } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withLock } from '../base/locks.ts'
 import { authorizeOperation, type Validate } from '../base/operationContext.ts'
@@ -234,10 +234,9 @@ async function commitApproved(
   files: readonly string[],
 ): Promise<RepoActionResult> {
   for (const file of files) assertRepoFile(projectId, repoPath, file)
-  const othersStaged = async (): Promise<boolean> => {
-    const staged = await git(abs, ['diff', '--cached', '--no-renames', '--name-only', '-z'])
-    return staged.split('\0').some((path) => path !== '' && !files.includes(path))
-  }
+  const stagedPaths = async (...filter: readonly string[]): Promise<readonly string[]> =>
+    splitNul(await git(abs, ['diff', '--cached', '--no-renames', '--name-only', '-z', ...filter]))
+  const othersStaged = async (): Promise<boolean> => (await stagedPaths()).some((path) => !files.includes(path))
   const refused = { ok: false, message: 'Other staged paths are not included in this approval.' }
   if (await othersStaged()) return refused
   const index = join(resolveGitDir(abs), 'index')
@@ -247,7 +246,10 @@ async function commitApproved(
   const newest = (): Promise<string> => headCommit(abs).catch(() => '')
   const parent = await newest()
   try {
-    await actions.stage(abs, files)
+    // Git knows no more of a file whose removal is staged.
+    const removed = await stagedPaths('--diff-filter=D')
+    const there = files.filter((file) => !removed.includes(file) || realPath(join(abs, file)) !== null)
+    await actions.stage(abs, there)
     return (await othersStaged()) ? refused : await actions.commit(abs, message)
   } finally {
     // What stays staged would be in the way of the next approved commit. A hook can fail after the commit, too.

@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs'
-import { isAbsolute, relative } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Task } from '../../../shared/types.ts'
@@ -92,7 +92,8 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   if (new Set(paths).size !== paths.length) throw new Error('Duplicate commit paths')
   for (const path of paths) {
     assertRepoFile(projectId, repo, path)
-    const place = projectPath(abs, path)
+    // A link counts by its own text, also when it leads nowhere.
+    const place = join(projectPath(abs, dirname(path)), basename(path))
     if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
@@ -100,8 +101,14 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
   // Other files may go on changing, and be committed: this commit brings the same.
   const isListed = new Set(paths)
-  const staged = splitNul(index).filter((entry) => isListed.has(entry.slice(entry.indexOf('\t') + 1)))
-  const changed = splitNul(status).filter((entry) => isListed.has(entry.slice('XY '.length)))
+  const staged = splitNul(index).filter((entry) => isListed.has(pathOf(entry)))
+  const changes = splitNul(status)
+  const changed = changes.filter((entry) => isListed.has(entry.slice('XY '.length)))
+  // Of a renamed file the old name stands alone.
+  const known = new Set([...changes, ...changed.map((entry) => entry.slice('XY '.length)), ...staged.map(pathOf)])
+  const unknown = paths.filter((path) => !known.has(path))
+  if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
+  if (changed.length === 0) throw new Error('Nothing to commit: the listed files have no changes.')
   return description({ action, cwd, branch, staged, changed, files }, [
     `Branch: ${branchName(branch)}`,
     'Commit message:',
@@ -225,6 +232,11 @@ function branchName(ref: string | null): string {
 /** Git separates the entries with NUL. */
 function statusLines(status: string): string {
   return status.replaceAll('\0', '\n')
+}
+
+/** Of an entry of the index. */
+function pathOf(entry: string): string {
+  return entry.slice(entry.indexOf('\t') + 1)
 }
 
 function isFolder(place: string): boolean {
