@@ -19,7 +19,7 @@ import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedu
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { getProject } from '../../src/main/db/projects.ts'
-import { updateTask } from '../../src/main/db/tasks.ts'
+import { createTask, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
 import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
@@ -308,6 +308,32 @@ test('a push tells of the commits that it removes, and of those in submodules', 
   expect(preview.replace(/[\da-f]{40} /g, '')).toMatch(
     /Outgoing commits:\nMine\nFORCED PUSH\. .+:\nOf a colleague\n\nSubmodule pushed too: lib\nOutgoing commits:\nIn the library\n/,
   )
+})
+
+test('nobody is asked for what can not succeed', async () => {
+  const repo = makeRepo()
+  const remote = makeEmptyRepo()
+  remote.git('config', 'core.bare', 'true')
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.commit('Of a colleague', { 'b.txt': 'b\n' })
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  repo.git('reset', '--quiet', '--hard', 'HEAD^')
+  repo.commit('Mine', { 'c.txt': 'c\n' })
+  const task = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
+  const { projectId } = task
+  const { ask } = agentOf(getProject(projectId))
+  await expect(ask({ kind: 'repo_push', repo: '.' })).rejects.toThrow(/The push would be refused: .+rejected/)
+  const { id: fresh } = createTask({ projectId, title: 'Fresh', description: '' })
+  const { id: plan } = createTask({ projectId, title: 'Plan', description: '', mode: 'plan' })
+  repo.write({ 'README.md': 'Mine\n' })
+  for (const [taskId, sentence] of [
+    [fresh, 'This task has no worktree.'],
+    [plan, 'Plan tasks have no code changes to apply.'],
+    [task.id, 'Main checkout has uncommitted changes: README.md.'],
+  ] as const) {
+    await expect(ask({ kind: 'task_apply', taskId })).rejects.toThrow(sentence)
+  }
+  expect(await ask({ kind: 'task_apply', taskId: task.id, stash: true })).toMatchObject({ status: 'pending' })
 })
 
 test('an address gives no login away when its server can not be reached', async () => {

@@ -17,9 +17,11 @@ import {
   validateTaskWorktree,
   worksInPlace,
 } from '../../operations/tasks/access.ts'
+import { foreseeRefusal } from '../../operations/tasks/changes.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
 import { type ApprovalDescription, description } from './description.ts'
 import { type GitSnapshot, gitState } from './gitState.ts'
+import { refusalText } from './landingText.ts'
 import { describeMcpAction } from './mcpAction.ts'
 import { type PushUpdate, pushPlan, withoutLogins } from './pushPlan.ts'
 
@@ -173,6 +175,10 @@ async function describeDeploy(projectId: string, action: ActionOf<'repo_deploy'>
 async function describeTaskAction(projectId: string, action: TaskAction): Promise<ApprovalDescription> {
   const task = assertTaskInProject(action.taskId, projectId)
   const strategy = getProject(projectId).settings.applyStrategy
+  if (action.kind === 'task_apply' || action.kind === 'task_copy_to_main') {
+    const refused = await foreseeRefusal(task, action.kind === 'task_apply' ? 'apply' : 'copy', action)
+    if (refused) throw new Error(refusalText(refused))
+  }
   const { source, target } = await taskCheckouts(task, action)
   const { stat, tree } = source ? await contentOf(task, action) : { stat: '(no worktree changes)', tree: null }
   const { id, description: text, mode, repo, branch, worktreePath, runState } = task

@@ -21,6 +21,7 @@ import {
   isUnsettled,
   mergeMainIntoWorktree,
 } from '../../git/landing.ts'
+import { changesToSetAside } from '../../git/mainCheckout.ts'
 import { failureText, isMerging } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
@@ -103,9 +104,9 @@ export async function apply(
   taskId: string,
   { stash = false, asCommitted = false }: Landing = {},
 ): Promise<ApplyResult> {
-  if (isRunning(taskId)) return stillWorking()
   const task = getTask(taskId)
-  if (task.mode === 'plan') return refusal('Plan tasks have no code changes to apply.')
+  const refused = notReady(task, 'apply')
+  if (refused) return refused
   if (worksInPlace(task)) {
     dropRequest(taskId)
     updateTask(taskId, { column: 'done', runState: 'idle', statusText: 'Changes are already in the workspace.' })
@@ -197,9 +198,9 @@ export async function copyToMain(
   taskId: string,
   { stash = false, asCommitted = false }: Landing = {},
 ): Promise<CopyResult> {
-  if (isRunning(taskId)) return stillWorking()
   const task = getTask(taskId)
-  if (task.mode === 'plan') return refusal('Plan tasks have no code changes to copy.')
+  const refused = notReady(task, 'copy')
+  if (refused) return refused
   if (worksInPlace(task)) return { ok: true, conflicts: [], warning: 'Changes are already in the workspace.' }
   const { worktreePath: worktree, branch, title } = task
   if (!worktree || !branch) return refusal('This task has no worktree.')
@@ -224,8 +225,23 @@ function refusal(message: string): LandingRefusal {
   return { ok: false, reason: 'error', message }
 }
 
-function stillWorking(): LandingRefusal {
-  return refusal('Agents are still working on this task. Stop them first.')
+function notReady(task: Task, wish: 'apply' | 'copy'): LandingRefusal | undefined {
+  if (isRunning(task.id)) return refusal('Agents are still working on this task. Stop them first.')
+  if (task.mode === 'plan') return refusal(`Plan tasks have no code changes to ${wish}.`)
+  if (!worksInPlace(task) && !(task.worktreePath && task.branch)) return refusal('This task has no worktree.')
+  return undefined
+}
+
+/** What would be refused before the task's changes are even looked at. */
+export async function foreseeRefusal(
+  task: Task,
+  wish: 'apply' | 'copy',
+  { stash = false }: LandingRequest,
+): Promise<LandingRefusal | undefined> {
+  const refused = notReady(task, wish)
+  if (refused || stash || worksInPlace(task)) return refused
+  const files = await changesToSetAside(taskRepo(task))
+  return files.length > 0 ? { ok: false, reason: 'dirty', files } : undefined
 }
 
 /** Brings main into the worktree, where an agent or the user resolves what conflicts. */
