@@ -16,6 +16,8 @@ export interface GuardContext {
   readonly looseSnapshot: boolean
   /** Temporary folders for scratch files outside the project. */
   readonly tempRoots?: readonly string[]
+  /** Whether the agent has a tool that asks the user for approvals, as it has when absent. Workers of tasks have none. */
+  readonly canAsk?: boolean
 }
 
 /** Bytes of a context file, and of what a hook is told. */
@@ -26,14 +28,14 @@ export const PATH_LIMIT = 16_384
 
 const ENTRY_LIMIT = 2000
 const PATH_LISTS = ['roots', 'repos', 'forbiddenRoots', 'uncoveredPaths', 'tempRoots'] as const
-const FLAGS = ['allowGitCommit', 'looseSnapshot'] as const
+const FLAGS = ['allowGitCommit', 'looseSnapshot', 'canAsk'] as const
 const FIELDS: readonly string[] = [...PATH_LISTS, ...FLAGS]
 
 /** Takes only what is a guard context whole. */
 export function validateGuardContext(value: unknown): Required<GuardContext> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Error('Invalid guard context')
   if (Object.keys(value).some((key) => !FIELDS.includes(key))) throw new Error('Unknown guard context field')
-  const context = { tempRoots: [], ...value } as Partial<GuardContext> as Required<GuardContext>
+  const context = { tempRoots: [], canAsk: true, ...value } as Partial<GuardContext> as Required<GuardContext>
   for (const field of PATH_LISTS) {
     if (!isPathList(context[field])) throw new Error(`Invalid guard ${field}`)
   }

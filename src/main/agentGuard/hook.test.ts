@@ -1,4 +1,4 @@
-import { chmodSync, copyFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hookCommand, runHookCommand } from '../../../tests/support/guardHook.ts'
@@ -121,6 +121,14 @@ test.concurrent.each([
 ])('the hook answers the command %j with "%s"', async (command, reason) => {
   const shown = command.length > 200 ? `${command.slice(0, 200)}…` : command
   await expectAnswer('Bash', { command }, reason && `${reason}: ${shown}`)
+})
+
+test('a worker is told of no tool that it does not have', async () => {
+  const context = { ...(JSON.parse(readFileSync(guard.contextFile, 'utf8')) as object), canAsk: false }
+  const contextFile = join(home, 'worker.json')
+  writeFileSync(contextFile, JSON.stringify(context), { mode: 0o600 })
+  const answer = await runHookCommand(hookCommand({ ...guard, contextFile }), announce('Bash', { command: 'git push' }))
+  expect(answer.output).toContain('git push. Go on without it. If the work needs it, ask for it in your answer."')
 })
 
 test('its own context is out of reach', async () => {

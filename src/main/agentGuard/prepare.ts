@@ -100,6 +100,7 @@ function canonicalContext(context: Required<GuardContext>, guardPaths: readonly 
     uncoveredPaths: context.uncoveredPaths.map(canonicalPath),
     allowGitCommit: context.allowGitCommit,
     looseSnapshot: context.looseSnapshot,
+    canAsk: context.canAsk,
     tempRoots: distinct(
       [...context.tempRoots, ...systemTempRoots()].flatMap((path) => [resolve(path), canonicalPath(path)]),
     ),

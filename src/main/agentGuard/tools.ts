@@ -4,7 +4,7 @@ import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
 import { pathGuard } from './paths.ts'
 import type { AccessKind } from './targets.ts'
-import { deny, denyFailure, nameCommand, type GuardVerdict } from './verdict.ts'
+import { deny, denyFailure, nameCommand, withoutAsking, type GuardVerdict } from './verdict.ts'
 
 /** No command that someone means names so many paths, and looking each up takes time. */
 const TARGET_LIMIT = 2000
@@ -13,6 +13,11 @@ const BASH_INPUT_KEYS = ['command', 'description', 'timeout', 'run_in_background
 
 /** Judges a tool call, as an agent program announces it. Never throws. */
 export function checkGuardTool(event: unknown, context: GuardContext): GuardVerdict {
+  const verdict = judgeSafely(event, context)
+  return verdict.allow || (context.canAsk ?? true) ? verdict : withoutAsking(verdict)
+}
+
+function judgeSafely(event: unknown, context: GuardContext): GuardVerdict {
   try {
     return judgeTool(event, context)
   } catch (error) {

@@ -1,6 +1,6 @@
 export interface GuardDenial {
   readonly allow: false
-  /** Told to the agent; ends in the hint how it can ask the user. */
+  /** Told to the agent; ends in the hint what it can do now. */
   readonly reason: string
 }
 
@@ -10,6 +10,12 @@ const HINT = '. Use kivo_agent.request_approval.'
 
 export function deny(reason: string): GuardDenial {
   return { allow: false, reason: `${reason}${HINT}` }
+}
+
+/** The denial for an agent that has no tool to ask with. */
+export function withoutAsking({ reason }: GuardDenial): GuardDenial {
+  const hint = '. Go on without it. If the work needs it, ask for it in your answer.'
+  return { allow: false, reason: `${reason.slice(0, -HINT.length)}${hint}` }
 }
 
 /** Some agent programs show the reason alone, where it would tell nobody what was refused. */

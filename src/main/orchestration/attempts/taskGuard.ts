@@ -37,6 +37,7 @@ export async function prepareTaskGuard(
       uncoveredPaths: [],
       allowGitCommit: !readOnly,
       looseSnapshot: false,
+      canAsk: false,
     },
   })
 }
