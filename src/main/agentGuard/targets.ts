@@ -18,6 +18,8 @@ export interface CommandTarget {
   /** The absolute directory that a relative path starts from. */
   readonly cwd: string
   readonly kind: AccessKind
+  /** Entered by a name that a shell may take for something else when no folder is there. */
+  readonly isBare?: boolean
 }
 
 /** Directories whose contents a build or an installation brings back, so that nothing is lost when they go. */

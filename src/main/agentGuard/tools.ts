@@ -1,9 +1,10 @@
 import { isAbsolute, resolve } from 'node:path'
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { isFolder } from '../base/paths.ts'
 import { analyzeCommand } from './commands.ts'
 import type { GuardContext } from './context.ts'
 import { pathGuard } from './paths.ts'
-import type { AccessKind } from './targets.ts'
+import { type AccessKind, type CommandTarget, REGENERABLE_DIRS, within } from './targets.ts'
 import { deny, denyFailure, nameCommand, withoutAsking, type GuardVerdict } from './verdict.ts'
 
 /** No command that someone means names so many paths, and looking each up takes time. */
@@ -97,5 +98,17 @@ function checkGuardCommand(command: string, context: GuardContext, cwd: string):
   const analysis = analyzeCommand(command, context, cwd)
   if (!analysis.allow) return analysis
   if (analysis.paths.length > TARGET_LIMIT) return deny('Too many paths in one command')
-  return check(analysis.paths)
+  const verdict = check(analysis.paths)
+  const missing = verdict.allow ? analysis.paths.find(isMissing)?.path : undefined
+  return missing === undefined ? verdict : deny(`There is no such folder yet, so write it as ./${missing}`)
+}
+
+/** Some users let "cd" take a name without a folder for a variable or a user: "cd HOME" leads to the home folder then. */
+function isMissing({ path, cwd, isBare }: CommandTarget, index: number, all: readonly CommandTarget[]): boolean {
+  const place = resolve(cwd, path)
+  // A build may be about to make it.
+  if (!isBare || isFolder(place) || REGENERABLE_DIRS.includes(path.split('/', 1)[0]!)) return false
+  const isMade = (target: CommandTarget): boolean =>
+    ['make-directory', 'write-directory'].includes(target.kind) && within(place, resolve(target.cwd, target.path))
+  return !all.slice(0, index).some(isMade)
 }

@@ -9,14 +9,7 @@ import { inspectGit } from './git.ts'
 import { isOpen, requireHarmless } from './openWords.ts'
 import { inspectPackageManager } from './packageManagers.ts'
 import { REMOTE_RULES } from './remoteTools.ts'
-import {
-  hidesCommand,
-  reading,
-  record,
-  type CommandRule,
-  type CommandScope,
-  type SimpleCommand,
-} from './simpleCommand.ts'
+import { hidesCommand, reading, type CommandRule, type CommandScope, type SimpleCommand } from './simpleCommand.ts'
 
 const REFUSED_NAMES = new Set([...SYSTEM_DENY, ...HIDDEN, ...REMOTE, ...CLOUD])
 const INTERPRETERS = /^(?:node|nodejs|python[\d.]*|ruby|perl|php|lua|deno|bun)$/
@@ -75,10 +68,10 @@ function changeDirectory(command: SimpleCommand): string {
   // Behind a sign stands a number in zsh: of a directory that the shell was in before, and 0 for the present one.
   if (folder === undefined || /^[-+]/.test(folder) || more.length > 0) return refuse('Unverifiable working directory')
   // Many shells look for a bare name in the folders of CDPATH first.
-  if (hasCdPath() && !/^(?:\/|\.\.?(?:\/|$))/.test(folder)) {
-    refuse(`CDPATH is set, so write the folder as ./${folder}`)
-  }
-  record(command, folder, 'cwd')
+  const isBare = !/^(?:\/|\.\.?(?:\/|$))/.test(folder)
+  if (hasCdPath() && isBare) refuse(`CDPATH is set, so write the folder as ./${folder}`)
+  if (folder === '') refuse('Unverifiable working directory')
+  command.targets.push({ path: folder, cwd: command.cwd, kind: 'cwd', ...(isBare ? { isBare } : {}) })
   return resolve(command.cwd, folder)
 }
 
