@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hookCommand, runHookCommand } from '../../../tests/support/guardHook.ts'
 import { buildProgram } from '../../../tests/support/program.ts'
-import { makeEmptyRepo, makeHome } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeHome, openRepo } from '../../../tests/support/repos.ts'
 import { prepareGuard, type PreparedGuard } from './prepare.ts'
 
 let home: string
@@ -17,6 +17,14 @@ beforeAll(() => {
   repo = join(home, 'repo')
   makeEmptyRepo(repo).commit('First', { tracked: 'a', 'src/a': 'a', 'nested/.keep': '', '.gitignore': 'ignored\n' })
   makeEmptyRepo(join(repo, 'nested/other'))
+  const head = 'ref: refs/heads/main'
+  openRepo(repo).write({
+    'fixtures/bare/HEAD': head,
+    'fixtures/bare/objects/a': '',
+    'fixtures/bare/refs/a': '',
+    'fixtures/linked/HEAD': head,
+    'fixtures/linked/commondir': '../bare',
+  })
   symlinkSync('..', join(repo, 'out'))
   guard = prepareGuard({
     provider: 'claude',
@@ -100,6 +108,11 @@ test.concurrent.each([
   ['echo hi > ignored', 'Gitignored path has no checkpoint coverage'],
   ['touch out/x', OUTSIDE],
   ['cd out/repo/src && touch a', ''],
+  ['git -C fixtures/bare status', 'Uncheckpointed repository boundary'],
+  ['cd fixtures/bare/refs && git status', 'Uncheckpointed repository boundary'],
+  ['git -C fixtures/linked status', 'Uncheckpointed repository boundary'],
+  ['git -C fixtures status && cat fixtures/bare/config && touch fixtures/bare/config', ''],
+  ['mkdir -p src/objects src/refs && echo x > src/HEAD && git -C src status', 'Uncheckpointed repository boundary'],
   ['cd HOME && rm -rf x', 'There is no such folder yet, so write it as ./HOME'],
   ['cd ./missing && ls', ''],
   ['mkdir -p new/deep && cd new && rm -rf x', ''],

@@ -28,7 +28,10 @@ export function pathGuard(context: GuardContext): PathGuard {
   let places: Places | undefined
   return (targets, deadline = Date.now() + TIME_LIMIT) => {
     try {
-      const call: Call = { deadline, questions: new Map(), found: new Map(), checkedFolders: new Set() }
+      const call: Call = { deadline, questions: new Map(), found: new Map(), checkedFolders: new Set(), made: [] }
+      for (const { path, cwd, kind } of targets) {
+        if (MAKING.includes(kind)) call.made.push(findPlace(resolve(cwd, path), call).place.toLowerCase())
+      }
       for (const { path, cwd, kind } of targets) {
         if (kind === 'read' && leadsNowhere(path, cwd, call)) continue
         const target = locateTarget(path, cwd, kind, call)
@@ -63,7 +66,11 @@ interface Call {
   readonly found: Map<string, Found>
   /** Folders without a repository of their own, each behind the repository that is asked for. */
   readonly checkedFolders: Set<string>
+  /** What the call itself puts somewhere, in small letters. */
+  readonly made: string[]
 }
+
+const MAKING: readonly AccessKind[] = ['write', 'make-directory', 'write-directory']
 
 interface Place {
   /** As the context names it. */
@@ -181,6 +188,7 @@ function judge(target: Target, places: Places): void {
     refuse('Private or uncovered path')
   }
   if (kind === 'read') return requireReadable(target, places)
+  if (kind === 'cwd') requireNoBareRepository(target, places)
   if ([path, lexical, physical].some(hasPrivateSegment)) refuse('Git metadata or private configuration')
 
   const root = places.roots.find(({ canonical }) => within(canonical, physical) && within(canonical, logical))
@@ -195,6 +203,26 @@ function requireReadable({ lexical, physical }: Target, places: Places): void {
   const temp = [...places.temp, places.systemTemp].flatMap(bothForms)
   if (temp.some((root) => isUnreadableTemp(root, lexical) || isUnreadableTemp(root, physical))) {
     refuse('kIVO private temp data')
+  }
+}
+
+/**
+ * In a folder that looks like a bare repository, and in all below it, git runs what the settings in there name: ordinary
+ * files, which an agent can write.
+ */
+function requireNoBareRepository({ physical, call: { made } }: Target, { roots, repos }: Places): void {
+  const isOneOf = (places: readonly Place[], folder: string): boolean =>
+    places.some(({ canonical }) => canonical === folder)
+  for (let folder = physical; !isOneOf(repos, folder); folder = dirname(folder)) {
+    const holds = (name: string): boolean => {
+      const place = join(folder, name)
+      const found = lstatSync(place, { throwIfNoEntry: false })
+      return found !== undefined || made.some((path) => within(place.toLowerCase(), path))
+    }
+    if (holds('HEAD') && (holds('commondir') || (holds('objects') && holds('refs')))) {
+      refuse('Uncheckpointed repository boundary')
+    }
+    if (folder === '/' || isOneOf(roots, folder)) return
   }
 }
 

@@ -93,12 +93,14 @@ function judgeBash(input: JsonRecord, context: GuardContext, cwd: string): Guard
 /** Judges a shell command that starts in `cwd`. Never throws. */
 function checkGuardCommand(command: string, context: GuardContext, cwd: string): GuardVerdict {
   const check = pathGuard(context)
-  const start = check([{ path: cwd, cwd, kind: 'cwd' }])
-  if (!start.allow) return start
+  const start: CommandTarget = { path: cwd, cwd, kind: 'cwd' }
+  const started = check([start])
+  if (!started.allow) return started
   const analysis = analyzeCommand(command, context, cwd)
   if (!analysis.allow) return analysis
   if (analysis.paths.length > TARGET_LIMIT) return deny('Too many paths in one command')
-  const verdict = check(analysis.paths)
+  // The command may change what kind of folder it starts in.
+  const verdict = check([...analysis.paths, start])
   const missing = verdict.allow ? analysis.paths.find(isMissing)?.path : undefined
   return missing === undefined ? verdict : deny(`There is no such folder yet, so write it as ./${missing}`)
 }
