@@ -8,6 +8,7 @@ import { getProject, updateProject } from '../../db/projects.ts'
 import { testConnection } from '../../mcp/connectionTest.ts'
 import { loginToServer } from '../../mcp/login/login.ts'
 import { deleteServer, getServer, saveServer } from '../../mcp/registry.ts'
+import { openSecureStorage } from '../../mcp/secrets.ts'
 import { executeRepoApproval } from '../../operations/repos.ts'
 import { executeTaskApproval } from '../../operations/tasks/entries.ts'
 import { activateSchedule } from '../schedules/schedules.ts'
@@ -80,9 +81,10 @@ async function addServer(
   action: ActionOf<'mcp_add'>,
   { claim, secret }: Execution,
 ): Promise<RepoActionResult | string> {
+  const { name, auth, enableForProject, allowAgent } = action
+  if (secret || auth.kind === 'oauth') await openSecureStorage(true)
   await claim()
   authorizeOperation()
-  const { name, auth, enableForProject, allowAgent } = action
   const known = serverToRenew(action)
   const { id } = saveServer(known ? { ...known, allowAgent } : serverOf(action), secret)
   if (enableForProject) switchServer(projectId, id, true)
