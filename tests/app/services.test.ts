@@ -11,9 +11,10 @@ const API_KEYS = { ANTHROPIC_API_KEY: 'a', OPENAI_API_KEY: 'o', GEMINI_API_KEY: 
 
 const home = makeFolder()
 const agents = standInAgents(home)
-/** Stands in for the system's program that keeps the computer awake, and notes its process. */
-const waker = makeFolder({ 'systemd-inhibit': `#!/bin/sh\necho $$ > ${home}/awake\necho held\nexec sleep 600\n` })
-chmodSync(join(waker, 'systemd-inhibit'), 0o755)
+/** Stands in for each system's program that keeps the computer awake, and notes its process. */
+const waking = `#!/bin/sh\necho $$ > ${home}/awake\necho held\nexec sleep 600\n`
+const waker = makeFolder({ 'systemd-inhibit': waking, caffeinate: waking })
+for (const name of ['systemd-inhibit', 'caffeinate']) chmodSync(join(waker, name), 0o755)
 
 let app: App
 const start = async (): Promise<void> => {

@@ -15,7 +15,7 @@ export interface Waker {
 
 function systemWaker(): Waker {
   const core = String(process.pid)
-  if (process.platform === 'darwin') return { command: '/usr/bin/caffeinate', args: ['-dis', '-w', core] }
+  if (process.platform === 'darwin') return { command: 'caffeinate', args: ['-dis', '-w', core] }
   const why = ['--what=idle:sleep', '--who=kIVO', '--why=Agents are working']
   const hold = `echo held; exec tail --pid=${core} -f /dev/null`
   return { command: 'systemd-inhibit', args: [...why, 'sh', '-c', hold], tells: true }
