@@ -7,7 +7,7 @@ import { entryBelow } from './targets.ts'
 const PRIVATE_PREFIX = 'kivo-'
 
 /** Named like private entries, and yet open to agents. */
-const KIVO_SHARED_TEMP_DIRS: readonly string[] = ['kivo-npm-cache']
+const KIVO_SHARED_TEMP_DIRS: readonly string[] = ['kivo-npm-cache', 'kivo-go-cache']
 
 /** Whether an entry of a temporary folder belongs to the application alone, judged by its name. */
 export function isKivoPrivateTempName(name: string): boolean {

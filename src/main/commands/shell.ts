@@ -5,6 +5,7 @@ import { terminalEnv } from '../base/env.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
 import { operationsStopping } from '../base/operationContext.ts'
 import { withProjectTools } from '../toolchain/projectTools.ts'
+import { withSandboxTools } from '../toolchain/sandboxTools.ts'
 import { startBoundedCommand, type RunningCommand, type ShellResult } from './boundedCommand.ts'
 
 export interface ShellCommand {
@@ -46,7 +47,8 @@ export async function runProjectShell(
 ): Promise<ShellResult> {
   scopedFolder(projectRoot, cwd)
   if (platform !== 'darwin') return { ok: false, exitCode: null, output: NO_SANDBOX, timedOut: false }
-  return runShellProcess(projectShellCommand(projectRoot, cwd, command, undefined, platform), timeoutSec, onOutput)
+  const launch = projectShellCommand(projectRoot, cwd, command, undefined, platform)
+  return runShellProcess(launch, timeoutSec, onOutput, await withSandboxTools(terminalEnv()))
 }
 
 /** How to start a command under the project's write sandbox. */
@@ -74,6 +76,7 @@ function runShellProcess(
   command: ShellCommand,
   timeoutSec: number,
   onOutput: OutputListener = () => undefined,
+  env = terminalEnv(),
 ): Promise<ShellResult> {
   if (!Number.isFinite(timeoutSec) || timeoutSec < 0) throw new Error('Invalid shell timeout')
   if (operationsStopping()) {
@@ -82,7 +85,7 @@ function runShellProcess(
   }
   const shell = startBoundedCommand({
     ...command,
-    env: withProjectTools(command.cwd, terminalEnv()).env,
+    env: withProjectTools(command.cwd, env).env,
     timeoutSec,
     outputLimit: OUTPUT_LIMIT,
     onOutput,

@@ -96,6 +96,7 @@ describe('guarded', () => {
     [true, write(join(scratch, 'a'))],
     [false, write(join(temp, 'kivo-private-1/kivo-or-sandbox-2/a'))],
     [true, write(join(temp, 'kivo-npm-cache/a'))],
+    [true, write(join(temp, 'kivo-go-cache/a'))],
     [true, write(join(temp, 'a'))],
     [false, write('/etc/hosts')],
     [true, read('/etc/hosts')],

@@ -9,6 +9,7 @@ import { canonicalPath } from '../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { startBoundedCommand, type ShellResult } from '../commands/boundedCommand.ts'
 import { agentProjectEnv } from '../toolchain/projectTools.ts'
+import { withSandboxTools } from '../toolchain/sandboxTools.ts'
 
 interface ShellOptions {
   readonly cwd: string
@@ -94,7 +95,7 @@ export async function runSandboxedBash(
       args: ['-p', profile, '/bin/sh', '-c', command],
       cwd,
       env: {
-        ...withoutProxies(agentProjectEnv(cwd)),
+        ...withoutProxies(await withSandboxTools(agentProjectEnv(cwd))),
         ...proxyVariables(`http://127.0.0.1:${proxyPort}`),
         TMPDIR: scratchDir,
         npm_config_cache: npmCache,

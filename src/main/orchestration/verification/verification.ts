@@ -5,6 +5,7 @@ import { canonicalPath } from '../../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
 import { withProjectTools } from '../../toolchain/projectTools.ts'
+import { withSandboxTools } from '../../toolchain/sandboxTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
 import { runCheck } from './check.ts'
@@ -81,7 +82,7 @@ async function runInOrder(
   broker: SandboxBroker | undefined,
 ): Promise<readonly VerifyResult[]> {
   const { cwd, commands, signal, timeoutMs = VERIFY_TIMEOUT_MS } = options
-  const ownEnv = checkEnvironment(options, scratch)
+  const ownEnv = await checkEnvironment(options, scratch)
   const env = broker?.env(ownEnv) ?? ownEnv
   const sandbox = { loopback: true, ...(broker ? { brokerSocket: broker.socketPath } : {}) }
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
@@ -108,7 +109,7 @@ async function runInOrder(
   return results
 }
 
-function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Env {
+async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Promise<Env> {
   const { env, ...ruby } = withProjectTools(cwd, {
     ...terminalEnv(),
     CI: '1',
@@ -119,7 +120,8 @@ function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: strin
   if (scratch === undefined) return env
   // With these a check could act as the application.
   const { KIVO_OPENROUTER_GATEWAY_TOKEN: _token, KIVO_DEBUG_PORT: _port, ...harmless } = env
-  return { ...harmless, TMPDIR: scratch }
+  const tools = process.platform === 'darwin' ? await withSandboxTools(harmless) : harmless
+  return { ...tools, TMPDIR: scratch }
 }
 
 /** What fails here must not keep the worktree from being restored. */
