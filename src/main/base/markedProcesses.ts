@@ -15,21 +15,24 @@ const KILL_LIMIT_MS = 1000
 const READ_AT_ONCE = 50
 const PS_OPTIONS = { timeout: 5000, killSignal: 'SIGKILL', maxBuffer: 64 * 1024 * 1024 } as const
 
-/** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
-export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<void> {
+/**
+ * Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. On macOS also what is in the group,
+ * for there the mark of the system's own programs can't be seen. Never rejects.
+ */
+export async function endMarkedProcesses(mark: string, graceMs = 1000, group?: number): Promise<void> {
   try {
-    await endAll(`${MARK_VARIABLE}=${mark}`, graceMs)
+    await endAll(`${MARK_VARIABLE}=${mark}`, group, graceMs)
   } catch (error) {
     console.warn('Could not look for what an agent left running', error)
   }
 }
 
-async function endAll(entry: string, graceMs: number): Promise<void> {
+async function endAll(entry: string, group: number | undefined, graceMs: number): Promise<void> {
   const asked = new Set<number>()
   const killFrom = Date.now() + graceMs
   const giveUpAt = killFrom + KILL_LIMIT_MS
   while (Date.now() < giveUpAt) {
-    const found = await findMarked(entry)
+    const found = await findMarked(entry, group)
     if (found.length === 0) return
     const time = Date.now() < killFrom
     for (const pid of found.filter((each) => !time || !asked.has(each))) {
@@ -48,10 +51,11 @@ function signal(pid: number, name: NodeJS.Signals): void {
   }
 }
 
-async function findMarked(entry: string): Promise<readonly number[]> {
+async function findMarked(entry: string, group: number | undefined): Promise<readonly number[]> {
   if (process.platform === 'linux') return findInProc(entry)
-  const { stdout } = await promisify(execFile)('ps', ['-E', ...processTableArgs('pid', 'ppid', 'command')], PS_OPTIONS)
-  return markedInTable(stdout, entry)
+  const args = ['-E', ...processTableArgs('pid', 'ppid', 'pgid', 'command')]
+  const { stdout } = await promisify(execFile)('ps', args, PS_OPTIONS)
+  return markedInTable(stdout, entry, group)
 }
 
 /**
@@ -77,11 +81,15 @@ function environmentHolds(pid: string, entry: string): boolean {
   }
 }
 
-/** macOS hides the environment of its own programs, such as the shell: they are found as children of one that shows it. */
-export function markedInTable(table: string, entry: string): readonly number[] {
+/**
+ * macOS hides the environment of its own programs, such as the shell: they are found in the group, and as children of one
+ * that shows it.
+ */
+export function markedInTable(table: string, entry: string, group?: number): readonly number[] {
   const rows = table.split('\n').flatMap((line) => {
-    const [, pid, parent, command = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
-    return pid === undefined ? [] : [{ pid: Number(pid), parent: Number(parent), marked: command.includes(entry) }]
+    const [, pid, parent, leader, command = ''] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
+    const marked = command.includes(entry) || Number(leader) === group
+    return pid === undefined ? [] : [{ pid: Number(pid), parent: Number(parent), marked }]
   })
   const found = new Set(rows.filter(({ marked }) => marked).map(({ pid }) => pid))
   for (let before = 0; found.size > before;) {

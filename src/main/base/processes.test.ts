@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -67,12 +67,29 @@ test('ends what a process has left running far from its group, also when that ig
   expect(['a', 'b'].map((name) => isAlive(Number(readFileSync(join(folder, name), 'utf8'))))).toEqual([false, false])
 })
 
+test('ends what is left in the group where a Mac hides the mark', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  // Knows no "-E", and so shows the environment of nobody.
+  writeFileSync(join(folder, 'ps'), `#!/bin/sh\nshift\nPATH=${process.env['PATH']}\nexec ps "$@"\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  const running = startProcess('sh', ['-c', 'sleep 600 >/dev/null 2>&1 & echo $! > a'], {
+    cwd: folder,
+    endDescendants: true,
+  })
+  expect(await running.end).toMatchObject({ code: 0, stopped: false })
+  Object.defineProperty(process, 'platform', { value: platform })
+  vi.unstubAllEnvs()
+  expect(isAlive(Number(readFileSync(join(folder, 'a'), 'utf8')))).toBe(false)
+})
+
 test('finds marked processes and their children in the process table', () => {
   const table = [
-    '  10     1 node server.js KIVO_RUN_MARK=a PATH=/bin',
-    '  11    10 /bin/sh',
-    '  12    11 sleep 9',
-    '13 1 x',
+    '  10     1    10 node server.js KIVO_RUN_MARK=a PATH=/bin',
+    '  11    10    11 /bin/sh',
+    '  12    11    11 sleep 9',
+    '13 1 13 x',
   ]
   expect(markedInTable(table.join('\n'), 'KIVO_RUN_MARK=a')).toEqual([10, 11, 12])
 })

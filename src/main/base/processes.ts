@@ -148,7 +148,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     if (options.endGroup || stopping) signal('SIGKILL')
     settled = true
     clearTimeout(killTimer)
-    if (mark !== undefined && pid !== undefined) await endMarkedProcesses(mark)
+    if (mark !== undefined && pid !== undefined) await endMarkedProcesses(mark, undefined, ownGroups ? pid : undefined)
     child.stdout?.destroy()
     child.stderr?.destroy()
     if (pid !== undefined && ownGroups) forgetProcess(pid)
