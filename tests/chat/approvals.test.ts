@@ -417,7 +417,7 @@ test('a schedule of an agent starts when the user agrees to it as it stands', as
   }
   const wanted = await propose('Wanted')
   expect(wanted.preview).toMatch(
-    /^Wanted\nLook\nWhen: Mon, Wed at 02:30 \(local time\)\nNext run: .*2:30.*\nMode: agent$/,
+    /^│ Wanted\n│ Look\nWhen: Mon, Wed at 02:30 \(local time\)\nNext run: .*2:30.*\nMode: agent$/,
   )
   const edited = await propose('Edited')
   const [first, second] = listChatSchedules(project.id)

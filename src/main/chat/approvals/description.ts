@@ -19,6 +19,33 @@ export function description(state: object, pieces: readonly Piece[]): ApprovalDe
   return { preview: previewOf(pieces), fingerprint: sha256(JSON.stringify(state)) }
 }
 
+const LINE_BREAK_RE = /\r\n|[\n\v\f\r\u0085\u2028\u2029]/g
+
+/** An agent's own text, told apart from our lines. Empty ones could move the end of it out of sight. */
+export function quoted(text: string): string {
+  const lines: string[] = []
+  let empty = 0
+  const fold = (): void => {
+    if (empty > 0) lines.push(empty === 1 ? '│' : `⋮ ${empty} empty lines`)
+    empty = 0
+  }
+  for (const line of text.split(LINE_BREAK_RE)) {
+    if (line.trim() === '') {
+      empty += 1
+      continue
+    }
+    fold()
+    lines.push(`│ ${line}`)
+  }
+  fold()
+  return lines.join('\n')
+}
+
+/** For names that stand within a line of ours. */
+export function oneLine(text: string): string {
+  return text.replace(LINE_BREAK_RE, '⏎')
+}
+
 /** Nobody may approve what they can't see: what defines the action fits, or there is no preview. */
 export function previewOf(pieces: readonly Piece[]): string {
   const whole = pieces.map((piece) => (typeof piece === 'string' ? piece : piece.list)).join('\n')

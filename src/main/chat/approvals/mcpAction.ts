@@ -7,7 +7,7 @@ import { RESERVED_MCP_NAMES } from '../../mcp/builtIn.ts'
 import { getServer, listServerViews, type StoredMcpServer, validateServer } from '../../mcp/registry.ts'
 import { redactMcpUrl } from '../../mcp/shownUrl.ts'
 import type { ActionOf, McpAction } from './actions.ts'
-import { type ApprovalDescription, description } from './description.ts'
+import { type ApprovalDescription, description, oneLine } from './description.ts'
 
 type NewServer = ActionOf<'mcp_add'>
 
@@ -108,11 +108,11 @@ export function describeMcpAction(projectId: string, action: McpAction): Approva
 }
 
 function describeNewServer(action: NewServer, isKnown: boolean): readonly string[] {
-  const { name, transport, url, command, args = [], env = {}, auth, enableForProject, allowAgent } = action
+  const { name, transport, url, command = '', args = [], env = {}, auth, enableForProject, allowAgent } = action
   const keys = Object.keys(env).sort()
   const start = [
-    `Command: ${command}`,
-    ...(args.length > 0 ? [`Args: ${args.join(' ')}`] : []),
+    `Command: ${oneLine(command)}`,
+    ...(args.length > 0 ? [`Args: ${oneLine(args.join(' '))}`] : []),
     ...(keys.length > 0 ? [`Env keys: ${keys.join(', ')}`] : []),
   ]
   return [

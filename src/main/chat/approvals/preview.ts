@@ -19,7 +19,7 @@ import {
 } from '../../operations/tasks/access.ts'
 import { foreseeRefusal } from '../../operations/tasks/changes.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
-import { type ApprovalDescription, description } from './description.ts'
+import { type ApprovalDescription, description, oneLine, quoted } from './description.ts'
 import { type GitSnapshot, gitState } from './gitState.ts'
 import { refusalText } from './landingText.ts'
 import { describeMcpAction } from './mcpAction.ts'
@@ -61,7 +61,7 @@ export function describeSchedule(
     throw new Error('Schedule is unavailable for approval')
   }
   const { title, prompt, mode } = schedule
-  return description({ action, schedule }, [title, prompt, ...scheduleTimes(schedule), `Mode: ${mode}`])
+  return description({ action, schedule }, [quoted(title), quoted(prompt), ...scheduleTimes(schedule), `Mode: ${mode}`])
 }
 
 export function scheduleTimes({ spec, nextRunAt }: ChatSchedule): readonly string[] {
@@ -79,7 +79,7 @@ function describeCommand(projectId: string, action: ActionOf<'command'>): Approv
   const cwd = commandCwd(projectId, action.cwd)
   const writeRoot = canonicalPath(getProject(projectId).path)
   return description({ action, cwd, writeRoot }, [
-    action.command,
+    quoted(action.command),
     '',
     `Working directory: ${cwd}`,
     `Writable project: ${writeRoot}`,
@@ -114,9 +114,9 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   return description({ action, cwd, branch, staged, changed, files }, [
     `Branch: ${branchName(branch)}`,
     'Commit message:',
-    message,
+    quoted(message),
     'Exact paths:',
-    ...paths,
+    ...paths.map(oneLine),
     'Staged / unstaged / untracked status:',
     { list: statusLines(status) },
     'Commit hooks may have broader effects.',
@@ -186,7 +186,7 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   const card = { id, title: task.title, text, mode, repo, branch, worktreePath, runState }
   const state = throwsAway(action) ? { source } : { tree, stat, into: target && [target.cwd, target.branch], strategy }
   return description({ action, card, ...state }, [
-    task.title,
+    quoted(task.title),
     `Branch: ${task.branch ?? '(none)'}`,
     `Run state: ${task.runState}`,
     `Worktree: ${source?.cwd ?? '(none)'}`,

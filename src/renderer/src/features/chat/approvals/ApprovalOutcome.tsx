@@ -4,11 +4,12 @@ import type { ChatApproval } from '../../../../../shared/types.ts'
 import { OutputBlock } from '../../../kit/OutputBlock.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { plainOutput } from '../../../lib/plainOutput.ts'
+import { plainOrder } from './approvalActions.ts'
 
 /** What became of an approval once it was decided. */
 export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval }) {
   const { status, continueAfter } = approval
-  const result = approval.result ?? ''
+  const result = plainOrder(approval.result ?? '')
   switch (status) {
     case 'pending':
       return null

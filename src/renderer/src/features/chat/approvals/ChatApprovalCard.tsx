@@ -62,7 +62,8 @@ const STATUS_META: Readonly<Record<ApprovalStatus, StatusLook>> = {
 /** What an agent asks to do, what that would change, and what came of it. */
 export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprovalCardProps) {
   const { approval, highlighted = false, orphaned = false, registerApprovalRef } = props
-  const { id, title, status, preview, reason } = approval
+  const { id, status, preview, reason } = approval
+  const title = plainOrder(approval.title)
   const { label, icon, tone, frame } = STATUS_META[status]
   const card = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
@@ -112,7 +113,7 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
       <div data-section="agent-reason">
         <Caption title="Agent's reason" source="Quoted from agent" />
         <blockquote className="border-l-2 border-line-strong pl-2.5 text-sm wrap-anywhere whitespace-pre-wrap text-soft select-text">
-          {reason}
+          {plainOrder(reason)}
         </blockquote>
       </div>
       {status === 'pending' ? <ApprovalDecision {...props} /> : <ApprovalOutcome approval={approval} />}

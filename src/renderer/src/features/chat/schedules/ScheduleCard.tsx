@@ -7,6 +7,7 @@ import type { Tone } from '../../../kit/tone.ts'
 import { cn } from '../../../lib/cn.ts'
 import { dateAndTime } from '../../../lib/format.ts'
 import type { ScheduleLock } from '../../../store/chat/state.ts'
+import { plainOrder } from '../approvals/approvalActions.ts'
 import { formatScheduleSummary } from './scheduleSummary.ts'
 
 const STATUS_BADGE: Readonly<
@@ -29,7 +30,9 @@ export interface ScheduleFrameProps {
 
 /** What recurring schedules and follow-ups have in common. */
 export function ScheduleFrame({ schedule, icon, when, badge, children }: ScheduleFrameProps) {
-  const { title, status, prompt } = schedule
+  const { status } = schedule
+  const title = plainOrder(schedule.title)
+  const prompt = plainOrder(schedule.prompt)
   const { label, ...look } = STATUS_BADGE[status]
   return (
     <li
