@@ -65,6 +65,14 @@ test('a reply comes in while the user writes on, and can be stopped', async () =
   expect(await log().getByRole('article').count()).toBe(4)
 })
 
+test('a text that is too long to send stays whole', async () => {
+  await composer().fill('x'.repeat(40_000))
+  await app.page.getByText('8,000 characters too long to send').waitFor()
+  expect(await button('Send').isEnabled()).toBe(false)
+  expect((await composer().inputValue()).length).toBe(40_000)
+  await composer().fill('')
+})
+
 test('files stay with the conversation that they were added to', async () => {
   agents.play({ rules: [{ reply: { reply: 'Read.', tasks: [] } }] })
   await button('New').click()

@@ -43,7 +43,9 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
 
   const { running, turnBusy } = chat
   const sending = chat.sending || reading
-  const canSend = chat.settled && !turnBusy && !savingSettings && (draft.trim() !== '' || files.items.length > 0)
+  const excess = Math.max(0, draft.length - MAX_LENGTH)
+  const canSend =
+    chat.settled && !turnBusy && !savingSettings && excess === 0 && (draft.trim() !== '' || files.items.length > 0)
   const onSend = (): void => {
     if (canSend) inBackground(send())
     // The button gives way to another, and the user writes on.
@@ -95,7 +97,6 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
             ref={fieldRef}
             bare
             rows={3}
-            maxLength={MAX_LENGTH}
             projectId={id}
             value={draft}
             onValueChange={(text) => chatStore.draft(id, text)}
@@ -118,6 +119,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
               running={running}
               stopping={running !== undefined && chat.stoppingMessageId === running.id}
               runningElsewhere={chat.elsewhere !== null}
+              excess={excess}
             />
             {running ? (
               <Button

@@ -9,6 +9,8 @@ export interface ComposerStatusProps {
   readonly running: ChatMessage | undefined
   readonly stopping: boolean
   readonly runningElsewhere: boolean
+  /** How many characters the text is too long. */
+  readonly excess: number
 }
 
 /** What keeps the composer from sending, or how to send. */
@@ -33,7 +35,8 @@ function workOf({ undoing, running, stopping }: ComposerStatusProps): string | n
   return running.mode === 'agent' ? 'Agent turn is running…' : 'Assistant is replying…'
 }
 
-function hintOf({ runningElsewhere }: ComposerStatusProps): string {
+function hintOf({ runningElsewhere, excess }: ComposerStatusProps): string {
+  if (excess > 0) return `${excess.toLocaleString()} characters too long to send. Attach the text as a file instead.`
   return runningElsewhere
     ? 'Wait for the running conversation to finish before sending a new message.'
     : 'Enter to send · Shift+Enter for a new line'
