@@ -219,7 +219,7 @@ async function changedPaths(repo: string, ...commits: readonly string[]): Promis
  * Git drops by position alone. An entry that has slipped into ours meanwhile is stored again. The list is named in full, for
  * the user may have a branch or tag "stash".
  */
-async function dropStash(repo: string, commit: string): Promise<void> {
+export async function dropStash(repo: string, commit: string): Promise<void> {
   const position = (await stashEntries(repo)).findIndex((entry) => entry.commit === commit)
   if (position === -1) return
   const [dropped] = /[0-9a-f]+(?=\)\s*$)/.exec(await git(repo, ['stash', 'drop', `refs/stash@{${position}}`])) ?? []
@@ -230,7 +230,7 @@ async function dropStash(repo: string, commit: string): Promise<void> {
 }
 
 /** The newest first. The list is shared by all worktrees, and agents may stash too. */
-async function stashEntries(repo: string): Promise<readonly StashEntry[]> {
+export async function stashEntries(repo: string): Promise<readonly StashEntry[]> {
   const lines = (await readGit(repo, ['stash', 'list', '--format=%H %gs'])).split('\n')
   return lines.filter(Boolean).map((line) => {
     const blank = line.indexOf(' ')

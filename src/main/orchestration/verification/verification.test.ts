@@ -87,6 +87,32 @@ describe('runVerifyCommands', () => {
     expect(worktree.read('cache/x')).toBe('kept\n')
   })
 
+  it.each([false, true])('takes back what a check commits and stashes (edits before: %s)', async (edited) => {
+    const main = makeRepo({ 'a.txt': 'a\n' })
+    const worktree = makeWorktree(main)
+    for (const name of ['name', 'email']) main.git('config', `user.${name}`, 'dev')
+    main.write({ 'a.txt': 'kept' })
+    main.git('stash', 'push', '--quiet', '-m', 'The user’s')
+    if (edited) worktree.write({ 'a.txt': 'edited\n', new: 'new\n' })
+    const state = (): readonly string[] =>
+      [
+        ['status', '--porcelain'],
+        ['log', '--all', '--format=%s %D'],
+        ['stash', 'list'],
+        ['branch', '--list'],
+      ].map((args) => worktree.git(...args))
+    const before = state()
+    const commands = specs(
+      'echo x > a.txt; echo x > b.txt; git add -A; git commit -qm check',
+      'echo y > a.txt; git stash -q; echo y > a.txt; git stash push -q -m check',
+      'git checkout -q --detach; git commit -q --allow-empty -m check',
+    )
+    const results = await runVerifyCommands({ cwd: worktree.path, commands })
+    expect(results.map(({ status }) => status)).toEqual(commands.map(() => 'passed'))
+    expect(state()).toEqual(before)
+    expect(worktree.read('a.txt')).toBe(edited ? 'edited\n' : 'a\n')
+  })
+
   const latin1 = Buffer.from('caf\xe9\r\nna\xefve  \n', 'latin1')
 
   it('brings back an edit made in the same moment as the last commit', async () => {

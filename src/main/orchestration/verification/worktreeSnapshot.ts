@@ -2,8 +2,18 @@ import { lstatSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync
 import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
 import { copyIndex } from '../../git/indexCopy.ts'
-import { git, isRepositoryRoot, NO_HOOKS, resolveGitDir, splitNul } from '../../git/run.ts'
+import {
+  checkedOutBranch,
+  git,
+  gitWithoutHooks,
+  headCommit,
+  isRepositoryRoot,
+  NO_HOOKS,
+  resolveGitDir,
+  splitNul,
+} from '../../git/run.ts'
 import { stageAll } from '../../git/sparse.ts'
+import { dropStash, stashEntries } from '../../git/stash.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.
@@ -16,9 +26,11 @@ export async function snapshotWorktree(worktree: string): Promise<(() => Promise
     // In the middle of a merge the index has no one content to go back to.
     if (unmerged.length > 0) return undefined
     const restoreLink = keepGitLink(worktree)
+    const restoreHistory = await keepHistory(worktree)
     const edits = paths.length > 0 ? await saveEdits(worktree) : undefined
     return async () => {
       restoreLink()
+      await restoreHistory()
       await (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
     }
   } catch (error) {
@@ -42,7 +54,31 @@ function keepGitLink(worktree: string): () => void {
   }
 }
 
-/** The worktree was as committed. A commit made meanwhile stays. */
+/**
+ * Keeps the branch where it is, and the user's list of stashes: what a check commits would land without a review. The list
+ * belongs to all worktrees, so only what was stashed on this branch goes.
+ */
+async function keepHistory(worktree: string): Promise<() => Promise<void>> {
+  const [branch, commit, stashes] = await Promise.all([
+    checkedOutBranch(worktree),
+    headCommit(worktree),
+    stashEntries(worktree),
+  ])
+  const before = new Set(stashes.map((entry) => entry.commit))
+  return async () => {
+    if ((await checkedOutBranch(worktree)) !== branch || (await headCommit(worktree)) !== commit) {
+      if (branch !== 'HEAD') await gitWithoutHooks(worktree, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`])
+      const detached = branch === 'HEAD' ? ['--no-deref'] : []
+      await gitWithoutHooks(worktree, ['update-ref', ...detached, 'HEAD', commit])
+    }
+    for (const { commit, subject } of await stashEntries(worktree)) {
+      const isOwn = [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
+      if (isOwn && !before.has(commit)) await dropStash(worktree, commit)
+    }
+  }
+}
+
+/** The worktree was as committed. */
 async function restoreCommit(worktree: string): Promise<void> {
   await git(worktree, [...NO_HOOKS, 'reset', '-q', '--', '.'])
   await restoreFiles(worktree)
