@@ -3,6 +3,7 @@ import {
   chmodSync,
   existsSync,
   lstatSync,
+  mkdirSync,
   readFileSync,
   readdirSync,
   rmSync,
@@ -111,6 +112,19 @@ describe('runVerifyCommands', () => {
     expect(results.map(({ status }) => status)).toEqual(commands.map(() => 'passed'))
     expect(state()).toEqual(before)
     expect(worktree.read('a.txt')).toBe(edited ? 'edited\n' : 'a\n')
+  })
+
+  it('removes the empty folders that a check has made, and no others', async () => {
+    const worktree = worktreeOf({ 'src/a.txt': 'a\n', '.gitignore': 'cache/\n' })
+    for (const folder of ['own/empty', 'src/own']) mkdirSync(join(worktree.path, folder), { recursive: true })
+    const folders = (): readonly string[] =>
+      execFileSync('find', ['.', '-type', 'd'], { cwd: worktree.path, encoding: 'utf8' }).split('\n').sort()
+    const before = folders()
+    const made = 'out/x src/gen/deep bare/er'
+    await runVerifyCommands({ cwd: worktree.path, commands: specs(`mkdir -p ${made}; echo z | tee out/x/z src/gen/z`) })
+    expect(folders()).toEqual(before)
+    await runVerifyCommands({ cwd: worktree.path, commands: specs('mkdir -p lib/cache lib/x; touch lib/cache/kept') })
+    expect(folders()).toEqual([...before, './lib', './lib/cache'].sort())
   })
 
   const latin1 = Buffer.from('caf\xe9\r\nna\xefve  \n', 'latin1')

@@ -1,4 +1,13 @@
-import { lstatSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
 import { copyIndex } from '../../git/indexCopy.ts'
@@ -9,6 +18,7 @@ import {
   headCommit,
   isRepositoryRoot,
   NO_HOOKS,
+  readGit,
   resolveGitDir,
   splitNul,
 } from '../../git/run.ts'
@@ -27,11 +37,15 @@ export async function snapshotWorktree(worktree: string): Promise<(() => Promise
     if (unmerged.length > 0) return undefined
     const restoreLink = keepGitLink(worktree)
     const restoreHistory = await keepHistory(worktree)
+    const folders = new Set(await looseFolders(worktree))
     const edits = paths.length > 0 ? await saveEdits(worktree) : undefined
     return async () => {
       restoreLink()
       await restoreHistory()
       await (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
+      for (const folder of await looseFolders(worktree)) {
+        if (!folders.has(folder)) removeEmpty(join(worktree, folder))
+      }
     }
   } catch (error) {
     console.warn('Could not take a snapshot of the worktree before its checks', error)
@@ -130,6 +144,20 @@ async function restoreFiles(worktree: string, env: Readonly<Record<string, strin
     // A check may have written ignore rules for what it has written.
     hidesFiles = created.some((path) => basename(path) === '.gitignore')
   }
+}
+
+/** The folders without any file that git knows: the outermost, each with a slash at its end. */
+async function looseFolders(worktree: string): Promise<readonly string[]> {
+  const entries = splitNul(await readGit(worktree, ['ls-files', '-o', '--directory', '-z', '--exclude-standard']))
+  return entries.filter((path) => path.endsWith('/'))
+}
+
+/** Removes a folder that holds nothing but such folders. */
+function removeEmpty(folder: string): void {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) removeEmpty(join(folder, entry.name))
+  }
+  if (readdirSync(folder).length === 0) rmdirSync(folder)
 }
 
 /** As git does it: whoever can create the lock file writes the next index there. */
