@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../../../../tests/support/repos.ts'
-import { validateTestCommand } from './commandPolicy.ts'
+import { ACCEPTED_COMMANDS, validateTestCommand } from './commandPolicy.ts'
 
 test('a folder that is reached through a link is the same by either name', () => {
   const real = makeFolder()
@@ -16,4 +16,9 @@ test('a folder that is reached through a link is the same by either name', () =>
     expect(judge(`touch ${folder}/other`)).toThrow('Write outside guarded roots')
     expect(judge(`touch ${folder}/work/a`)).not.toThrow()
   }
+})
+
+test('what agents are told to be accepted is', () => {
+  const cwd = makeFolder()
+  for (const command of ACCEPTED_COMMANDS) validateTestCommand(command, { cwd, logDir: makeFolder() }, cwd)
 })

@@ -12,6 +12,23 @@ const PRIVATE_FOLDERS = ['.git', '.codex', '.claude', '.aws', '.ssh', '.gnupg']
 const OUTSIDE =
   'Command writes or changes directory outside the run directory or into private configuration. Use the normal shell approval flow.'
 
+/** One of each kind that passes. Agents are told of them, or they would try many in vain. */
+export const ACCEPTED_COMMANDS: readonly string[] = [
+  'npm test',
+  'pnpm run lint',
+  'yarn build',
+  'vitest run',
+  'eslint .',
+  'tsc --noEmit',
+  'pytest',
+  'go test ./...',
+  'go vet ./...',
+  'cargo test',
+  'cargo clippy',
+]
+
+export const ACCEPTED = `Accepted are the project's own checks and commands like ${ACCEPTED_COMMANDS.map((command) => `"${command}"`).join(', ')}; make, jest, python and most other programs are not.`
+
 /**
  * Refuses a command that says itself that it does what can't be undone, or writes outside the run's folder. What scripts
  * and tests do that it starts is their own matter.

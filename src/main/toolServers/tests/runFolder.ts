@@ -5,6 +5,7 @@ import { TEST_TOOLS_CONTEXT_ENV } from '../../../shared/testTools.ts'
 import { isProgram } from '../../agentGuard/script.ts'
 import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../../base/privateTemp.ts'
 import { shellWord } from '../../base/shellQuote.ts'
+import { ACCEPTED } from './commandPolicy.ts'
 import type { TestToolsContext } from './context.ts'
 
 /** What the test tools of one attempt work with. */
@@ -63,6 +64,6 @@ export function testCliInstructions({
   const call = [...program, 'run -- <command>'].join(' ')
   return [
     'Test runner (CLI fallback; no test MCP server is attached):',
-    `Run tests, typechecks, linters, and builds via \`${call}\` (prefer targeted commands; omitting \`-- <command>\` runs project defaults, usually unnecessary as enabled verification gates run the project checks after your turn; optional \`--cwd <rel>\`, \`--timeout <sec>\` for the whole call) so passing runs return one line and failures return only extracted errors plus a full log path. Commands must pass the irreversible-command and path rules; use the normal shell approval flow for rejected commands.`,
+    `Run tests, typechecks, linters, and builds via \`${call}\` (prefer targeted commands; omitting \`-- <command>\` runs project defaults, usually unnecessary as enabled verification gates run the project checks after your turn; optional \`--cwd <rel>\`, \`--timeout <sec>\` for the whole call) so passing runs return one line and failures return only extracted errors plus a full log path. ${ACCEPTED} Commands must pass the irreversible-command and path rules; use the normal shell approval flow for rejected commands.`,
   ].join('\n')
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/json.ts'
 import { TEST_TOOLS_MAX_TIMEOUT_SEC } from '../../../shared/testTools.ts'
-import { validateTestCommand } from './commandPolicy.ts'
+import { ACCEPTED, validateTestCommand } from './commandPolicy.ts'
 import type { TestToolsContext } from './context.ts'
 import type { TestCommandResult } from './response.ts'
 import { runTests } from './runner.ts'
@@ -10,8 +10,7 @@ const DEFAULT_TIMEOUT_SEC = 600
 
 const RUN_TESTS = {
   name: 'run_tests',
-  description:
-    'Use instead of Bash for project tests, typechecks, linters and builds whose full output is not needed (pnpm test, npm test, pytest, go test, cargo test, etc.). Every command must pass the irreversible-command and path rules; rejected commands require the normal shell approval flow. On success it returns one concise PASSED line per command; on failure it returns only the failing tests and error messages plus a full log path that can be read for more.',
+  description: `Use instead of Bash for project tests, typechecks, linters and builds whose full output is not needed. ${ACCEPTED} Every command must pass the irreversible-command and path rules; rejected commands require the normal shell approval flow. On success it returns one concise PASSED line per command; on failure it returns only the failing tests and error messages plus a full log path that can be read for more.`,
   inputSchema: {
     type: 'object',
     additionalProperties: false,
