@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, opendirSync, realpathSync, statSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
 /**
@@ -29,6 +29,21 @@ export function projectPath(root: string, path: string): string {
 export function assertProjectFolder(path: string): void {
   if (existsSync(path)) return
   throw Object.assign(new Error(`The project folder ${path} does not exist.`), { code: 'ENOENT' })
+}
+
+const PRIVACY =
+  ' Allow it in System Settings → Privacy & Security → Files and Folders, for the terminal that kIVO was started from.'
+
+/** Refuses a folder whose entries are kept from us: to say that there are none would be wrong. */
+export function assertReadableFolder(path: string): void {
+  try {
+    // macOS lets everybody ask for the permissions, and refuses only the reading.
+    opendirSync(path).closeSync()
+  } catch (error) {
+    if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) return
+    const advice = process.platform === 'darwin' ? PRIVACY : ''
+    throw new Error(`The folder ${path} can't be read.${advice}`, { cause: error })
+  }
 }
 
 /** Whether the path is the root or lies below it, by their texts alone. */

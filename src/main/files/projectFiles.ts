@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { composedName } from '../base/paths.ts'
+import { assertReadableFolder, composedName } from '../base/paths.ts'
 import { git, isRepositoryRoot } from '../git/run.ts'
 import { isNested, nestedRepos, SKIP_DIRS } from '../git/repos.ts'
 
@@ -38,6 +38,7 @@ export function listProjectFilesCached(
 
 /** Everything git knows or would add in the registered repositories, else the loose files of the folder. Sorted. */
 export async function listProjectFiles(projectPath: string, repos: readonly string[]): Promise<readonly string[]> {
+  assertReadableFolder(projectPath)
   const files = new Set<string>()
   for (const repo of repos) {
     if (files.size >= MAX_FILES) break

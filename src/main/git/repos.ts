@@ -6,7 +6,7 @@ import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
-import { composedName, projectPath } from '../base/paths.ts'
+import { assertReadableFolder, composedName, projectPath } from '../base/paths.ts'
 import { inEach } from './inEach.ts'
 import { readStatus, type StatusAnswer } from './readStatuses.ts'
 import {
@@ -91,6 +91,7 @@ export async function taskTargets(
   projectFolder: string,
   { hidden = [], depth }: { readonly hidden?: readonly string[]; readonly depth?: number } = {},
 ): Promise<TaskTargets> {
+  assertReadableFolder(projectFolder)
   if (await isRepositoryRoot(projectFolder)) return { kind: 'single', repo: '.' }
   const found = (await scanRepos(projectFolder, depth)).filter((path) => path !== '.')
   const outermost = found.filter((path) => !found.some((other) => path.startsWith(`${other}/`)))

@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -6,6 +6,8 @@ import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { PATIENCE } from '../../../tests/support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { getProject, updateProject } from '../db/projects.ts'
+import { listProjectFiles } from '../files/projectFiles.ts'
+import { taskTargets } from '../git/repos.ts'
 import { subscribe } from '../events.ts'
 import { operationContext } from '../base/operationContext.ts'
 import { inBackground, processTurn } from '../base/processTurns.ts'
@@ -18,6 +20,21 @@ function projectWith(path: string, registered: readonly string[]) {
   const project = newProject(path)
   return updateProject(project.id, { settings: { ...project.settings, repos: registered } })
 }
+
+test('a project folder that can’t be read is not taken for an empty one', async () => {
+  // Not in the folder of the tests, which nobody else may enter.
+  const folder = mkdtempSync('/tmp/unreadable-')
+  const { id } = newProject(folder)
+  chmodSync(folder, 0)
+  // Root may read everything.
+  const isRoot = process.geteuid!() === 0
+  if (isRoot) process.seteuid!(65_534)
+  const asked = await Promise.allSettled([repos.list(id), listProjectFiles(folder, []), taskTargets(folder)])
+  if (isRoot) process.seteuid!(0)
+  rmSync(folder, { recursive: true })
+  const refusal = expect.stringContaining(`The folder ${folder} can't be read.`) as string
+  expect(asked).toMatchObject(asked.map(() => ({ status: 'rejected', reason: { message: refusal } })))
+})
 
 test('the list follows the disk, and is stored only when it has changed', async () => {
   const folder = makeFolder()

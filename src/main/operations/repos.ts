@@ -13,7 +13,7 @@ import type {
 } from '../../shared/types.ts'
 import { getProject, updateProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
-import { assertProjectFolder, canonicalPath, inside } from '../base/paths.ts'
+import { assertProjectFolder, assertReadableFolder, canonicalPath, inside } from '../base/paths.ts'
 import * as actions from '../git/repoActions.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
@@ -69,6 +69,7 @@ export const repos = {
     }
     const { path } = getProject(projectId)
     assertProjectFolder(path)
+    assertReadableFolder(path)
     const found = await scanRepos(path, depth)
     return store(projectId, { repoScanDepth: depth, repos: found })
   },
@@ -210,6 +211,7 @@ async function scan(projectId: string): Promise<readonly string[]> {
   const { path, settings } = getProject(projectId)
   const depth = repoScanDepth(settings)
   assertProjectFolder(path)
+  assertReadableFolder(path)
   const found = await scanRepos(path, depth)
   return repoScanDepth(getProject(projectId).settings) === depth ? found : scan(projectId)
 }
