@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { create } from 'tar'
@@ -187,6 +187,17 @@ it('refuses what is no backup of ours, and keeps nothing of it', async () => {
     ],
   ]
   for (const [archive, message] of cases) await expect(inspectAndStage(archive)).rejects.toThrow(message)
+
+  // A package manager has put another Node in the place of ours, which can't load our SQLite.
+  const other = makeFolder({
+    node: `#!/bin/sh\nexec '${process.execPath}' -r "$0.cjs" "$@"\n`,
+    'node.cjs': "Object.defineProperty(process, 'versions', { value: { modules: '1' } })",
+  })
+  chmodSync(join(other, 'node'), 0o755)
+  const { execPath } = process
+  process.execPath = join(other, 'node')
+  await expect(inspectAndStage(cases.at(-1)![0])).rejects.toThrow('Node has been updated since kIVO was started.')
+  process.execPath = execPath
 
   // The first file can't be written, while many others are on their way.
   const files = Array.from({ length: 40 }, (_, at) => [`attachments/${at}/x`, 'x'.repeat(60_000)])

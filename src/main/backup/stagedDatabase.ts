@@ -32,7 +32,8 @@ export async function checkDatabase(file: string): Promise<RestorePreview['count
 }
 
 const INTEGRITY_CHECK = `
-  const [library, file] = process.argv.slice(1)
+  const [library, file, abi] = process.argv.slice(1)
+  if (process.versions.modules !== abi) process.exit(3)
   try {
     const db = new (require(library))(file, { readonly: true })
     process.stdout.write(db.pragma('integrity_check', { simple: true }))
@@ -40,12 +41,17 @@ const INTEGRITY_CHECK = `
     process.stdout.write(error.message)
   }`
 
+/** The check's exit code under another Node than ours, which fails to load our SQLite or crashes with it. */
+const OTHER_NODE = 3
+
 /** SQLite reads the whole file in one go, which would hold up everything else, so a process of its own does it. */
 async function checkIntegrity(file: string): Promise<string> {
   const library = createRequire(import.meta.url).resolve('better-sqlite3')
-  const { stdout, stderr } = await probe(process.execPath, ['-e', INTEGRITY_CHECK, library, file], {
-    timeoutMs: INTEGRITY_TIMEOUT_MS,
-  })
+  const args = ['-e', INTEGRITY_CHECK, library, file, process.versions.modules]
+  const { code, stdout, stderr } = await probe(process.execPath, args, { timeoutMs: INTEGRITY_TIMEOUT_MS })
+  if (code === OTHER_NODE) {
+    throw new BackupError('Node has been updated since kIVO was started. Quit kIVO, start it again and then restore.')
+  }
   return stdout || stderr.trim() || 'the check was stopped'
 }
 
