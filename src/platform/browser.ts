@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { browserProgram } from '../shared/browserTools.ts'
 import { quietenBrowser } from './browserProfile.ts'
 import browsers from './browsers.json'
 import { BrowserPipe, type BrowserEvent } from './pipe.ts'
@@ -64,7 +65,7 @@ export function startBrowser(options: BrowserOptions, onEvent: (event: BrowserEv
 /** The installed browser that draws the window. */
 export function findBrowser(): string {
   const chosen = process.env['KIVO_BROWSER_EXECUTABLE_PATH']
-  if (chosen) return chosen
+  if (chosen) return browserProgram(chosen)
   const folders = (process.env['PATH'] ?? '').split(delimiter)
   const onPath = browsers.commands.flatMap((name) => folders.map((folder) => join(folder, name)))
   const applications = browsers.macApplications.flatMap((name) =>

@@ -200,7 +200,7 @@ test('in the Dock a browser goes on without its window, brings it back when aske
   mkdirSync(dirname(program), { recursive: true })
   // On macOS this is how every browser behaves.
   writeFileSync(program, `#!/bin/sh\nexec '${findBrowser()}' --keep-alive-for-test "$@"\n`, { mode: 0o700 })
-  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', program)
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', application)
   const opened = join(folder, 'opened')
   for (const name of ['open', 'xdg-open'])
     writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$*" >> '${opened}'\n`, { mode: 0o700 })

@@ -1,4 +1,4 @@
-import { BROWSER_TOOLS_EXECUTABLE_ENV } from '../../../shared/browserTools.ts'
+import { BROWSER_TOOLS_EXECUTABLE_ENV, browserProgram } from '../../../shared/browserTools.ts'
 import { isProgram } from '../../base/findProgram.ts'
 import { outputTail } from '../../base/outputTail.ts'
 import { startProcess } from '../../base/processes.ts'
@@ -148,7 +148,8 @@ async function withStdoutRedirectedToStderr(work: () => Promise<void>): Promise<
 }
 
 function chosenBrowser(): string | undefined {
-  return process.env[BROWSER_TOOLS_EXECUTABLE_ENV]?.trim() || undefined
+  const chosen = process.env[BROWSER_TOOLS_EXECUTABLE_ENV]?.trim()
+  return chosen ? browserProgram(chosen) : undefined
 }
 
 function requireFreeChoice(scriptPath: string): void {
