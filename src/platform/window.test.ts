@@ -1,12 +1,14 @@
 import { build } from 'esbuild'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { chromium } from 'playwright-core'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { IPC } from '../shared/api.ts'
 import { PAGE_RECEIVER } from '../shared/wire.ts'
@@ -191,6 +193,38 @@ test('a window that is asked for while the last one closes opens after it', asyn
   await show(`kivo.projects.remove('again')`)
   expect(await shown).toEqual(['again'])
   await closing
+})
+
+test('a file that macOS hands to our browser opens in the user’s own, and one dropped on the window nowhere', async () => {
+  const application = join(folder, 'Browser.app')
+  const program = join(application, 'Contents/MacOS/Browser')
+  mkdirSync(dirname(program), { recursive: true })
+  writeFileSync(program, `#!/bin/sh\nexec '${findBrowser()}' "$@"\n`, { mode: 0o700 })
+  vi.stubEnv('KIVO_BROWSER_EXECUTABLE_PATH', application)
+  vi.stubEnv('TEST_DESKTOP', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const report = join(folder, 'report.html')
+  writeFileSync(report, 'All green')
+  const onDockClick = vi.fn()
+  await show('document.body.style.height = "500px"', { onDockClick, debugPort: '0' })
+  const [port] = readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const [page] = browser.contexts()[0]!.pages()
+  const session = await page!.context().newCDPSession(page!)
+  const closed = new Promise((resolve) => session.on('Target.targetDestroyed', resolve))
+  await session.send('Target.setDiscoverTargets', { discover: true })
+  const data = { items: [], files: [report], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x: 50, y: 50, data })
+  }
+  await closed
+  const opened = join(folder, 'opened')
+  expect(existsSync(opened)).toBe(false)
+
+  await fetch(`http://127.0.0.1:${port}/json/new?${pathToFileURL(report).href}`, { method: 'PUT' })
+  await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toContain(`${pathToFileURL(report).href}\n`), PATIENCE)
+  expect(onDockClick).not.toHaveBeenCalled()
+  await browser.close()
 })
 
 test('in the Dock a browser goes on without its window, brings it back when asked, and quits the application with itself', async () => {

@@ -102,7 +102,8 @@ function open(options: WindowOptions): OpenWindow {
     },
     asked(url) {
       if (!options.onDockClick || browser.isClosing()) return
-      if (isWebAddress(url)) openInOwnBrowser(url)
+      // A file that was dropped on the window comes without its address.
+      if (isWebAddress(url) || url.startsWith('file:')) openInOwnBrowser(url)
       else if (inDock) options.onDockClick()
       else if (/^\w+:\/\/newtab\b/.test(url)) openInOwnBrowser()
     },
