@@ -283,13 +283,33 @@ describe('applying', () => {
     },
   )
 
-  test('does not lose what the user stages at the very moment', async () => {
+  test.each(['squash', 'merge'] as const)('by %s leaves alone what is staged at the very moment', async (strategy) => {
     const [repo, tree] = diverged({}, { a: '1' }, { b: '1' })
-    fakeGit('case "$*" in *"merge --"*|*"read-tree -m -u"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
-    expect(await apply(repo, tree, { strategy: 'merge' })).toMatchObject({ reason: 'error' })
+    fakeGit('case "$*" in *"read-tree -m -u"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
+    expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
     expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
-    expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
+  })
+
+  test('by merge runs the hooks that main had, and none that the task brings', async () => {
+    const repo = makeRepo({ 'dev/sign': 'echo "Signed: $(git rev-parse MERGE_HEAD)" >> "$1"' })
+    repo.git('config', 'core.hooksPath', 'dev/hooks')
+    addHook(repo.path, 'commit-msg', '. "$(dirname "$0")/../sign"', 'dev')
+    repo.commit('Hooks')
+    const tree = makeWorktree(repo, BRANCH)
+    for (const name of [
+      'pre-merge-commit',
+      'prepare-commit-msg',
+      'commit-msg',
+      'post-merge',
+      'reference-transaction',
+    ]) {
+      addHook(tree.path, name, `echo ${name} >> ${repo.path}/ran`, 'dev')
+    }
+    tree.write({ 'dev/sign': `touch ${repo.path}/ran` })
+    const result = await apply(repo, tree, { strategy: 'merge' })
+    expect([result, repo.read('ran')]).toEqual([{ ok: true, commit: repo.git('rev-parse', '--short', 'HEAD') }, null])
+    expect(repo.git('log', '-1', '--format=%B')).toContain(`\nSigned: ${repo.git('rev-parse', 'HEAD^2')}`)
+    expect(repo.git('status', '--porcelain')).toBe('')
   })
 
   test.runIf(ignoresCase).each(['squash', 'merge'] as const)(
@@ -310,14 +330,14 @@ describe('applying', () => {
     },
   )
 
-  test('takes back what a merge had written before it failed', async () => {
+  test.each(['squash', 'merge'] as const)('by %s takes back what was written before it failed', async (strategy) => {
     const [repo, tree] = diverged({ a: '1', cut: '1' }, { new: '1', a: '2', cut: 'long' }, { b: '1', own: '1' })
     repo.write({ own: 'mine' })
     fakeGit(`case "$*" in
   *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; printf lo > cut; touch .git/failed; exit 1; } ;;
 esac
 exec "$GIT" "$@"`)
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({ reason: 'error' })
+    expect(await apply(repo, tree, { strategy, stash: true })).toMatchObject({ reason: 'error' })
     expect([repo.git('status', '--porcelain'), repo.read('own')]).toEqual([' M own', 'mine'])
   })
 

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
@@ -35,10 +35,11 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { writeConflicts } from './sparse.ts'
+import { withPresentHooks } from './presentHooks.ts'
 import { findStash, RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
-import { bringsOthers, type ForkPoint, forkPoint, mergeFrom, rememberBase } from './taskBase.ts'
+import { bringsOthers, type ForkPoint, forkPoint, isAncestor, mergeFrom, rememberBase } from './taskBase.ts'
 import { takeBackWritten } from './unfinished.ts'
 import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
 
@@ -194,17 +195,9 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     let commit: string
     try {
-      const { committer, revision } = ready
       // A merge would bring back commits that the user has taken out of the branch, or never had in it.
-      if (strategy === 'merge' && !(await bringsOthers(repo, worktree))) {
-        const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
-        await git(repo, [...committer, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
-        // The user may go on committing from here on.
-        commit = await headCommit(repo)
-        await readGit(repo, ['merge-base', '--is-ancestor', revision, commit])
-      } else {
-        commit = await landAsOne(repo, ready, state, message)
-      }
+      const merges = strategy === 'merge' && !(await bringsOthers(repo, worktree))
+      commit = await (merges ? landAsMerge(repo, ready, message) : landAsOne(repo, ready, state, message))
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
       const remains = await undoLanding(repo, ready, error)
@@ -271,6 +264,8 @@ interface SafeMain {
   readonly brought: readonly BroughtPath[]
   readonly head: string
   readonly foreseen: ForeseenMerge
+  /** The paths that the landing writes, as far as they are foreseen. */
+  readonly touched: readonly string[] | undefined
   /** What the user has changed where the landing writes. */
   readonly inTheWay: ChangesInTheWay
 }
@@ -333,7 +328,7 @@ async function prepareMain(
   if (tree !== undefined && !(await hasRoomFor(repo, tree, touched ?? [], inTheWay.files))) {
     return refusal('The disk is full. Free some space and try again.')
   }
-  return { ok: true, committer, revision, brought, head, foreseen, inTheWay }
+  return { ok: true, committer, revision, brought, head, foreseen, touched, inTheWay }
 }
 
 /** From here on the main checkout changes. */
@@ -365,13 +360,18 @@ const NO_AUTOSTASH = ['-c', 'merge.autoStash=false']
 /** Titles may begin with "#". */
 const KEEP_MESSAGE = '--cleanup=whitespace'
 
+/** The tree that the landing makes. Nothing when git itself has to merge. */
+async function treeToLand(repo: string, { foreseen }: ReadyMain): Promise<string | undefined> {
+  return foreseen.conflicts.length > 0 || (await settlesConflicts(repo)) ? undefined : foreseen.tree
+}
+
 /** Brings the changes into files and index. Gives the tree that they make when it was known beforehand. */
 async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Promise<string | undefined> {
-  const { committer, revision, head, foreseen } = ready
-  if (foreseen.tree !== undefined && foreseen.conflicts.length === 0 && !(await settlesConflicts(repo))) {
-    // A "git merge" that fails resets all files and brings the user's changes back by itself, but not what they save then.
-    await moveFiles(repo, head, foreseen.tree)
-    return foreseen.tree
+  const { committer, revision, head } = ready
+  const tree = await treeToLand(repo, ready)
+  if (tree !== undefined) {
+    await moveFiles(repo, head, tree)
+    return tree
   }
   // Git asks who merges although nothing is committed, and fails when the user forbids fast-forwards, or all else.
   const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
@@ -379,24 +379,90 @@ async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Prom
   await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
 }
 
-/** Takes files and index from one tree to another. Whatever else the user has changed or staged stays. */
+/**
+ * Takes files and index from one tree to another. Whatever else the user has changed or staged stays. A "git merge" that
+ * fails resets all files and brings the user's changes back by itself, but not what they save then.
+ */
 async function moveFiles(repo: string, from: string, to: string): Promise<void> {
   await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', from, to])
 }
 
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
 async function landAsOne(repo: string, ready: ReadyMain, state: TaskState, message: string): Promise<string> {
-  const { committer, head } = ready
   const tree = (await squash(repo, ready, state)) ?? (await git(repo, ['write-tree'])).trim()
+  const commit = await commitTree(repo, ready, tree, message, [ready.head])
+  await moveBranch(repo, ready, commit, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
+  forgetDrafts(repo)
+  return commit
+}
+
+/** Makes the merge as git does, with the hooks that the main checkout has before it. */
+async function landAsMerge(repo: string, ready: ReadyMain, message: string): Promise<string> {
+  const { committer, revision, head, touched } = ready
+  const changing = touched ?? (await changedBetween(repo, head, revision))
+  return withPresentHooks(repo, changing, async (hooks) => {
+    const tree = await treeToLand(repo, ready)
+    if (tree === undefined) {
+      const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
+      await git(repo, [...committer, ...hooks, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
+      // The user may go on committing from here on.
+      const commit = await headCommit(repo)
+      await readGit(repo, ['merge-base', '--is-ancestor', revision, commit])
+      return commit
+    }
+    if (await isAncestor(repo, revision, head)) return head
+    await moveFiles(repo, head, tree)
+    const runHook = async (name: string, ...args: readonly string[]): Promise<unknown> =>
+      git(repo, [...hooks, 'hook', 'run', '--ignore-missing', name, '--', ...args], { env: { GIT_EDITOR: ':' } })
+    await runHook('pre-merge-commit')
+    const merged = (await readGit(repo, ['rev-parse', `${revision}^{commit}`])).trim()
+    const draft = join(resolveGitDir(repo), 'MERGE_MSG')
+    let commit: string
+    try {
+      writeFileSync(draft, `${message}\n`)
+      writeFileSync(join(resolveGitDir(repo), 'MERGE_HEAD'), `${merged}\n`)
+      await runHook('prepare-commit-msg', draft, 'merge')
+      await runHook('commit-msg', draft)
+      const text = await git(repo, ['stripspace'], { input: readFileSync(draft, 'utf8') })
+      commit = await commitTree(repo, ready, tree, text, [head, merged])
+      await moveBranch(repo, ready, commit, `merge ${revision}`, hooks)
+    } finally {
+      forgetDrafts(repo)
+    }
+    // It comes too late to stop anything.
+    await runHook('post-merge', '0').catch(() => undefined)
+    return commit
+  })
+}
+
+/** What git keeps while a merge is not committed yet. */
+function forgetDrafts(repo: string): void {
+  for (const name of ['MERGE_HEAD', 'MERGE_MSG', 'SQUASH_MSG']) rmSync(join(resolveGitDir(repo), name), { force: true })
+}
+
+async function commitTree(
+  repo: string,
+  { committer }: ReadyMain,
+  tree: string,
+  message: string,
+  parents: readonly string[],
+): Promise<string> {
   const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
-  const args = ['commit-tree', ...(signs ? ['-S'] : []), '-p', head, '-m', message, tree]
-  const commit = (await git(repo, [...committer, ...args])).trim()
+  const args = ['commit-tree', ...(signs ? ['-S'] : []), ...parents.flatMap((parent) => ['-p', parent]), tree]
+  return (await git(repo, [...committer, ...args], { input: `${message.trimEnd()}\n` })).trim()
+}
+
+async function moveBranch(
+  repo: string,
+  { head }: ReadyMain,
+  commit: string,
+  note: string,
+  hooks: readonly string[],
+): Promise<void> {
   if ((await headCommit(repo)) !== head) {
     throw new GitError('Something else was committed in the main checkout at this very moment. Try again.')
   }
-  await git(repo, [...NO_HOOKS, 'update-ref', '-m', `commit: ${message.split('\n')[0]}`, 'HEAD', commit, head])
-  for (const draft of ['SQUASH_MSG', 'MERGE_MSG']) rmSync(join(resolveGitDir(repo), draft), { force: true })
-  return commit
+  await git(repo, [...hooks, 'update-ref', '-m', note, 'HEAD', commit, head])
 }
 
 const NOT_TAKEN_BACK = 'The main checkout could not be taken back yet. The next Apply or start tries it again.'

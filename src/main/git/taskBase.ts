@@ -90,6 +90,6 @@ export async function mergeFrom<T>(
   }
 }
 
-async function isAncestor(folder: string, ancestor: string, commit: string): Promise<boolean> {
+export async function isAncestor(folder: string, ancestor: string, commit: string): Promise<boolean> {
   return (await runGit(folder, ['merge-base', '--is-ancestor', ancestor, commit])).ok
 }

@@ -280,8 +280,11 @@ export async function findUnnotedWorktree(repo: string, taskId: string, title: s
  * worktree, where an agent may have written them.
  */
 export async function hooksOfMain(repo: string): Promise<readonly string[]> {
-  const folder = (await readSetting(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, '')
-  return ['-c', `core.hooksPath=${resolve(repo, folder)}`]
+  return ['-c', `core.hooksPath=${await hooksFolder(repo)}`]
+}
+
+export async function hooksFolder(repo: string): Promise<string> {
+  return resolve(repo, (await readSetting(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, ''))
 }
 
 /** Keeps our folder out of git's sight without touching the user's own ignore file. */
