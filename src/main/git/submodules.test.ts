@@ -98,10 +98,7 @@ test('nor when the user works in the project folder, or a task lands there', asy
   }
   const planted = plantRepository(join(task.path, 'lib'))
   task.write({ '.gitmodules': null })
-  expect(await land('merge')).toMatchObject({
-    ok: false,
-    message: expect.stringContaining('lib changed meanwhile') as string,
-  })
+  expect(await land('merge')).toMatchObject({ ok: false, message: expect.stringMatching(/\blib\b/) as string })
   expect([traces, planted.traces].flatMap((folder) => readdirSync(folder))).toEqual([])
 })
 

@@ -34,8 +34,7 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
       await requireRuntimeGuardCompatibility('openrouter', options.profile ?? 'agent')
       if (!options.guard) throw new Error('Agent guard is required for writing agent runs')
     }
-    await openKey()
-    requireKey()
+    await requireKey()
     const metadata = await modelMetadata(options.model)
     if (signal.aborted) return failed('Stopped by you.')
     const { jsonSchema, images = [], profile, webSearch, prompt } = options
@@ -54,15 +53,16 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
   }
 }
 
-function requireKey(): void {
-  if (!hasKey()) {
+async function requireKey(): Promise<void> {
+  if (!(await hasKey())) {
     throw new Error('OpenRouter key missing or secure storage unavailable. Add a key in OpenRouter settings.')
   }
 }
 
 /** A store that can't be read has none. */
-function hasKey(): boolean {
+async function hasKey(): Promise<boolean> {
   try {
+    await openKey()
     return credential() !== null
   } catch {
     return false
