@@ -121,6 +121,8 @@ test.concurrent.each([
   ['touch /tmp/kivo-private-data/x', 'kIVO private temp data'],
   ['rm -r /tmp', OUTSIDE],
   ['cat /tmp/kivo-private-data/kivo-mcp-a/mcp.json', 'kIVO private temp data'],
+  ['git blame --contents=/tmp/kivo-private-data/kivo-mcp-a/mcp.json tracked', 'kIVO private temp data'],
+  ['git log --oneline -5 -- src && git blame -L1,3 tracked && git show HEAD:tracked', ''],
   ['tee .git/config', PRIVATE],
   ['find . -fprint0 /any/file', 'Find mutation or hidden execution'],
   ['git push', 'Git history or remote mutation'],

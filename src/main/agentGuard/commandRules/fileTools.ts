@@ -100,7 +100,8 @@ function inspectSearch(command: SimpleCommand): void {
   record(command, '.', 'read')
 }
 
-const SORT_OUTPUTS = ['--output', '--compress-program', '--temporary-directory']
+/** The last reads the files that a list names. */
+const SORT_OUTPUTS = ['--output', '--compress-program', '--temporary-directory', '--files0-from']
 
 /** Long options may be shortened: "--out=f" writes too. */
 function isSortOutput(argument: string): boolean {

@@ -32,12 +32,13 @@ export function inspectGit(command: SimpleCommand): void {
   if (subcommand === 'grep' && beforeOptionEnd(args).some(opensPager)) {
     refuse('Git grep pager can execute a shell command')
   }
-  // Outside a repository "diff" compares any two files, and so do these two everywhere when they are told to.
-  const noIndex = args.some((argument) => argument.startsWith('--no-i'))
-  const readsFiles = subcommand === 'diff' || noIndex
-  const isPath = (argument: string): boolean => (readsFiles ? /^[^-]/.test(argument) : /^(?:\/|\.\.?\/)/.test(argument))
-  for (const path of args.filter(isPath)) record(scope, path, 'read')
-  if (noIndex && subcommand === 'grep') record(scope, '.', 'read')
+  if (subcommand === 'commit') return
+  // Outside a repository "diff" compares any two files, and some options name a file that git prints from: "--contents=f".
+  for (const argument of args) {
+    const path = /^-(?:-[^=]*=|[A-Za-z])(.*)$/s.exec(argument)?.[1] ?? argument
+    if (/^[^-]/.test(path)) record(scope, path, 'read')
+  }
+  if (subcommand === 'grep' && args.some((argument) => argument.startsWith('--no-i'))) record(scope, '.', 'read')
 }
 
 interface GitCall {
