@@ -1,4 +1,5 @@
-import { existsSync, lstatSync, opendirSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs'
+import { opendir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
 /**
@@ -35,10 +36,10 @@ const PRIVACY =
   ' Allow it in System Settings → Privacy & Security → Files and Folders, for the terminal that kIVO was started from.'
 
 /** Refuses a folder whose entries are kept from us: to say that there are none would be wrong. */
-export function assertReadableFolder(path: string): void {
+export async function assertReadableFolder(path: string): Promise<void> {
   try {
-    // macOS lets everybody ask for the permissions, and refuses only the reading.
-    opendirSync(path).closeSync()
+    // macOS refuses only the reading, and may ask the user first.
+    await (await opendir(path)).close()
   } catch (error) {
     if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) return
     const advice = process.platform === 'darwin' ? PRIVACY : ''

@@ -38,7 +38,7 @@ export function listProjectFilesCached(
 
 /** Everything git knows or would add in the registered repositories, else the loose files of the folder. Sorted. */
 export async function listProjectFiles(projectPath: string, repos: readonly string[]): Promise<readonly string[]> {
-  assertReadableFolder(projectPath)
+  await assertReadableFolder(projectPath)
   const files = new Set<string>()
   for (const repo of repos) {
     if (files.size >= MAX_FILES) break

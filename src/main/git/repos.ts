@@ -91,7 +91,7 @@ export async function taskTargets(
   projectFolder: string,
   { hidden = [], depth }: { readonly hidden?: readonly string[]; readonly depth?: number } = {},
 ): Promise<TaskTargets> {
-  assertReadableFolder(projectFolder)
+  await assertReadableFolder(projectFolder)
   if (await isRepositoryRoot(projectFolder)) return { kind: 'single', repo: '.' }
   const found = (await scanRepos(projectFolder, depth)).filter((path) => path !== '.')
   const outermost = found.filter((path) => !found.some((other) => path.startsWith(`${other}/`)))

@@ -69,7 +69,7 @@ export const repos = {
     }
     const { path } = getProject(projectId)
     assertProjectFolder(path)
-    assertReadableFolder(path)
+    await assertReadableFolder(path)
     const found = await scanRepos(path, depth)
     return store(projectId, { repoScanDepth: depth, repos: found })
   },
@@ -211,7 +211,7 @@ async function scan(projectId: string): Promise<readonly string[]> {
   const { path, settings } = getProject(projectId)
   const depth = repoScanDepth(settings)
   assertProjectFolder(path)
-  assertReadableFolder(path)
+  await assertReadableFolder(path)
   const found = await scanRepos(path, depth)
   return repoScanDepth(getProject(projectId).settings) === depth ? found : scan(projectId)
 }
