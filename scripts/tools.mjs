@@ -59,6 +59,11 @@ const INSTALL = {
 export async function needTools(...purposes) {
   const { manager, packages } = await installTools(...purposes)
   if (packages.length === 0) return
+  const advice = manager === 'mac' && packages.includes(GIT.mac) ? gitAdvice() : undefined
+  if (advice !== undefined) {
+    console.error(advice)
+    process.exit(1)
+  }
   const asRoot = process.platform === 'darwin' || process.getuid?.() === 0 ? '' : 'sudo '
   const commands = manager === 'mac' ? packages : [`${asRoot}${INSTALL[manager]} ${packages.join(' ')}`]
   console.error(
@@ -108,6 +113,15 @@ function isExecutable(path) {
   } catch {
     return false
   }
+}
+
+/** For a Mac that has Apple's tools, where their installer would only say so. */
+function gitAdvice() {
+  if (spawnSync('xcode-select', ['-p']).status !== 0) return undefined
+  const { status, stdout, stderr } = spawnSync('git', ['--version'], { encoding: 'utf8' })
+  if (status !== 0) return `kIVO needs git, which can't be used here. It says:\n\n${stderr?.trim()}\n`
+  const wanted = `kIVO needs git ${OLDEST_GIT.join('.')} or newer, and this is ${stdout.trim()}.`
+  return `${wanted} Update the Command Line Tools in System Settings → General → Software Update.`
 }
 
 function gitIsNewEnough() {
