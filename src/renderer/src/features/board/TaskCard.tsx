@@ -83,7 +83,8 @@ const Inside = memo(function Inside({ task, action, overlay }: InsideProps) {
       <div className="flex items-start gap-2">
         <h3
           dir="auto"
-          className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere"
+          // Fitted to the pixels of an ordinary screen, the dots of the i's would melt into their stems.
+          className="line-clamp-2 min-w-0 flex-1 leading-[18px] font-[540] tracking-[-0.003em] wrap-anywhere [text-rendering:geometricPrecision]"
         >
           {task.title}
         </h3>
