@@ -44,6 +44,7 @@ test.each([
 test.each([
   ['/Users/ann/code/app', '~/code/app'],
   ['/Users/ann', '~'],
+  ['/home/ann/code/app', '~/code/app'],
   ['/Volumes/work/app', '/Volumes/work/app'],
 ])('%s shows as %s', (path, short) => {
   expect(shortPath(path)).toBe(short)

@@ -27,9 +27,9 @@ export function resetIn(time: number): string {
 /** What a key hint begins with, written right before the key: "⌘K", "CtrlK". */
 export const mod = /mac/i.test(globalThis.navigator?.platform ?? '') ? '⌘' : 'Ctrl'
 
-/** A folder with the home folder of a Mac as "~". */
+/** A folder with the user's home folder as "~". */
 export function shortPath(path: string): string {
-  return path.replace(/^\/Users\/[^/]+/, '~')
+  return path.replace(/^\/(Users|home)\/[^/]+/, '~')
 }
 
 /** "10:43", as the user's country writes it. */
