@@ -50,7 +50,7 @@ const merge = createTailwindMerge(() => ({
         [`${name}-color`, [{ [name]: [any] }]],
       ]),
     ),
-    backgroundImage: [{ bg: [(value: string) => /^(\[linear-gradient|\(image:)/.test(value)] }],
+    backgroundImage: [{ bg: [(value: string) => /^(linear-to-|\[linear-gradient|\(image:)/.test(value)] }],
     backgroundSize: [{ 'bg-size': [any] }],
     background: [{ bg: [any] }],
     ...Object.fromEntries(PLAIN.map((name) => [name, [{ [name]: ['', any] }]])),

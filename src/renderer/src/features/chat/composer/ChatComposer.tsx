@@ -9,6 +9,7 @@ import { ThumbStrip } from '../../../components/ThumbStrip.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
+import { cn } from '../../../lib/cn.ts'
 import { inBackground } from '../../../lib/inBackground.ts'
 import { isChatTurnBusy, runningMessage } from '../../../store/chat/rules.ts'
 import type { ChatProjectState, ChatStore } from '../../../store/chat/state.ts'
@@ -63,7 +64,13 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
   }
 
   return (
-    <div className="flex-none px-6 pb-3.5 @max-[960px]/chat:px-4">
+    <div
+      className={cn(
+        'relative flex-none px-6 pb-3.5 @max-[960px]/chat:px-4',
+        // What scrolls past above fades out here, its scroll bar does not.
+        'before:pointer-events-none before:absolute before:right-2 before:bottom-full before:left-0 before:h-3.5 before:bg-linear-to-t before:from-canvas',
+      )}
+    >
       <div className="mx-auto grid max-w-[820px] grid-cols-[minmax(0,1fr)] gap-2">
         {chat.error !== null && (
           <div role="alert">
