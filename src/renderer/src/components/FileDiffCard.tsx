@@ -81,5 +81,5 @@ function lineStyle(line: string, signs: number): string {
   const sign = line.slice(0, signs)
   if (sign.includes('+')) return 'block px-3 bg-success/10 text-added'
   if (sign.includes('-')) return 'block px-3 bg-failed/10 text-removed'
-  return line.startsWith('@') ? 'block px-3 text-accent' : 'block px-3'
+  return line.startsWith('@') ? 'block px-3 bg-hover text-accent' : 'block px-3'
 }
