@@ -32,7 +32,7 @@ function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }
     return (
       <EmptyState className="h-full px-4">
         {CHANGES_UNREADABLE}
-        <span className="mt-1 wrap-anywhere text-muted select-text">{error}</span>
+        <span className="mt-1 block wrap-anywhere text-muted select-text">{error}</span>
       </EmptyState>
     )
   }

@@ -122,7 +122,9 @@ function Told({ workerText, errorText, review }: RunReport) {
   return (
     <>
       <SummaryCard title="What was done">
-        {workerText ? <Collapsible text={workerText} /> : <Nothing>No summary reported by the agent.</Nothing>}
+        {workerText === '' && <Nothing>No summary reported by the agent.</Nothing>}
+        {/* Some agents say the error with which they end. */}
+        {workerText !== '' && workerText !== errorText && <Collapsible text={workerText} />}
         {errorText && <OutputBlock className="mt-2 max-h-[171px] text-failed">{errorText}</OutputBlock>}
       </SummaryCard>
       {review && (
