@@ -59,7 +59,7 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
       <Head message={message} onJumpApproval={props.onJumpApproval} />
       {content !== '' &&
         (reply ? (
-          <Markdown className="mt-[3px]">{content}</Markdown>
+          <Markdown className="is-answer mt-[3px]">{content}</Markdown>
         ) : (
           <p className="wrap-anywhere whitespace-pre-wrap select-text">{content}</p>
         ))}
