@@ -33,7 +33,7 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
   )
   return (
     <DndContext {...context}>
-      <div ref={board} className="flex h-full overflow-x-auto">
+      <div ref={board} className="@container/board flex h-full overflow-x-auto">
         {COLUMNS.map(({ id }) => (
           <BoardColumn
             key={id}

@@ -58,6 +58,8 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, name, drawn, tar
       aria-label={title}
       className={cn(
         '@container flex min-w-0 flex-[1_0_var(--column)] flex-col border-l border-line px-3 first:border-l-0',
+        // Where a sliver of the next column would show, those before it share its room.
+        '@min-[520px]/board:@max-[560px]/board:basis-1/2 @min-[780px]/board:@max-[820px]/board:basis-1/3',
         'transition-colors duration-(--t-fast)',
         target && 'bg-white/2',
       )}
