@@ -28,7 +28,7 @@ export function UsageProvider({ name, usage }: { readonly name: string; readonly
       {status === 'ok' ? (
         <Windows usage={usage} />
       ) : (
-        <p title={message} className="truncate text-faint">
+        <p title={message} className="text-faint">
           {message ?? 'Unavailable'}
         </p>
       )}
