@@ -49,11 +49,12 @@ function ProjectList() {
   const at = projects.findIndex(({ id }) => id === activeProjectId)
   return (
     // What goes on below the edge fades out there. At the end only the padding does.
-    <div className="relative grid min-h-[116px] flex-1 auto-rows-max content-start gap-px overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] pb-3">
+    // The scroll bar lies beside the rows, which are as wide with it as without.
+    <div className="relative -mr-2 grid min-h-[116px] flex-1 auto-rows-max grid-cols-[calc(var(--sidebar)-16px)] content-start gap-px overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] pb-3">
       {at >= 0 && (
         // As large as the first row, from which it slides to that of the active project.
         <i
-          className="absolute inset-0 row-start-1 row-end-2 rounded-[8px] bg-selected transition-[translate] duration-(--t-spring) ease-spring"
+          className="absolute inset-0 col-start-1 col-end-2 row-start-1 row-end-2 rounded-[8px] bg-selected transition-[translate] duration-(--t-spring) ease-spring"
           style={{ translate: `0 calc(${at} * (100% + 1px))` }}
         />
       )}
@@ -84,7 +85,7 @@ function NeedsInput() {
         <CircleQuestionMark size={12} />
         Needs input · {asking.length}
       </h2>
-      <ul className="max-h-[148px] overflow-y-auto">
+      <ul className="-mr-2 max-h-[148px] overflow-x-hidden overflow-y-auto *:w-[calc(var(--sidebar)-16px)]">
         {asking.map((task) => (
           <li key={task.id}>
             <button

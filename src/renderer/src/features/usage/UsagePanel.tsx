@@ -15,9 +15,10 @@ export function UsagePanel() {
   return (
     <section
       aria-label="Usage"
-      className="-mx-2 mt-2 min-h-0 overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] border-t border-line px-4 pt-1 pb-3 text-cap"
+      // All is as wide with a scroll bar as without, which lies in the padding.
+      className="-mx-2 mt-2 min-h-0 overflow-x-hidden overflow-y-auto mask-b-from-[calc(100%-12px)] border-t border-line px-4 pt-1 pb-3 text-cap *:w-[calc(var(--sidebar)-32px)]"
     >
-      <div className="-mr-2 flex h-8 items-center">
+      <div className="flex h-8 w-[calc(var(--sidebar)-24px)]! items-center">
         <h2 className="caption">Usage</h2>
         <Button
           variant="ghost"
