@@ -26,6 +26,23 @@ test.each<[string, boolean, readonly (readonly string[])[]]>([
       ['revert', '--no-edit', 'HEAD'],
     ],
   ],
+  [
+    'reverted and rebased',
+    false,
+    [
+      ['revert', '--no-edit', 'HEAD'],
+      ['rebase', '-q', 'elsewhere'],
+    ],
+  ],
+  [
+    'made part of another commit',
+    true,
+    [
+      ['reset', '-q', '--soft', 'HEAD~1'],
+      ['commit', '-q', '-m', 'Mine'],
+      ['commit', '-q', '--allow-empty', '-m', 'Next'],
+    ],
+  ],
 ])('a commit that was %s stands: %s', async (_, expected, commands) => {
   for (const merged of [false, true]) {
     // Nobody commits twice in the same second, but for tests.

@@ -1,17 +1,34 @@
-import { readGit } from './run.ts'
+import { readGit, splitNul } from './run.ts'
 
 /**
  * Whether a checkout still has what a commit brought: not when its history has lost the commit, or a later one reverts it.
  * Amending and rebasing give a commit another id, but leave it its author and time.
  */
 export async function stands(checkout: string, commit: string): Promise<boolean> {
+  if (await isAsBrought(checkout, commit)) return true
   const inHistory = await readGit(checkout, ['merge-base', '--is-ancestor', commit, 'HEAD']).then(
     () => true,
     () => false,
   )
   const carriers = inHistory ? [commit] : await copiesOf(checkout, commit)
+  // A revert that was rebased as well still names the commit by its former id.
+  if (carriers.length === 0 || (await isReverted(checkout, commit))) return false
   for (const carrier of carriers) if (!(await isReverted(checkout, carrier))) return true
   return false
+}
+
+/** Every file is still as the commit left it, though the user may have made another commit of it. */
+async function isAsBrought(checkout: string, commit: string): Promise<boolean> {
+  const changed = async (from: string, to: string): Promise<readonly string[]> =>
+    splitNul(await readGit(checkout, ['diff-tree', '-r', '-z', '--name-only', '--no-renames', from, to, '--']))
+  try {
+    const since = new Set(await changed(commit, 'HEAD'))
+    const brought = await changed(`${commit}^1`, commit)
+    return brought.length > 0 && !brought.some((path) => since.has(path))
+  } catch {
+    // Git has forgotten the commit.
+    return false
+  }
 }
 
 /** A rebase puts the commits of a merged branch in place of the merge. */
