@@ -27,10 +27,12 @@ test('a worker hears why the last run failed, and can remove what an earlier one
   expect(repo.git('ls-files')).toBe('README.md\nx')
 })
 
-test.each([
+const TAKES_BACK = [
   ['reset', (commit: string) => ['reset', '-q', '--hard', `${commit}~1`]],
   ['revert', (commit: string) => ['revert', '--no-edit', commit]],
-])('agents know that the user has taken a landed change back by %s', async (_, takeBack) => {
+] as const
+
+test.each(TAKES_BACK)('agents know that the user has taken a landed change back by %s', async (_, takeBack) => {
   const repo = makeRepo()
   core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo shed > shed' }] }] })
   const { id } = await core.run(repo.path, 'Paint')
@@ -59,6 +61,25 @@ test.each([
     expect(run?.prompt).not.toMatch(/already (applied|merged|on main)/)
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.git('show', 'HEAD:shed')).toBe('shed\ngreen')
+})
+
+test.each(TAKES_BACK)('a follow-up that began before a %s lands with all that it builds on', async (_, takeBack) => {
+  const repo = makeRepo()
+  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  work('echo shed > shed')
+  const { id } = await core.run(repo.path, 'Paint')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  work('echo door > door')
+  await tasks.requestChanges(id, 'Add a door')
+  await core.settled(id)
+  repo.git(...takeBack(repo.git('rev-parse', 'HEAD')))
+
+  work('test -f shed || echo shed > shed; echo green > paint')
+  await tasks.requestChanges(id, 'Make it green')
+  await core.settled(id)
+  expect(core.played(repo.path).at(-1)?.prompt).not.toContain('already on main')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint\nshed')
 })
 
 const INTERFERES: Rule = { when: { role: 'reviewer' }, times: 1, do: [{ write: { path: 'mine.txt', text: 'x' } }] }

@@ -12,7 +12,7 @@ import { conflictPrompt, lastFailureNote, steeringPrompt } from './prompts/worke
 import { dropRequest } from './request.ts'
 import { takeSteering } from './turns/steering.ts'
 import { partitionTaskAttachments } from './taskFiles.ts'
-import { type Assignment, type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
+import { type Assignment, type RunFiles, saysSomething, takenBack, type TaskRun, type TaskStart } from './taskRun.ts'
 import { ensureTitle, isBlankTitle, isTitlePending } from './planning/titles.ts'
 import { runTurns } from './turns/turns.ts'
 import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts'
@@ -52,7 +52,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
     return dropRequest(taskId)
   }
   const run = await prepareRun(start, bound)
-  const unreviewed = bound.plan ? undefined : assignReview(run)
+  const unreviewed = bound.plan || takenBack(run) ? undefined : assignReview(run)
   if (unreviewed) return runTurns(run, unreviewed, '')
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return

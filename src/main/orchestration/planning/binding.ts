@@ -6,9 +6,11 @@ import type { Project, Task } from '../../../shared/types.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
+import { mergeMainIntoWorktree } from '../../git/landing.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
 import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
 import { stands } from '../../git/standing.ts'
+import { isAncestor, reclaimLanded } from '../../git/taskBase.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { assertUnlocked, createWorktree, validateWorktree } from '../../git/worktrees.ts'
@@ -108,7 +110,9 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
   const repo = task.repo ?? '.'
-  const landed = !isWorkspace && before.appliedCommit !== null && (await stands(cwd, before.appliedCommit))
+  const { landed, earlierWork } = isWorkspace
+    ? ({ landed: false, earlierWork: 'in place' } as const)
+    : await findEarlierWork(before, repoPath, cwd)
   return {
     ...start,
     task,
@@ -116,7 +120,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     isWorkspace,
     repoPath,
     cwd,
-    earlierWork: isWorkspace ? 'in place' : await findEarlierWork(before, landed, repoPath, cwd),
+    earlierWork,
     landed,
     lostSinceLanding: lostSinceLanding(before),
     repoCtx: await describePlace(project, task, bound, repoPath),
@@ -130,13 +134,28 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
 /** The user may have taken back what had landed, and a start that failed since may have left a worktree without work. */
 async function findEarlierWork(
   { worktreePath, appliedCommit }: Task,
-  landed: boolean,
   repoPath: string,
   cwd: string,
-): Promise<TaskRun['earlierWork']> {
-  if (appliedCommit === null) return worktreePath ? 'in place' : 'none'
-  if (worktreePath && (landed || (await hasOwnCommits(repoPath, cwd)))) return 'in place'
-  return landed ? 'on main' : 'taken back'
+): Promise<Pick<TaskRun, 'earlierWork' | 'landed'>> {
+  if (appliedCommit === null) return { landed: false, earlierWork: worktreePath ? 'in place' : 'none' }
+  const isHere = await stands(cwd, appliedCommit)
+  const landed = isHere && (await stands(repoPath, appliedCommit))
+  if (isHere && !landed) return { landed, earlierWork: await takeBack(repoPath, cwd, appliedCommit) }
+  if (worktreePath && (landed || (await hasOwnCommits(repoPath, cwd)))) return { landed, earlierWork: 'in place' }
+  return { landed, earlierWork: landed ? 'on main' : 'taken back' }
+}
+
+/**
+ * A worktree from before the user took the landed commit back still builds on it, and would land without it. A commit that
+ * was dropped becomes the task's own work again; one that was reverted is reverted here too.
+ */
+async function takeBack(repoPath: string, cwd: string, commit: string): Promise<TaskRun['earlierWork']> {
+  if (await isAncestor(repoPath, commit, 'HEAD')) {
+    await mergeMainIntoWorktree(repoPath, cwd)
+    return 'taken back'
+  }
+  await reclaimLanded(repoPath, cwd, commit)
+  return 'in place'
 }
 
 async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {
