@@ -36,6 +36,7 @@ import {
   type RestoreResult,
   type TurnCheckpoint,
 } from './types.ts'
+import { isBelowAny } from './uncovered.ts'
 import { type Keeper, keepUndone, undoneFolder } from './undone.ts'
 
 const NAMED_FAILURES = 10
@@ -119,10 +120,11 @@ async function restoreLocked(
  * would bring back what another Undo has taken away.
  */
 function assertNewest(message: ChatMessage, changes: readonly ChangeRecord[]): void {
-  const keyOf = ({ repo, path }: ChangeRecord): string => `${repo}\0${path}`
+  // What a turn has hidden is named by its folder.
+  const keyOf = ({ repo, path }: ChangeRecord): string => `/${repo}/${path.replace(/\/$/, '')}`
   const own = new Set(changes.map(keyOf))
   for (const later of laterChangingTurns(message)) {
-    const shared = later.changes.find((change) => own.has(keyOf(change)))
+    const shared = later.changes.find((change) => isBelowAny(keyOf(change), own))
     if (!shared) continue
     const time = new Date(later.createdAt).toTimeString().slice(0, 5)
     const text = `A later turn has changed "${shared.path}" too. Undo that one first: "${cut(later.question, 80)}", ${time}.`

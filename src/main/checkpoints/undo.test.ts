@@ -258,6 +258,11 @@ test('turns that have changed the same file are undone newest first', async () =
   expect([repo.read('file'), repo.read('other')]).toEqual(['mine\n', 'theirs'])
   expect(await restoreCheckpoint(apart)).toMatchObject({ ok: true })
   expect(repo.git('status', '--porcelain')).toBe('')
+
+  const { id: hidden } = await turn(project, () => repo.write({ '.gitignore': 'out/\n', 'out/a': 'theirs' }))
+  repo.write({ '.gitignore': null })
+  await turn(project, () => repo.write({ 'out/a': 'theirs, later' }))
+  expect(await restoreCheckpoint(hidden)).toMatchObject({ ok: false, reason: 'later_turn' })
 })
 
 test('a rebase blocks a turn only until it is finished', async () => {
