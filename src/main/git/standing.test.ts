@@ -40,7 +40,8 @@ test.each<[string, boolean, readonly (readonly string[])[]]>([
     [
       ['reset', '-q', '--soft', 'HEAD~1'],
       ['commit', '-q', '-m', 'Mine'],
-      ['commit', '-q', '--allow-empty', '-m', 'Next'],
+      ['rm', '-q', 'shed'],
+      ['commit', '-q', '-m', 'Shed is a garage now'],
     ],
   ],
 ])('a commit that was %s stands: %s', async (_, expected, commands) => {

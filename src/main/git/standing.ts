@@ -5,7 +5,6 @@ import { readGit, splitNul } from './run.ts'
  * Amending and rebasing give a commit another id, but leave it its author and time.
  */
 export async function stands(checkout: string, commit: string): Promise<boolean> {
-  if (await isAsBrought(checkout, commit)) return true
   const inHistory = await readGit(checkout, ['merge-base', '--is-ancestor', commit, 'HEAD']).then(
     () => true,
     () => false,
@@ -17,32 +16,35 @@ export async function stands(checkout: string, commit: string): Promise<boolean>
   return false
 }
 
-/** Every file is still as the commit left it, though the user may have made another commit of it. */
-async function isAsBrought(checkout: string, commit: string): Promise<boolean> {
-  const changed = async (from: string, to: string): Promise<readonly string[]> =>
-    splitNul(await readGit(checkout, ['diff-tree', '-r', '-z', '--name-only', '--no-renames', from, to, '--']))
-  try {
-    const since = new Set(await changed(commit, 'HEAD'))
-    const brought = await changed(`${commit}^1`, commit)
-    return brought.length > 0 && !brought.some((path) => since.has(path))
-  } catch {
-    // Git has forgotten the commit.
-    return false
-  }
+interface Logged {
+  readonly id: string
+  readonly authored: string
+  /** Every changed file with its new content. */
+  readonly files: readonly string[]
 }
 
-/** A rebase puts the commits of a merged branch in place of the merge. */
+/**
+ * The commits that bring the same: a rebase puts those of a merged branch in place of the merge, and a squash makes the
+ * change part of another commit.
+ */
 async function copiesOf(checkout: string, commit: string): Promise<readonly string[]> {
-  const list = async (range: string): Promise<readonly { readonly id: string; readonly authored: string }[]> => {
-    const log = await readGit(checkout, ['log', '--no-show-signature', '--format=%h %at %ae', range, '--'])
-    return lines(log).map((line) => {
-      const gap = line.indexOf(' ')
-      return { id: line.slice(0, gap), authored: line.slice(gap) }
+  const filesIn = (raw: readonly string[]): readonly string[] =>
+    raw.map((line) => line.replace(/^:\S+ (\S+) \S+ (\S+) \S+/, '$1 $2'))
+  const raw = ['--raw', '--no-abbrev', '--no-renames']
+  const list = async (range: string): Promise<readonly Logged[]> => {
+    const log = ['log', '--no-show-signature', ...raw, '--format=%x00%h %at %ae', range, '--']
+    return splitNul(await readGit(checkout, log)).map((entry) => {
+      const [head = '', ...changes] = lines(entry)
+      const gap = head.indexOf(' ')
+      return { id: head.slice(0, gap), authored: head.slice(gap), files: filesIn(changes) }
     })
   }
   try {
-    const brought = (await list(`${commit}^1..${commit}`)).map(({ authored }) => authored)
-    return (await list(`${commit}..HEAD`)).filter(({ authored }) => brought.includes(authored)).map(({ id }) => id)
+    const authored = (await list(`${commit}^1..${commit}`)).map((brought) => brought.authored)
+    const files = filesIn(lines(await readGit(checkout, ['diff-tree', '-r', ...raw, `${commit}^1`, commit, '--'])))
+    const bringsAll = (other: Logged): boolean => files.length > 0 && files.every((file) => other.files.includes(file))
+    const others = await list(`${commit}..HEAD`)
+    return others.filter((other) => authored.includes(other.authored) || bringsAll(other)).map(({ id }) => id)
   } catch {
     // Git has forgotten the commit.
     return []
