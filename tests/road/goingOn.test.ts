@@ -82,6 +82,21 @@ test.each(TAKES_BACK)('a follow-up that began before a %s lands with all that it
   expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint\nshed')
 })
 
+test('a revert on main keeps no worker from clearing up its worktree', async () => {
+  const repo = makeRepo()
+  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  work('echo shed > shed')
+  const { id } = await core.run(repo.path, 'Paint')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  work(`echo door > door && git clone -q '${repo.path}' lib`)
+  await tasks.requestChanges(id, 'Add a door')
+  expect((await core.settled(id)).statusText).toContain('lib/ is a git repository of its own')
+  repo.git('revert', '--no-edit', 'HEAD')
+  work('rm -rf lib')
+  await tasks.requestChanges(id, 'Go on')
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+})
+
 const INTERFERES: Rule = { when: { role: 'reviewer' }, times: 1, do: [{ write: { path: 'mine.txt', text: 'x' } }] }
 
 test.each<[string, Rule, string]>([

@@ -8,7 +8,7 @@ import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { mergeMainIntoWorktree } from '../../git/landing.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
-import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
+import { GitError, headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
 import { stands } from '../../git/standing.ts'
 import { isAncestor, reclaimLanded } from '../../git/taskBase.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
@@ -150,12 +150,19 @@ async function findEarlierWork(
  * was dropped becomes the task's own work again; one that was reverted is reverted here too.
  */
 async function takeBack(repoPath: string, cwd: string, commit: string): Promise<TaskRun['earlierWork']> {
-  if (await isAncestor(repoPath, commit, 'HEAD')) {
+  if (!(await isAncestor(repoPath, commit, 'HEAD'))) {
+    await reclaimLanded(repoPath, cwd, commit)
+    return 'in place'
+  }
+  try {
     await mergeMainIntoWorktree(repoPath, cwd)
     return 'taken back'
+  } catch (error) {
+    if (!(error instanceof GitError)) throw error
+    // Only the worker can clear away what keeps the worktree from being committed. The next start tries again.
+    console.warn('A worktree could not follow a revert on main', error)
+    return 'in place'
   }
-  await reclaimLanded(repoPath, cwd, commit)
-  return 'in place'
 }
 
 async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {
