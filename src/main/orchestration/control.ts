@@ -8,7 +8,7 @@ import { setTasksRunning } from '../power/keepAwake.ts'
 import { inBackground } from '../base/processTurns.ts'
 import { withTaskLock } from '../base/locks.ts'
 import { operationContext, operationsStopping } from '../base/operationContext.ts'
-import { setKeepAwake } from '../power/sleepGuard.ts'
+import { holdOffSleep, letSleep } from '../power/sleepGuard.ts'
 import { CancelledError } from './errors.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
 import { addToRequest, followUpOf, settleRequest, standingRuns, takeUpRequest } from './request.ts'
@@ -139,7 +139,8 @@ export function isGuardedTaskRunning(taskId: string): boolean {
 /** A computer that can't be kept awake is no reason to keep a task from starting or ending. */
 function syncKeepAwake(): void {
   try {
-    setKeepAwake(active.size > 0)
+    if (active.size > 0) holdOffSleep()
+    else letSleep()
     setTasksRunning(active.size > 0)
   } catch (error) {
     console.warn('The computer could not be kept awake', error)

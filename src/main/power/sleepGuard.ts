@@ -6,15 +6,8 @@ let caffeinate: ChildProcess | undefined
  * While any task runs, a Mac must not fall asleep for lack of input, whatever the user's own switches say (`power/keepAwake`).
  * Elsewhere this does nothing.
  */
-export function setKeepAwake(on: boolean): void {
-  if (process.platform !== 'darwin') return
-  if (!on) {
-    const child = caffeinate
-    caffeinate = undefined
-    child?.kill()
-    return
-  }
-  if (caffeinate) return
+export function holdOffSleep(): void {
+  if (process.platform !== 'darwin' || caffeinate) return
   const child = spawn('caffeinate', ['-i', '-w', String(process.pid)], { stdio: 'ignore' })
   caffeinate = child
   const forget = (): void => {
@@ -27,6 +20,8 @@ export function setKeepAwake(on: boolean): void {
   })
 }
 
-export function stopKeepAwake(): void {
-  setKeepAwake(false)
+export function letSleep(): void {
+  const child = caffeinate
+  caffeinate = undefined
+  child?.kill()
 }

@@ -9,7 +9,7 @@ import { listTasks } from '../db/tasks.ts'
 import { cancelAllLogins } from '../mcp/login/login.ts'
 import { cancelAll, stopTask } from '../orchestration/control.ts'
 import { stopKeepAwake } from '../power/keepAwake.ts'
-import { stopKeepAwake as stopSleepGuard } from '../power/sleepGuard.ts'
+import { letSleep } from '../power/sleepGuard.ts'
 import { killAllTerminals, terminalsEnded } from '../terminal/terminals.ts'
 import { END_LIMIT_MS, endOnQuit } from './lifecycle.ts'
 
@@ -25,7 +25,7 @@ export function endRunningWorkOnQuit(): void {
     return terminalsEnded()
   })
   endOnQuit('keep-awake', 'work', stopKeepAwake)
-  endOnQuit('sleep guard', 'work', stopSleepGuard)
+  endOnQuit('sleep guard', 'work', letSleep)
   endOnQuit('logins of MCP servers', 'work', cancelAllLogins)
   endOnQuit('tasks', 'work', cancelAll)
   endOnQuit('chats', 'work', cancelAllChats)
