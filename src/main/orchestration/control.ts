@@ -12,7 +12,7 @@ import { holdOffSleep, letSleep } from '../power/sleepGuard.ts'
 import { CancelledError } from './errors.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
 import { addToRequest, followUpOf, settleRequest, standingRuns, takeUpRequest } from './request.ts'
-import type { PipelineControl, PreviousWorker, SteeringMessage, TaskStartOptions } from './types.ts'
+import type { PipelineControl, PreviousWorker, RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
 
 const MAX_NEEDS_INPUT_CHARS = 20_000
 const MAX_FAILURE_CHARS = 1000
@@ -24,7 +24,7 @@ const STOP_LIMIT_MS = 5000
 const SETTLE_AGAIN_MS = 1000
 
 /** Takes a task from its start to a settled state. Its first write must come before its first wait. */
-export type Pipeline = (control: PipelineControl, taskId: string, options: TaskStartOptions) => Promise<void>
+export type Pipeline = (control: PipelineControl, taskId: string, request: RunRequest) => Promise<void>
 
 interface ActivePipeline {
   readonly control: PipelineControl
@@ -69,16 +69,11 @@ export function startTask(taskId: string, options: TaskStartOptions = {}): void 
   entry.ended = operationContext.runOutside(() => inBackground(() => runToEnd(pipeline, entry, taskId, request)))
 }
 
-async function runToEnd(
-  pipeline: Pipeline,
-  entry: ActivePipeline,
-  taskId: string,
-  options: TaskStartOptions,
-): Promise<void> {
+async function runToEnd(pipeline: Pipeline, entry: ActivePipeline, taskId: string, request: RunRequest): Promise<void> {
   try {
-    await pipeline(entry.control, taskId, options)
+    await pipeline(entry.control, taskId, request)
     entry.settled = true
-    settleRequest(taskId, entry.control.steering.length, options)
+    settleRequest(taskId, entry.control.steering.length, request)
   } catch (error) {
     settleFailure(taskId, entry.control, error)
   }

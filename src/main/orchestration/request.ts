@@ -4,7 +4,7 @@ import type { Run, Task } from '../../shared/types.ts'
 import { latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { Assignment } from './taskRun.ts'
-import type { SteeringMessage, TaskStartOptions } from './types.ts'
+import type { RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
 
 /**
  * What the user has said to a task, beyond its description. It stands in the store: a start after a failure, a stop or a
@@ -58,9 +58,10 @@ function save(taskId: string, request: SavedRequest): void {
   saveRequest(taskId, request)
 }
 
-/** The options of a start, together with what earlier starts have left undone. */
-export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartOptions {
-  if (options.resolveConflicts) return options
+/** Adds what a start asks for to what earlier ones have left undone. */
+export function takeUpRequest(task: Task, options: TaskStartOptions): RunRequest {
+  const { workerIndex, resolveConflicts } = options
+  if (resolveConflicts) return { resolveConflicts, said: [], heard: 0, wholeTask: false, answered: '' }
   const saved = load(task.id)
   const message = messageOf(options)
   // A finished task that starts again without a word does all of it again, but nothing that was added to it.
@@ -69,12 +70,12 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): TaskStartO
   const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
   const said = message ? [...before.said, message] : before.said
   const open = { ...before, said, heard, latestWorker }
-  const asksForWork = message !== undefined || options.workerIndex !== undefined
+  const asksForWork = message !== undefined || workerIndex !== undefined
   save(task.id, { ...saved, open, ...(asksForWork ? { unreviewed: undefined } : {}) })
   return {
-    ...options,
-    ...optionsOf(open.said),
-    ...(message ? { latest: message.text, unheard: wordsOf(said.slice(heard)) } : {}),
+    ...present({ workerIndex, latest: message }),
+    said,
+    heard: message ? heard : 0,
     wholeTask: open.wholeTask,
     // Plans, and tasks that were split, have handed their answers on.
     answered: open.wholeTask && hasResult(task) ? wordsOf(saved.done) : '',
@@ -99,7 +100,7 @@ export function unreviewedWork(taskId: string): UnreviewedWork | undefined {
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */
-export function settleRequest(taskId: string, unheard: number, { resolveConflicts }: TaskStartOptions): void {
+export function settleRequest(taskId: string, unheard: number, { resolveConflicts }: RunRequest): void {
   const saved = load(taskId)
   const { done, open } = saved
   if (!open) return
@@ -166,16 +167,6 @@ function messageOf(options: TaskStartOptions): SteeringMessage | undefined {
   return { text: feedback, images: feedbackImages, documents: feedbackDocuments, attachments: feedbackAttachments }
 }
 
-function optionsOf(messages: readonly SteeringMessage[]): TaskStartOptions {
-  const attachments = messages.flatMap((message) => message.attachments)
-  return present({
-    feedback: wordsOf(messages) || undefined,
-    feedbackImages: messages.flatMap(({ images }) => images),
-    feedbackDocuments: messages.flatMap(({ documents }) => documents),
-    feedbackAttachments: attachments.length > 0 ? attachments : undefined,
-  })
-}
-
 export function wordsOf(messages: readonly SteeringMessage[]): string {
   return messages
     .map(({ text }) => text)
@@ -183,10 +174,19 @@ export function wordsOf(messages: readonly SteeringMessage[]): string {
     .join('\n\n')
 }
 
+/** What the timeline shows of the user's words when a run begins. */
+export function latestWords({ latest, said }: RunRequest): string {
+  return latest?.text ?? wordsOf(said)
+}
+
 /** The start that answers to what was said too late for the last run. */
 export function followUpOf(task: Task, messages: readonly SteeringMessage[]): TaskStartOptions {
-  const options = optionsOf(messages)
-  return { ...options, feedback: feedbackFor(task, options.feedback ?? '') }
+  return {
+    feedback: feedbackFor(task, wordsOf(messages)),
+    feedbackImages: messages.flatMap(({ images }) => images),
+    feedbackDocuments: messages.flatMap(({ documents }) => documents),
+    feedbackAttachments: messages.flatMap(({ attachments }) => attachments),
+  }
 }
 
 /** The user's words for agents that remember nothing of a question the task is waiting with. */

@@ -15,7 +15,7 @@ import { partitionTaskAttachments } from './taskFiles.ts'
 import { type Assignment, type RunFiles, saysSomething, takenBack, type TaskRun, type TaskStart } from './taskRun.ts'
 import { ensureTitle, isBlankTitle, isTitlePending } from './planning/titles.ts'
 import { runTurns } from './turns/turns.ts'
-import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts'
+import type { ImageRequest, PipelineControl, RunRequest } from './types.ts'
 
 /**
  * Takes a task from its start to a settled state. The stages stand in modules of their own: titles, binding (with
@@ -24,14 +24,14 @@ import type { ImageRequest, PipelineControl, TaskStartOptions } from './types.ts
  *
  * Whoever starts a task reads its run state right afterwards, so nothing is awaited before it is "running".
  */
-export async function runPipeline(control: PipelineControl, taskId: string, options: TaskStartOptions): Promise<void> {
+export async function runPipeline(control: PipelineControl, taskId: string, request: RunRequest): Promise<void> {
   const before = getTask(taskId)
   const start: TaskStart = {
     control,
     project: getProject(before.projectId),
-    options,
+    request,
     before,
-    files: filesOf(before, options),
+    files: filesOf(before, request),
   }
   const children = saysSomething(start) ? [] : childrenOfSplit(before)
   if (children.length > 0) return restartChildren(control, before, children)
@@ -57,7 +57,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, opti
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return
   const told = withLastFailure(run, assigned)
-  const assignment = options.resolveConflicts ? told : await withOpenConflicts(run, told)
+  const assignment = request.resolveConflicts ? told : await withOpenConflicts(run, told)
   const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
   const steering = takeSteering(run, true)
   await runTurns(run, assignment, steering.length > 0 ? `${images}\n\n${steeringPrompt(steering)}` : images)
@@ -77,8 +77,12 @@ async function withOpenConflicts({ isWorkspace, cwd }: TaskRun, assignment: Assi
   return { ...assignment, prompt: (mode) => `${assignment.prompt(mode)}\n\n${conflictPrompt(conflicts)}` }
 }
 
-function filesOf(task: Task, { feedbackImages, feedbackDocuments }: TaskStartOptions): RunFiles {
-  const found = partitionTaskAttachments(task, feedbackImages, feedbackDocuments)
+function filesOf(task: Task, { said }: RunRequest): RunFiles {
+  const found = partitionTaskAttachments(
+    task,
+    said.flatMap(({ images }) => images),
+    said.flatMap(({ documents }) => documents),
+  )
   return {
     all: { images: [...found.images], documents: [...found.documents] },
     followUp: { images: [...found.feedbackImages], documents: [...found.feedbackDocuments] },

@@ -6,7 +6,7 @@ import type {
   PromptMode,
   RepoContext,
   RepoDescription,
-  TaskStartOptions,
+  RunRequest,
   VerifyResult,
 } from './types.ts'
 import type { ReviewContext } from '../review/types.ts'
@@ -15,7 +15,7 @@ import type { ReviewContext } from '../review/types.ts'
 export interface TaskStart {
   readonly control: PipelineControl
   readonly project: Project
-  readonly options: TaskStartOptions
+  readonly request: RunRequest
   /** The task as the start found it. */
   readonly before: Task
   readonly files: RunFiles
@@ -54,16 +54,16 @@ export function takenBack({ task, earlierWork }: TaskRun): string | undefined {
 export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string
 export type PromptBuilder = (mode: PromptMode) => string
 
-type Request = Pick<TaskStart, 'options' | 'files'>
+type Said = Pick<TaskStart, 'request' | 'files'>
 
 /** The start brings words or files of the user. */
-export function saysSomething({ options, files: { followUp } }: Request): boolean {
-  return Boolean(options.feedback) || followUp.images.length + followUp.documents.length > 0
+export function saysSomething({ request, files: { followUp } }: Said): boolean {
+  return request.said.some(({ text }) => text !== '') || followUp.images.length + followUp.documents.length > 0
 }
 
 /** The words are new, or all that is left to do. Old ones alone are part of a task that is done from its beginning. */
-export function isFollowUp(start: Request): boolean {
-  const { resolveConflicts, wholeTask, latest } = start.options
+export function isFollowUp(start: Said): boolean {
+  const { resolveConflicts, wholeTask, latest } = start.request
   return !resolveConflicts && saysSomething(start) && (latest !== undefined || !wholeTask)
 }
 

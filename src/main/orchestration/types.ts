@@ -139,26 +139,31 @@ export interface SteeringMessage {
   readonly attachments: readonly TaskAttachment[]
 }
 
+/** What a start asks for. */
 export interface TaskStartOptions {
-  /** The user's follow-up, or the answer to the task's question. */
+  /** The user's new words: a follow-up, or the answer to the task's question. */
   readonly feedback?: string
   readonly feedbackImages?: readonly string[]
   readonly feedbackDocuments?: readonly string[]
   /** The saved records of those files. */
   readonly feedbackAttachments?: readonly TaskAttachment[]
-  /** The end of `feedback` that no agent has heard yet. Absent: all of it is as good as new. */
-  readonly latest?: string
-  /** The same, with what was said before that and never reached a worker. */
-  readonly unheard?: string
-  /** What the task itself describes is still to be done; `feedback` only adds to it. */
-  readonly wholeTask?: boolean
-  /** What the user said earlier and runs have dealt with. The task's result must stay true to it. */
-  readonly answered?: string
   /** Start with this worker of the global roster, without an orchestrator. */
   readonly workerIndex?: number
   readonly resolveConflicts?: boolean
-  readonly imageRequests?: unknown
-  readonly reviewerReuse?: boolean
+}
+
+/** What a run is to do: what its start has asked for, and what earlier ones have left undone. */
+export interface RunRequest extends Pick<TaskStartOptions, 'workerIndex' | 'resolveConflicts'> {
+  /** What the user has said and no run has finished, oldest first. */
+  readonly said: readonly SteeringMessage[]
+  /** The last of them, when this start has brought it. Without one all of them are as good as new. */
+  readonly latest?: SteeringMessage
+  /** How many of them a worker has heard already. */
+  readonly heard: number
+  /** What the task itself describes is still to be done; the words only add to it. */
+  readonly wholeTask: boolean
+  /** What the user said earlier and runs have dealt with. The task's result must stay true to it. */
+  readonly answered: string
 }
 
 /** One running pipeline, as whoever stops or steers it sees it. Stages read it between their steps. */

@@ -10,20 +10,20 @@ import { runAgent } from '../attempts/runAgent.ts'
 import { orchestratorPrompt } from '../prompts/orchestrator.ts'
 import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/worker.ts'
 import { askUser } from '../question.ts'
-import { parseImageRequests, parsePlan } from '../replies.ts'
+import { parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
-import { saidBefore, unreviewedWork } from '../request.ts'
+import { latestWords, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, takenBack, type TaskRun } from '../taskRun.ts'
-import type { OrchestratorPlan, PreviousWorker } from '../types.ts'
+import type { OrchestratorPlan, PreviousWorker, RunRequest } from '../types.ts'
 
 const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
 
 /** Decides who does the work and what the first turn is told. Nothing comes back when the task is settled already. */
 export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): Promise<Assignment | undefined> {
-  const { task, options, before, workers, files, earlierWork } = run
+  const { task, request, before, workers, files, earlierWork } = run
   const previous = earlierWork === 'none' ? null : lastWorker(task.id, workers)
-  if (options.resolveConflicts && !run.isWorkspace) return resolveConflicts(run, previous)
+  if (request.resolveConflicts && !run.isWorkspace) return resolveConflicts(run, previous)
 
   const followsUp = isFollowUp(run)
   const note = followUpNote(run)
@@ -34,18 +34,9 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
   }
   if (dispatched) return { ...planned(run, dispatched), prompt: firstPrompt(run, dispatched), note }
 
-  const chosen = options.workerIndex === undefined ? undefined : getGlobalWorkers()[options.workerIndex]
+  const chosen = request.workerIndex === undefined ? undefined : getGlobalWorkers()[request.workerIndex]
   if (chosen) {
-    const imageRequests = parseImageRequests(options.imageRequests)
-    return {
-      ...ON_ITS_OWN,
-      worker: chosen,
-      sessionId: null,
-      prompt: firstPrompt(run),
-      imageRequests,
-      review,
-      byHand: true,
-    }
+    return { ...ON_ITS_OWN, worker: chosen, sessionId: null, prompt: firstPrompt(run), review, byHand: true }
   }
   if (task.direct && !followsUp) {
     const { worker } = pickWorker(workers, 'light')
@@ -55,7 +46,7 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
 
   const fileCount = files.followUp.images.length + files.followUp.documents.length
   const warm = followsUp && previous?.sessionId && earlierWork === 'in place' && asker !== 'orchestrator'
-  if (warm && followUpRoute(options.unheard ?? options.feedback ?? '', fileCount) === 'resume') {
+  if (warm && followUpRoute(unheardWords(request), fileCount) === 'resume') {
     const route = `Follow-up sent to warm session · ${label(previous.worker)} (orchestrator skipped)`
     const prompt = continuedPrompt(run, previous.sessionId)
     return { ...ON_ITS_OWN, ...previous, prompt, review, note: note ? `${note}\n${route}` : route }
@@ -65,7 +56,7 @@ export async function assignWork(run: TaskRun, dispatched?: OrchestratorPlan): P
 
 /** An earlier run has done the work, and only its review is missing. */
 export function assignReview(run: TaskRun): Assignment | undefined {
-  const work = run.options.resolveConflicts ? undefined : unreviewedWork(run.task.id)
+  const work = run.request.resolveConflicts ? undefined : unreviewedWork(run.task.id)
   if (!work) return undefined
   const { report, ...assigned } = work
   return {
@@ -78,17 +69,16 @@ export function assignReview(run: TaskRun): Assignment | undefined {
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, options, files, repoCtx, repoDesc, gate } = run
-  const followUp = { text: options.feedback, answered: options.answered, ...files.followUp }
+  const { task, request, files, repoCtx, repoDesc, gate } = run
+  const followUp = { text: wordsOf(request.said), answered: request.answered, ...files.followUp }
   return (mode) => workerPrompt(getTask(task.id), { plan, followUp, repoCtx, repoDesc, mode, gate })
 }
 
 /** For a worker that is to go on with what it or another one has done. */
 function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, options, files, repoCtx, repoDesc, earlierWork } = run
-  const { feedback = '', unheard = feedback } = options
+  const { task, request, files, repoCtx, repoDesc, earlierWork } = run
   return (mode) =>
-    humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheard : feedback, {
+    humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheardWords(request) : wordsOf(request.said), {
       ...files.followUp,
       applied: earlierWork === 'on main',
       takenBack: takenBack(run),
@@ -101,9 +91,13 @@ function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: Orchestr
     })
 }
 
-function followUpNote({ options, files }: TaskRun): string | undefined {
-  const said = options.latest ?? options.feedback
-  if (!said) return undefined
+function unheardWords({ said, heard }: RunRequest): string {
+  return wordsOf(said.slice(heard))
+}
+
+function followUpNote({ request, files }: TaskRun): string | undefined {
+  const said = latestWords(request)
+  if (said === '') return undefined
   const count = files.followUp.images.length + files.followUp.documents.length
   return `You: ${said}${count > 0 ? `\n📎 ${count} attachment(s)` : ''}`
 }
@@ -140,16 +134,16 @@ async function commitMerge(worktree: string, message: string): Promise<readonly 
 // The orchestrator's plan
 
 async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
-  const { control, task, project, options, workers, files, repoDesc, earlierWork } = run
+  const { control, task, project, request, workers, files, repoDesc, earlierWork } = run
   const followsUp = isFollowUp(run)
   const hasEarlierWork = previous !== null || earlierWork === 'on main' || earlierWork === 'taken back'
   const { orchestrator } = project.settings.agents
   const prompt: PromptBuilder = (mode) =>
     orchestratorPrompt(getTask(task.id), {
       workers,
-      followUp: { text: options.feedback, answered: options.answered, ...files.followUp },
+      followUp: { text: wordsOf(request.said), answered: request.answered, ...files.followUp },
       earlierWork:
-        followsUp && hasEarlierWork && !options.wholeTask
+        followsUp && hasEarlierWork && !request.wholeTask
           ? { applied: earlierWork === 'on main', takenBack: takenBack(run), discarded: run.lostSinceLanding }
           : undefined,
       repoDesc,
@@ -175,7 +169,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
   const plan = parsePlan(res)
   if (plan.question !== '') {
     logOnLatestRun(task.id, `Question for you: ${plan.question}`)
-    askUser(task.id, plan.question, followsUp && hasEarlierWork ? options.feedback : '')
+    askUser(task.id, plan.question, followsUp && hasEarlierWork ? wordsOf(request.said) : '')
     return undefined
   }
 

@@ -47,14 +47,14 @@ export async function bindTask(
     return { task: writeTask(task.id, { repo: '.' }), targets, isNewRepo: false }
   }
 
-  const { control, before, options, files } = start
+  const { control, before, request, files } = start
   const unanswered = before.runState === 'needs_input' && !isFollowUp(start)
   const outcome = await dispatchTask({
     control,
     task,
     project,
     repos: visible(targets),
-    options,
+    request,
     previousFailure: before.runState === 'failed' || unanswered ? (before.statusText ?? undefined) : undefined,
     files,
   })

@@ -17,7 +17,7 @@ import { dropRequest, wordsOf } from '../request.ts'
 import { pickWorker } from '../routing.ts'
 import { inheritChildAttachments, prepareChildAttachments } from '../taskFiles.ts'
 import type { RunFiles } from '../taskRun.ts'
-import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, TaskStartOptions } from '../types.ts'
+import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, RunRequest } from '../types.ts'
 
 const MAX_SPLIT_STATUS = 300
 
@@ -27,7 +27,7 @@ export interface DispatchRequest {
   readonly project: Project
   /** The visible repositories. */
   readonly repos: readonly string[]
-  readonly options: TaskStartOptions
+  readonly request: RunRequest
   /** What the task failed with before this start, or asked without getting an answer. */
   readonly previousFailure: string | undefined
   readonly files: RunFiles
@@ -92,11 +92,11 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
  * The decision of an earlier start. A follow-up may change it, unless the task is bound to that repository already:
  * then it belongs to a split, or was planned by another agent, and the worker hears the follow-up.
  */
-function savedPlan({ task, options, files }: DispatchRequest): DispatchPlan | undefined {
+function savedPlan({ task, request, files }: DispatchRequest): DispatchPlan | undefined {
   if (!isRecord(task.dispatchPlan) || !Array.isArray(task.dispatchPlan['assignments'])) return undefined
   const plan = task.dispatchPlan as unknown as DispatchPlan
   const { images, documents } = files.followUp
-  const followUp = Boolean(options.feedback?.trim()) || images.length > 0 || documents.length > 0
+  const followUp = wordsOf(request.said).trim() !== '' || images.length > 0 || documents.length > 0
   const bound = plan.assignments.length === 1 && plan.assignments[0]?.repo === task.repo
   if (!followUp || bound) return plan
   writeTask(task.id, { dispatchPlan: null })
@@ -104,13 +104,13 @@ function savedPlan({ task, options, files }: DispatchRequest): DispatchPlan | un
 }
 
 async function askDispatcher(
-  { control, task, project, repos, options, previousFailure, files }: DispatchRequest,
+  { control, task, project, repos, request, previousFailure, files }: DispatchRequest,
   workers: readonly AgentConfig[],
 ): Promise<DispatchPlan> {
   const { settings, path: folder } = project
   const { orchestrator } = settings.agents
   const [context, overviews] = await Promise.all([loadProjectContext(folder), describeRepos(folder, repos)])
-  const text = [previousFailure, options.feedback].filter(Boolean).join('\n\n')
+  const text = [previousFailure, wordsOf(request.said)].filter(Boolean).join('\n\n')
   setStatus(task.id, `Orchestrator · ${label(orchestrator)} is choosing repositories…`)
   const { res } = await runAgent(control, task, 'orchestrator', orchestrator, {
     pinnedAgent: true,
@@ -191,7 +191,7 @@ interface Split {
 
 /** Closes the task and starts one child for each repository, with its files and with what the user has said since. */
 async function splitIntoChildren(
-  { control, task, project, options, files }: DispatchRequest,
+  { control, task, project, request, files }: DispatchRequest,
   { assignments, direct, note }: Split,
 ): Promise<readonly Task[]> {
   assertActive(control)
@@ -201,10 +201,11 @@ async function splitIntoChildren(
     ...files.followUp.documents,
     ...steering.flatMap(({ images, documents }) => [...images, ...documents]),
   ]
-  const attachments = prepareChildAttachments(task, extraPaths, [
-    ...(options.feedbackAttachments ?? []),
-    ...steering.flatMap((message) => message.attachments),
-  ])
+  const attachments = prepareChildAttachments(
+    task,
+    extraPaths,
+    [...request.said, ...steering].flatMap((message) => message.attachments),
+  )
 
   const repos = assignments.map(({ repo }) => repo)
   const names = assignments.map(({ repo, newRepo }) => named(repo, newRepo)).join(', ')

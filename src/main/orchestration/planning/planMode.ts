@@ -12,7 +12,7 @@ import { runAgent } from '../attempts/runAgent.ts'
 import { folderInstructions, loadProjectContext, visibleRepos } from '../../launch/projectContext.ts'
 import { planPrompt } from '../prompts/planner.ts'
 import { extractTaskRequests } from '../replies.ts'
-import { wordsOf } from '../request.ts'
+import { latestWords, wordsOf } from '../request.ts'
 import { addFiles, inheritChildAttachments, prepareChildAttachments } from '../taskFiles.ts'
 import type { TaskStart } from '../taskRun.ts'
 import type { PipelineControl } from '../types.ts'
@@ -21,15 +21,15 @@ const MAX_REQUEST_IN_QUESTION = 2000
 
 /** Has a plan document written or revised, and the tasks created that the user wants from it. */
 export async function runPlanPipeline(start: TaskStart, task: Task): Promise<void> {
-  const { control, project, options, files } = start
+  const { control, project, request, files } = start
   const { settings, path: folder } = project
   const [context, repos] = await Promise.all([loadProjectContext(folder), visibleRepos(project)])
 
   let existingPlan = await readPlan(project, task)
   const revising = existingPlan !== undefined
-  const attachments = [...(options.feedbackAttachments ?? [])]
-  let feedback = options.feedback ?? ''
-  let latest = options.latest ?? feedback
+  const attachments = request.said.flatMap((message) => message.attachments)
+  let feedback = wordsOf(request.said)
+  let latest = latestWords(request)
   let planner = settings.agents.orchestrator
 
   // What the user says while the planner writes makes another pass, so that the saved plan answers it.

@@ -132,7 +132,7 @@ async function judge(
   { worker, sessionId, review, checks }: FinishedTurn,
   changedFiles: readonly ChangedFile[],
 ): Promise<AgentAttemptResult> {
-  const { control, task, project, options, files, repoCtx, repoDesc, isWorkspace } = run
+  const { control, task, project, files, repoCtx, repoDesc, isWorkspace } = run
   const { settings } = project
   const configured = settings.agents.reviewer
   const reviewer = reviewerFor(configured, worker, run.workers, settings.crossFamilyReview !== false)
@@ -144,7 +144,7 @@ async function judge(
 
   const { lastReviewer } = progress
   const goesOn = canReuseReviewer({
-    enabled: options.reviewerReuse ?? adapterCapabilities(reviewer.provider).reviewerReuse,
+    enabled: adapterCapabilities(reviewer.provider).reviewerReuse,
     reused: lastReviewer?.reused ?? 0,
     previous: lastReviewer?.agent,
     current: reviewer,

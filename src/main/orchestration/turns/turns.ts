@@ -17,6 +17,7 @@ import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
+import { wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
@@ -174,12 +175,12 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
 
 /** The whole task, for a worker that takes over in the middle of it. */
 function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
-  const { task, options, files, repoCtx, repoDesc, gate } = run
+  const { task, request, files, repoCtx, repoDesc, gate } = run
   return workerPrompt(getTask(task.id), {
     plan: plan?.instructions ? plan : undefined,
     followUp: {
-      text: options.feedback,
-      answered: options.answered,
+      text: wordsOf(request.said),
+      answered: request.answered,
       images: [...files.followUp.images, ...files.steeredLater.images],
       documents: [...files.followUp.documents, ...files.steeredLater.documents],
     },
