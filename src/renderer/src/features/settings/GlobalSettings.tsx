@@ -9,6 +9,7 @@ import { RemoteAccessSettings } from './RemoteAccessSettings.tsx'
 import { SubscriptionsSettings } from './SubscriptionsSettings.tsx'
 import { WorkersSettings } from './WorkersSettings.tsx'
 
+/** Without the user's own MCP servers on purpose: the assistant adds them, and no way leads to their view (`mcp/`) yet. */
 const SECTIONS = [
   { id: 'subscriptions', label: 'Subscriptions', icon: <KeyRound />, Panel: SubscriptionsSettings },
   { id: 'workers', label: 'Models & tiers', icon: <Layers />, Panel: WorkersSettings },
