@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { builds, root } from './paths.mjs'
 
 /** The last is npm's note of what it has installed. */
-const FILES = ['package-lock.json', 'vite.config.ts', 'node_modules/.package-lock.json']
+const FILES = ['package.json', 'package-lock.json', 'vite.config.ts', 'node_modules/.package-lock.json']
 const FOLDERS = ['resources', 'scripts', 'src']
 
 /**

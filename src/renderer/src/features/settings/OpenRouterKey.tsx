@@ -6,7 +6,7 @@ import { Input } from '../../kit/Input.tsx'
 import { Label } from '../../kit/Label.tsx'
 import { cn } from '../../lib/cn.ts'
 import { KeyPageLink } from './KeyPageLink.tsx'
-import type { Perform } from './OpenRouterSettings.tsx'
+import type { Perform } from './useAction.ts'
 import { box } from './parts.tsx'
 import type { Action } from './useAction.ts'
 

@@ -8,11 +8,8 @@ import { OpenRouterModelChooser } from './OpenRouterModelChooser.tsx'
 import { OpenRouterSpend } from './OpenRouterSpend.tsx'
 import { ActionError } from './parts.tsx'
 import { KeyPageLink } from './KeyPageLink.tsx'
-import { useAction } from './useAction.ts'
+import { type Perform, useAction } from './useAction.ts'
 import { WeeklyBudget } from './WeeklyBudget.tsx'
-
-/** Does something, then shows what the core has made of it, and the notice. */
-export type Perform = (name: string, work: () => Promise<unknown>, notice?: string) => boolean
 
 /** The one connection to hosted models, and what may be spent on them. */
 export function OpenRouterSettings() {

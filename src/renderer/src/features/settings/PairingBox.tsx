@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { PairingEvent, PairingOffer } from '../../../../shared/remoteAccess.ts'
 import { Button } from '../../kit/Button.tsx'
 import { openBox } from './parts.tsx'
-import type { Act } from './RemoteAccessSettings.tsx'
+import type { Act } from './useAction.ts'
 import type { Pairing } from './usePairing.ts'
 
 export interface PairingBoxProps {

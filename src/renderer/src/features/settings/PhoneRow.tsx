@@ -5,7 +5,7 @@ import { Input } from '../../kit/Input.tsx'
 import { cn } from '../../lib/cn.ts'
 import { InPlaceConfirm } from './InPlaceConfirm.tsx'
 import { box } from './parts.tsx'
-import type { Act } from './RemoteAccessSettings.tsx'
+import type { Act } from './useAction.ts'
 
 export interface PhoneRowProps {
   readonly phone: PhoneView

@@ -7,7 +7,7 @@ import { ActionError } from './parts.tsx'
 import { PhoneRow } from './PhoneRow.tsx'
 import { RelayChoice } from './RelayChoice.tsx'
 import { REMOTE_PROBLEMS, RemoteStatus } from './RemoteStatus.tsx'
-import { useAction } from './useAction.ts'
+import { type Act, useAction } from './useAction.ts'
 import { usePairing } from './usePairing.ts'
 import { useRemoteAccess } from './useRemoteAccess.ts'
 
@@ -88,9 +88,6 @@ export function RemoteAccessSettings() {
     </>
   )
 }
-
-/** Runs a step of remote access under a name. */
-export type Act = (name: string, work: () => Promise<unknown>) => boolean
 
 interface PhonesProps {
   readonly phones: readonly PhoneView[]

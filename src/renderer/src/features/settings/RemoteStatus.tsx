@@ -3,7 +3,7 @@ import type { RemoteAccessStatus } from '../../../../shared/remoteAccess.ts'
 import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { InPlaceConfirm } from './InPlaceConfirm.tsx'
-import type { Act } from './RemoteAccessSettings.tsx'
+import type { Act } from './useAction.ts'
 
 export const REMOTE_PROBLEMS: Readonly<Record<NonNullable<RemoteAccessStatus['errorCode']>, string>> = {
   secure_storage_unavailable: 'System secure storage is unavailable. Unlock your keychain and retry.',

@@ -3,7 +3,7 @@ import type { OpenRouterBudget } from '../../../../shared/openrouterViews.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Input } from '../../kit/Input.tsx'
 import { Label } from '../../kit/Label.tsx'
-import type { Perform } from './OpenRouterSettings.tsx'
+import type { Perform } from './useAction.ts'
 import type { Action } from './useAction.ts'
 
 export interface WeeklyBudgetProps {

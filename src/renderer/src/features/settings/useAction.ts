@@ -14,6 +14,12 @@ export interface Action {
   readonly run: (name: string, work: () => Promise<unknown>, sentence?: string | SentenceOf) => boolean
 }
 
+/** How the parts of a section run a step under a name. */
+export type Act = (name: string, work: () => Promise<unknown>) => boolean
+
+/** The same; then they show what the core has made of it, and the notice. */
+export type Perform = (name: string, work: () => Promise<unknown>, notice?: string) => boolean
+
 /** What the presses in a section of the settings set off. */
 export function useAction(onError?: (message: string) => void): Action {
   const [doing, setDoing] = useState<string | null>(null)
