@@ -20,8 +20,9 @@ export async function hiddenSince(
   const known = new Set([...entries.keys(), ...leftOut])
   const foldersBefore = collectPreExistingDirs(known)
   const appeared = (path: string): readonly string[] => {
-    if (known.has(path)) return []
     const isFolder = look(repoPath, path)?.isDirectory()
+    const replacesFile = isFolder && entries.has(path)
+    if (known.has(path) && !replacesFile) return []
     // Repositories of their own stay.
     if (existsSync(join(repoPath, path, '.git'))) return []
     if (!foldersBefore.has(path)) return [isFolder ? `${path}/` : path]

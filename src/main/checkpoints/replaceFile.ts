@@ -113,10 +113,18 @@ export function isSameContent(one: string, other: string): boolean {
 export function makeRoom(root: string, path: string): void {
   if (!look(root, path)?.isDirectory()) return
   try {
-    rmdirSync(join(root, path))
+    removeEmptyFolders(join(root, path))
   } catch {
     throw new CheckpointError(`Cannot overwrite non-empty directory at "${path}"`)
   }
+}
+
+/** Fails if there is anything else in it than folders. */
+function removeEmptyFolders(folder: string): void {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) removeEmptyFolders(join(folder, entry.name))
+  }
+  rmdirSync(folder)
 }
 
 /** Removes the folders that a deletion has left empty, up to one that was there before. */

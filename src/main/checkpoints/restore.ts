@@ -224,6 +224,10 @@ async function carryOut(plans: readonly RestorePlan[], keeper: Keeper): Promise<
     for (const step of ordered) {
       const { change } = step
       try {
+        if (isReplacedFolder(root, change.path)) {
+          restored.push(change)
+          continue
+        }
         assertSafeAncestors(root, change.path)
         const parent = dirname(join(root, change.path))
         if (!swept.has(parent)) removeLeftOvers(parent)
@@ -236,6 +240,11 @@ async function carryOut(plans: readonly RestorePlan[], keeper: Keeper): Promise<
     }
   }
   return { restored, failed }
+}
+
+/** A folder of the turn is gone, and what stands in its place is a file that came back, or the user's. */
+function isReplacedFolder(root: string, path: string): boolean {
+  return path.endsWith('/') && !look(root, path.slice(0, -1))?.isDirectory()
 }
 
 async function takeStep(

@@ -61,7 +61,7 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     }
     if (found.removed.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], found.removed)
     await put(found.added)
-    const ignored = await ignoredFolders(repo, found.replaced, env)
+    const ignored = [...found.ignored, ...(await ignoredFolders(repo, found.replaced, env))]
 
     const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
     let tree = await writeTree()
@@ -85,8 +85,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     }
     const hasRules = [...entries, ...changed].some(({ path }) => /(?:^|\/)\.gitattributes$/.test(path))
     if (await storeConvertedFiles(repo, tree, { env, hasRules })) tree = await writeTree()
-    const { nestedRepos, submodules, ignored: ignoredPaths, symlinkCandidates } = found
-    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, ignored: ignoredPaths, symlinkCandidates }
+    const { nestedRepos, submodules, symlinkCandidates } = found
+    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, ignored, symlinkCandidates }
   })
 }
 

@@ -3,6 +3,7 @@ import {
   chmodSync,
   existsSync,
   lstatSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -207,11 +208,11 @@ test('what the user wrote during the turn and after it is kept, and the reply te
 })
 
 test('Undo takes back what only the turn’s own ignore rules hide', async () => {
-  const repo = makeRepo({ '.gitignore': '*.log\ntarget/\n', 'build/kept': '1' })
+  const repo = makeRepo({ '.gitignore': '*.log\ntarget/\n', 'build/kept': '1', 'a file': '', 'b file': '' })
   repo.write({ 'own.log': 'mine', 'cache/own': 'mine', 'logs/own.log': 'mine' })
   const before = snapshot(repo.path)
   const { id, changes, warnings } = await turn(newProject(repo.path), () => {
-    repo.write({ '.gitignore': '*.log\ntarget/\nnode_modules/\nbuild/\ncache/\nlogs/\n*.tmp\n' })
+    repo.write({ '.gitignore': '*.log\ntarget/\nnode_modules/\nbuild/\ncache/\nlogs/\n*.tmp\na file\n' })
     repo.write({
       'node_modules/a/index.js': '',
       'build/out/a.js': '',
@@ -221,17 +222,27 @@ test('Undo takes back what only the turn’s own ignore rules hide', async () =>
     })
     repo.write({ 'target/a': '', 'theirs.log': '' })
     makeEmptyRepo(join(repo.path, 'cloned.tmp'))
+    // Folders take the places of files.
+    repo.write({ 'a file': null, 'b file': null })
+    repo.write({ 'a file/theirs': '' })
+    mkdirSync(join(repo.path, 'b file/empty'), { recursive: true })
   })
   expect(changes.map(({ path }) => path)).toEqual([
     '.gitignore',
+    'a file',
+    'a file/',
     'a.tmp',
+    'b file',
     'build/out/',
     'cache/theirs',
     'logs/theirs',
     'node_modules/',
   ])
   expect(warnings).toEqual([expect.stringMatching(/cloned\.tmp, .*target, .*theirs\.log\)/)])
+  rmSync(join(repo.path, 'node_modules'), { recursive: true })
+  symlinkSync('target', join(repo.path, 'node_modules'))
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  rmSync(join(repo.path, 'node_modules'))
   rmSync(join(repo.path, 'cloned.tmp'), { recursive: true })
   expect(snapshot(repo.path)).toEqual({ ...before, 'target/a': '644 ', 'theirs.log': '644 ' })
 })
