@@ -3,6 +3,7 @@ import type { PhoneView } from '../../../../shared/remoteAccess.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Input } from '../../kit/Input.tsx'
 import { cn } from '../../lib/cn.ts'
+import { dateAndTime } from '../../lib/format.ts'
 import { InPlaceConfirm } from './InPlaceConfirm.tsx'
 import { box } from './parts.tsx'
 import type { Act } from './useAction.ts'
@@ -88,5 +89,5 @@ export function PhoneRow({ phone, doing, act, removing, onRemoving }: PhoneRowPr
 }
 
 function timeText(time: number | null): string {
-  return time ? new Date(time).toLocaleString() : 'Never'
+  return time ? dateAndTime(time) : 'Never'
 }

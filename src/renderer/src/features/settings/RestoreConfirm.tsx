@@ -1,5 +1,6 @@
 import type { RestorePreview } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
+import { dateAndTime } from '../../lib/format.ts'
 import { formatBytes } from './formatBytes.ts'
 import { openBox, Warning } from './parts.tsx'
 import { useBorrowedFocus } from './useBorrowedFocus.ts'
@@ -18,7 +19,7 @@ export function RestoreConfirm({ preview, folder, applying, onApply, onCancel }:
   const { createdAt, appVersion, platform, sameMachine, counts, sizeBytes, warnings } = preview
   const wayOut = useBorrowedFocus<HTMLButtonElement>()
   const facts = {
-    Created: createdAt === 0 ? 'Unknown' : new Date(createdAt).toLocaleString(),
+    Created: createdAt === 0 ? 'Unknown' : dateAndTime(createdAt),
     'kIVO version': (
       <>
         {appVersion}{' '}

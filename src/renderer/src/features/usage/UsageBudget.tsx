@@ -1,11 +1,12 @@
 import type { OpenRouterBudget } from '../../../../shared/openrouterViews.ts'
 import { budgetPercent, formatUsd, isExhausted } from '../../lib/openrouterUsage.ts'
-import { localTime, UsageRow } from './UsageRow.tsx'
+import { dateAndTime } from '../../lib/format.ts'
+import { UsageRow } from './UsageRow.tsx'
 
 /** The week's spending on hosted models. */
 export function UsageBudget({ budget }: { readonly budget: OpenRouterBudget }) {
   const { limitUsd, spentUsd, reservedUsd, resetsAt } = budget
-  const title = `Spent $${spentUsd.toFixed(6)} · Reserved $${reservedUsd.toFixed(6)} · Resets ${localTime(resetsAt)}`
+  const title = `Spent $${spentUsd.toFixed(6)} · Reserved $${reservedUsd.toFixed(6)} · Resets ${dateAndTime(resetsAt)}`
   return (
     <div className="pt-1 pb-[5px]">
       <header className="mb-0.5 flex items-baseline gap-[5px] text-faint">

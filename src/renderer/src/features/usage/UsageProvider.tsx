@@ -1,6 +1,7 @@
 import { PROGRAMS } from '../../../../shared/programs/index.ts'
 import type { SubscriptionProvider, SubscriptionUsage, UsageResets } from '../../../../shared/types.ts'
-import { localTime, UsageWindowRow } from './UsageRow.tsx'
+import { dateAndTime } from '../../lib/format.ts'
+import { UsageWindowRow } from './UsageRow.tsx'
 
 const SOURCES = { stream: 'from session', 'session-log': 'from last session', api: undefined }
 
@@ -72,7 +73,7 @@ export function resetText(provider: SubscriptionProvider, { available, usableNow
   return [
     `${available} usage limit reset${available > 1 ? 's' : ''} available`,
     usableNow === false ? ' (not usable yet)' : '',
-    expiresAt === null ? '' : ` · expires ${localTime(expiresAt)}`,
+    expiresAt === null ? '' : ` · expires ${dateAndTime(expiresAt)}`,
     hint === undefined ? '' : ` — ${hint}`,
   ].join('')
 }

@@ -1,6 +1,6 @@
 import type { UsageWindow } from '../../../../shared/types.ts'
 import { Meter } from '../../kit/Meter.tsx'
-import { resetIn } from '../../lib/format.ts'
+import { dateAndTime, resetIn } from '../../lib/format.ts'
 
 export interface UsageRowProps {
   readonly label: string
@@ -15,7 +15,7 @@ export function UsageRow({ label, percent, resetsAt, figure, title }: UsageRowPr
   const known = percent !== null || figure !== undefined
   return (
     <div
-      title={title ?? (resetsAt === null ? undefined : `Resets ${localTime(resetsAt)}`)}
+      title={title ?? (resetsAt === null ? undefined : `Resets ${dateAndTime(resetsAt)}`)}
       className="grid h-4 grid-cols-[30px_1fr_30px_62px] items-center gap-1.5 text-faint tabular-nums"
     >
       <span>{label}</span>
@@ -34,8 +34,4 @@ export function UsageRow({ label, percent, resetsAt, figure, title }: UsageRowPr
 
 export function UsageWindowRow({ label, usage }: { readonly label: string; readonly usage: UsageWindow | null }) {
   return <UsageRow label={label} percent={usage?.usedPercent ?? null} resetsAt={usage?.resetsAt ?? null} />
-}
-
-export function localTime(time: number): string {
-  return new Date(time).toLocaleString()
 }
