@@ -9,6 +9,8 @@ import { chatNow, useChat } from './useChat.ts'
 const HIGHLIGHT_MS = 2500
 /** The first messages of a long conversation take a while. */
 const DRAWN_WITHIN_MS = 5000
+/** Messages out of sight have an estimated height until the log comes near them, so that the first aim may miss. */
+const AIMS = 12
 
 export interface ApprovalFocusing {
   readonly highlighted: string | null
@@ -44,24 +46,25 @@ export function useApprovalFocus(
   }, [])
 
   const show = useCallback(
-    (approvalId: string): void => {
+    (approvalId: string, opened = false): void => {
       latestOnShow.current()
-      const scroll = (): boolean => {
-        const card = cards.current.get(approvalId)
-        if (!card) return false
-        scrollToMiddle(card)
-        setHighlighted(approvalId)
-        clearTimeout(timer.current)
-        timer.current = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS)
-        return true
-      }
       const last = performance.now() + DRAWN_WITHIN_MS
-      const scrollOnceDrawn = (): void => {
-        if (scroll() || performance.now() > last) return
-        frame.current = requestAnimationFrame(scrollOnceDrawn)
+      let aims = opened ? AIMS : 1
+      const aim = (): void => {
+        const card = cards.current.get(approvalId)
+        if (card) {
+          aims--
+          // A miss near its end has the log follow again what comes.
+          latestOnShow.current()
+          scrollToMiddle(card, opened)
+          setHighlighted(approvalId)
+          clearTimeout(timer.current)
+          timer.current = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS)
+        }
+        if (aims > 0 && performance.now() <= last) frame.current = requestAnimationFrame(aim)
       }
       cancelAnimationFrame(frame.current)
-      scrollOnceDrawn()
+      aim()
     },
     [latestOnShow],
   )
@@ -99,7 +102,7 @@ export function useApprovalFocus(
       inBackground(chatStore.selectConversation(projectId, target))
       return
     }
-    if (approval) show(approvalId)
+    if (approval) show(approvalId, true)
     chatStore.clearFocusApproval(nonce)
   }, [request, chat, chatStore, projectId, connectedEpoch, show])
 
@@ -107,11 +110,11 @@ export function useApprovalFocus(
 }
 
 /** Moves the log only: `scrollIntoView` would also move whatever lies around it. */
-function scrollToMiddle(card: HTMLElement): void {
+function scrollToMiddle(card: HTMLElement, atOnce: boolean): void {
   const log = card.closest('[role=log]')
   if (!log) return
   const above = card.getBoundingClientRect().top - log.getBoundingClientRect().top
   const space = (log.clientHeight - card.offsetHeight) / 2
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches
+  const still = atOnce || matchMedia('(prefers-reduced-motion: reduce)').matches
   log.scrollTo({ top: log.scrollTop + above - Math.max(space, 12), behavior: still ? 'instant' : 'smooth' })
 }
