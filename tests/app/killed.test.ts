@@ -187,7 +187,7 @@ test('the next start finishes a discard, and says on the card what became of a l
   expect(main.git('branch', '--list', 'kivo/*')).toBe('')
 
   const landing = await finish()
-  await killAt('read-tree -m -u', () => app.kivo((kivo, id) => kivo.tasks.apply(id), landing.id))
+  await killAt('read-tree -m', () => app.kivo((kivo, id) => kivo.tasks.apply(id), landing.id))
   const index = join(main.path, '.git/index')
   writeFileSync(index, 'broken')
   app = await start()

@@ -1,4 +1,4 @@
-import { accessSync, constants, lstatSync, type Stats, unlinkSync } from 'node:fs'
+import { accessSync, constants, lstatSync, rmdirSync, type Stats, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 // What stands in a checkout where git names a path: other files, folders or links may have taken its place.
@@ -68,4 +68,13 @@ export function isSameFile(root: string, path: string, other: string): boolean {
 export function deleteFile(root: string, path: string): void {
   const entry = lookInside(root, path)
   if (entry && !entry.isDirectory()) unlinkSync(join(root, path))
+}
+
+/** Those in which a file was the last one. */
+export function removeEmptyFolders(root: string, path: string): void {
+  try {
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) rmdirSync(join(root, folder))
+  } catch {
+    // It holds something else, or is gone.
+  }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { replaceText } from '../base/files.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
 import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
+import { forgetMove } from './moveFiles.ts'
 import { forgetOriginals } from './originals.ts'
 import {
   branchRevision,
@@ -68,6 +69,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   const { branch, worktree, head, stash, mark } = note
   // One that had only just started stands in no list yet, and would go on beside us.
   if (mark !== undefined && mark !== GIT_MARK) await endMarkedProcesses(mark, GIT_GRACE_MS)
+  forgetMove(repo, mark)
   await removeDeadLocks(repo)
   const landed = ['log', '-1', '--format=%h', '--fixed-strings', `--grep=(${branch})`, `${head}..HEAD`, '--']
   const commit = (await readGit(repo, landed)).trim()

@@ -283,11 +283,22 @@ describe('applying', () => {
     },
   )
 
-  test.each(['squash', 'merge'] as const)('by %s leaves alone what is staged at the very moment', async (strategy) => {
-    const [repo, tree] = diverged({}, { a: '1' }, { b: '1' })
-    fakeGit('case "$*" in *"read-tree -m -u"*) echo mine > own; "$GIT" add own;; esac; exec "$GIT" "$@"')
-    expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
-    expect([repo.read('own'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'A  own'])
+  test.each<readonly [string, string, string, string]>([
+    ['saves a file', 'checkout-index --prefix', 'echo mine > a', 'a was saved at this very moment'],
+    ['commits', 'checkout-index --prefix', '"$GIT" update-ref HEAD side', 'Something else was committed'],
+  ])('changes nothing when the user %s at the very moment', async (_, when, act, message) => {
+    const [repo, tree] = diverged({ a: '1', 'd/x': '1' }, { a: '2', 'd/': null, d: '2', 'e/y': '1' }, { b: '1' })
+    const side = ['commit-tree', '-p', 'HEAD', '-m', 'Side', 'HEAD^{tree}']
+    repo.git('branch', 'side', repo.git(...side))
+    fakeGit(`case "$*" in *"${when}"*) ${act};; esac; exec "$GIT" "$@"`)
+    for (const strategy of ['squash', 'merge'] as const) {
+      expect(await apply(repo, tree, { strategy, stash: true })).toMatchObject({
+        message: expect.stringContaining(message),
+      })
+      expect([repo.read('d/x'), repo.read('e/y')]).toEqual(['1', null])
+      expect(repo.git('status', '--porcelain')).toBe(act.includes('mine') ? ' M a' : '')
+      repo.git('reset', '--quiet', '--hard', 'side~1')
+    }
   })
 
   test('by merge runs the hooks that main had, and none that the task brings', async () => {
@@ -331,7 +342,11 @@ describe('applying', () => {
   )
 
   test.each(['squash', 'merge'] as const)('by %s takes back what was written before it failed', async (strategy) => {
-    const [repo, tree] = diverged({ a: '1', cut: '1' }, { new: '1', a: '2', cut: 'long' }, { b: '1', own: '1' })
+    const [repo, tree] = diverged(
+      { a: '1', cut: '1' },
+      { new: '1', a: '2', cut: 'long', '.gitattributes': '' },
+      { b: '1', own: '1' },
+    )
     repo.write({ own: 'mine' })
     fakeGit(`case "$*" in
   *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; printf lo > cut; touch .git/failed; exit 1; } ;;

@@ -4,6 +4,7 @@ import type { ApplyStrategy } from '../../shared/settings.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
 import { closedFolder, deleteFile } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
+import { withIndexCopy } from './indexCopy.ts'
 import { noteLanding } from './interruptedLanding.ts'
 import {
   type BroughtPath,
@@ -18,6 +19,8 @@ import {
   unsavedFiles,
   untrackedInTheWay,
 } from './mainCheckout.ts'
+import { moveFiles, NothingLanded } from './moveFiles.ts'
+import { withPresentHooks } from './presentHooks.ts'
 import {
   branchRevision,
   commitArgs,
@@ -35,7 +38,6 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { writeConflicts } from './sparse.ts'
-import { withPresentHooks } from './presentHooks.ts'
 import { findStash, RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
@@ -74,6 +76,8 @@ async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Pr
   } catch (error) {
     if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
     const [tree, ...paths] = splitNul(error.stdout)
+    // Such as histories without a common commit: a merge would fail as well, and taking it back costs what was staged since.
+    if (tree === undefined) throw error
     return { tree, conflicts: [...new Set(paths)] }
   }
 }
@@ -379,20 +383,18 @@ async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Prom
   await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, args, options))
 }
 
-/**
- * Takes files and index from one tree to another. Whatever else the user has changed or staged stays. A "git merge" that
- * fails resets all files and brings the user's changes back by itself, but not what they save then.
- */
-async function moveFiles(repo: string, from: string, to: string): Promise<void> {
-  await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', from, to])
-}
-
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
 async function landAsOne(repo: string, ready: ReadyMain, state: TaskState, message: string): Promise<string> {
-  const tree = (await squash(repo, ready, state)) ?? (await git(repo, ['write-tree'])).trim()
-  const commit = await commitTree(repo, ready, tree, message, [ready.head])
-  await moveBranch(repo, ready, commit, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
-  forgetDrafts(repo)
+  const { head } = ready
+  const foreseen = await treeToLand(repo, ready)
+  if (foreseen === undefined) await squash(repo, ready, state)
+  const tree = foreseen ?? (await git(repo, ['write-tree'])).trim()
+  const commit = await commitTree(repo, ready, tree, message, [head])
+  const record = async (): Promise<void> => {
+    await moveBranch(repo, ready, commit, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
+    forgetDrafts(repo)
+  }
+  await (foreseen === undefined ? record() : moveFiles(repo, head, foreseen, record))
   return commit
 }
 
@@ -411,28 +413,53 @@ async function landAsMerge(repo: string, ready: ReadyMain, message: string): Pro
       return commit
     }
     if (await isAncestor(repo, revision, head)) return head
-    await moveFiles(repo, head, tree)
-    const runHook = async (name: string, ...args: readonly string[]): Promise<unknown> =>
-      git(repo, [...hooks, 'hook', 'run', '--ignore-missing', name, '--', ...args], { env: { GIT_EDITOR: ':' } })
-    await runHook('pre-merge-commit')
-    const merged = (await readGit(repo, ['rev-parse', `${revision}^{commit}`])).trim()
-    const draft = join(resolveGitDir(repo), 'MERGE_MSG')
-    let commit: string
-    try {
-      writeFileSync(draft, `${message}\n`)
-      writeFileSync(join(resolveGitDir(repo), 'MERGE_HEAD'), `${merged}\n`)
-      await runHook('prepare-commit-msg', draft, 'merge')
-      await runHook('commit-msg', draft)
-      const text = await git(repo, ['stripspace'], { input: readFileSync(draft, 'utf8') })
-      commit = await commitTree(repo, ready, tree, text, [head, merged])
-      await moveBranch(repo, ready, commit, `merge ${revision}`, hooks)
-    } finally {
-      forgetDrafts(repo)
-    }
+    let commit = head
+    await moveFiles(repo, head, tree, async () => {
+      commit = await commitMerge(repo, ready, tree, message, hooks)
+    })
     // It comes too late to stop anything.
-    await runHook('post-merge', '0').catch(() => undefined)
+    await runHook(repo, hooks, 'post-merge', ['0']).catch(() => undefined)
     return commit
   })
+}
+
+async function commitMerge(
+  repo: string,
+  ready: ReadyMain,
+  tree: string,
+  message: string,
+  hooks: readonly string[],
+): Promise<string> {
+  const { revision, head } = ready
+  const merged = (await readGit(repo, ['rev-parse', `${revision}^{commit}`])).trim()
+  const draft = join(resolveGitDir(repo), 'MERGE_MSG')
+  try {
+    // The index itself is locked.
+    await withIndexCopy(repo, async (env) => {
+      await runHook(repo, hooks, 'pre-merge-commit', [], env)
+      writeFileSync(draft, `${message}\n`)
+      writeFileSync(join(resolveGitDir(repo), 'MERGE_HEAD'), `${merged}\n`)
+      await runHook(repo, hooks, 'prepare-commit-msg', [draft, 'merge'], env)
+      await runHook(repo, hooks, 'commit-msg', [draft], env)
+    })
+    const text = await git(repo, ['stripspace'], { input: readFileSync(draft, 'utf8') })
+    const commit = await commitTree(repo, ready, tree, text, [head, merged])
+    await moveBranch(repo, ready, commit, `merge ${revision}`, hooks)
+    return commit
+  } finally {
+    forgetDrafts(repo)
+  }
+}
+
+async function runHook(
+  repo: string,
+  hooks: readonly string[],
+  name: string,
+  args: readonly string[],
+  env: Readonly<Record<string, string>> = {},
+): Promise<void> {
+  const run = [...hooks, 'hook', 'run', '--ignore-missing', name, '--', ...args]
+  await git(repo, run, { env: { GIT_EDITOR: ':', ...env } })
 }
 
 /** What git keeps while a merge is not committed yet. */
@@ -480,7 +507,8 @@ async function undoLanding(
   failure: unknown,
 ): Promise<readonly string[]> {
   // The user has changed something meanwhile: git has touched nothing then, and a reset would lose what they staged.
-  const untouched = /would be overwritten by merge|not uptodate/.test(failureText(failure))
+  const untouched =
+    failure instanceof NothingLanded || /would be overwritten by merge|not uptodate/.test(failureText(failure))
   try {
     if (!untouched) {
       // New files that git had written before it failed; there were none in their places. A full disk needs their room.
@@ -488,7 +516,7 @@ async function undoLanding(
       // A reset would take what the user has staged meanwhile with it.
       if (foreseen.tree === undefined || isMerging(repo) || (await unmergedFiles(repo)).length > 0)
         await resetMerge(repo)
-      else await moveFiles(repo, foreseen.tree, 'HEAD')
+      else await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', foreseen.tree, 'HEAD'])
       if (foreseen.tree !== undefined) await takeBackWritten(repo, [{ tree: foreseen.tree }])
     }
   } catch (error) {

@@ -85,7 +85,7 @@ export async function changesInTheWay(repo: string, touched?: readonly string[])
   }
 }
 
-/** Beside the files themselves: a second index, and what git notes of each step. */
+/** Beside the files themselves and the copies of the index: what git notes of each step. */
 const SPARE_BYTES = 500_000
 
 /** Whether the disk has room for these files of a tree, and for what the user has changed in some of them meanwhile. */
@@ -99,7 +99,7 @@ export async function hasRoomFor(
   const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
   const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
   // Of theirs there is a copy, what the stash holds, and what the two become together.
-  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), SPARE_BYTES + 2 * index)
+  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), SPARE_BYTES + 5 * index)
   const input = written.map((path) => `${tree}:${path}\n`).join('')
   const sizes = await git(repo, ['cat-file', '--batch-check=%(objectsize)'], { env: READ_ONLY_ENV, input })
   const brought = sizes.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)

@@ -1,12 +1,12 @@
-import { readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { probe } from '../base/processes.ts'
 import { processTableArgs } from '../base/processTable.ts'
-import { brokenParent, deleteFile, look, lookInside, otherSpelling } from './checkoutFiles.ts'
+import { brokenParent, deleteFile, look, lookInside, otherSpelling, removeEmptyFolders } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { commonGitDir, gitWithoutHooks, NOT_IN_SUBMODULES, readGit, resolveGitDir, splitNul } from './run.ts'
+import { commonGitDir, gitWithoutHooks, isMerging, NOT_IN_SUBMODULES, readGit, resolveGitDir, splitNul } from './run.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -83,13 +83,18 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
   const isOurs = ({ path, id, state }: ChangedEntry): boolean =>
     state === 'U' ? asWritten.has(path) : (written.get(path)?.has(id) ?? false)
   if (!staged.every(isOurs)) return
-  await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
+  // It would also forget which new files the user has announced with "git add -N".
+  if (staged.length > 0 || isMerging(repo)) {
+    await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
+  }
   const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
   const spelled = otherSpelling(repo, committed)
   for (const path of [...asWritten].filter((written) => !committed.has(written))) {
     const renamed = spelled(path)
-    if (renamed === undefined) deleteWithFolders(repo, path)
-    else asWritten.add(renamed)
+    if (renamed === undefined) {
+      deleteFile(repo, path)
+      removeEmptyFolders(repo, path)
+    } else asWritten.add(renamed)
   }
   const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z']))
   const missing = changed.filter(
@@ -156,13 +161,4 @@ async function changedEntries(repo: string, ...from: readonly string[]): Promise
     const [, , , id = '', state = ''] = piece.split(' ')
     return [{ path: pieces[index + 1] ?? '', id, state }]
   })
-}
-
-function deleteWithFolders(repo: string, path: string): void {
-  deleteFile(repo, path)
-  try {
-    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) rmdirSync(join(repo, folder))
-  } catch {
-    // It holds something else, or is gone.
-  }
 }

@@ -1,0 +1,244 @@
+import {
+  type BigIntStats,
+  copyFileSync,
+  constants,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
+import { copyIndex } from './indexCopy.ts'
+import { savedMeanwhile } from './originals.ts'
+import {
+  failureText,
+  GIT_MARK,
+  GitError,
+  gitWithoutHooks as git,
+  NO_HOOKS,
+  readGit,
+  resolveGitDir,
+  runGit,
+  splitNul,
+} from './run.ts'
+import { sparseArgs } from './sparse.ts'
+
+// Takes the main checkout from one tree to another while its user goes on working in it.
+
+/** A landing that has failed, and has left files, index and branch as they were. */
+export class NothingLanded extends GitError {}
+
+/**
+ * Takes files and index from one tree to another, and then calls `record`, which moves the branch. Whatever else the user
+ * has changed or staged stays. Meanwhile git lets nobody stage or commit, so that no commit of theirs takes in half of it.
+ */
+export async function moveFiles(
+  repo: string,
+  from: string,
+  to: string,
+  record: () => Promise<void> = async () => undefined,
+): Promise<void> {
+  await withLockedIndex(repo, async (index, next) => {
+    const before = `${next}-before`
+    copyIndex(index, before)
+    const undoFiles = await replaceFiles(repo, from, to, { GIT_INDEX_FILE: next })
+    renameSync(next, index)
+    try {
+      await record()
+    } catch (error) {
+      copyIndex(index, next)
+      await undoFiles()
+      renameSync(before, index)
+      throw new NothingLanded(failureText(error))
+    }
+  })
+}
+
+const LOCK_ATTEMPTS = 20
+const LOCK_PAUSE_MS = 100
+
+const lockOf = (repo: string): string => join(resolveGitDir(repo), 'index.lock')
+const workFolder = (repo: string): string => join(resolveGitDir(repo), 'kivo-moving')
+
+/** Gives `fn` the index and a copy of it to change. The lock says whose it is, for the case that this process is killed. */
+async function withLockedIndex(repo: string, fn: (index: string, copy: string) => Promise<void>): Promise<void> {
+  const lock = lockOf(repo)
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      writeFileSync(lock, GIT_MARK, { flag: 'wx' })
+      break
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if (attempt === LOCK_ATTEMPTS) {
+        throw new NothingLanded(
+          `Another git command is using the main checkout. Try again when it has ended. (${lock})`,
+        )
+      }
+      await sleep(LOCK_PAUSE_MS)
+    }
+  }
+  const folder = workFolder(repo)
+  try {
+    rmSync(folder, { recursive: true, force: true })
+    mkdirSync(folder, { mode: 0o700 })
+    const index = join(resolveGitDir(repo), 'index')
+    copyIndex(index, join(folder, 'index'))
+    await fn(index, join(folder, 'index'))
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+    rmSync(lock, { force: true })
+  }
+}
+
+/** Removes the lock of a core that was killed while it moved files. */
+export function forgetMove(repo: string, mark: string | undefined): void {
+  const lock = lockOf(repo)
+  if (mark !== undefined && existsSync(lock) && readFileSync(lock, 'utf8') === mark) rmSync(lock)
+  rmSync(workFolder(repo), { recursive: true, force: true })
+}
+
+interface Change {
+  readonly path: string
+  /** As git has it: "A" for a new file, "D" for one that goes. */
+  readonly state: string
+  readonly isLink: boolean
+}
+
+async function changesBetween(repo: string, from: string, to: string): Promise<readonly Change[]> {
+  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-renames', '-z', from, to, '--']))
+  return pieces.flatMap((piece, at) => {
+    if (at % 2 === 1) return []
+    // ":<mode> <mode> <id> <id> <state>", then the path.
+    const [mode = '', newMode, , , state = ''] = piece.slice(1).split(' ')
+    return [{ path: pieces[at + 1] ?? '', state, isLink: [mode, newMode].includes('160000') }]
+  })
+}
+
+type Env = Readonly<Record<string, string>>
+
+/**
+ * Git looks whether a file is unchanged and replaces it later: what is saved in between would be lost. So each file is moved
+ * aside, compared, and followed by the new one only where nothing stands. Gives what takes all back.
+ */
+async function replaceFiles(repo: string, from: string, to: string, env: Env): Promise<() => Promise<void>> {
+  const changes = await changesBetween(repo, from, to)
+  // A new name may be another spelling of an old one, and then the same file to the disk.
+  const before = new Map(changes.map(({ path, state }) => [path, state === 'A' ? undefined : stateOf(repo, path)]))
+  const device = statSync(workFolder(repo), { bigint: true }).dev
+  // Those that the user has marked with "--skip-worktree".
+  const skipped = new Set(
+    splitNul(await readGit(repo, ['ls-files', '-t', '-z'])).filter((entry) => entry.startsWith('S ')),
+  )
+  const isPlain = ({ path, isLink }: Change): boolean =>
+    !isLink &&
+    !skipped.has(`S ${path}`) &&
+    basename(path) !== '.gitattributes' &&
+    (before.get(path)?.dev ?? device) === device
+  const move = (...args: readonly string[]): Promise<string> =>
+    git(repo, ['read-tree', '-m', ...args.slice(0, -2), '--no-recurse-submodules', ...args.slice(-2)], { env })
+  if (sparseArgs(repo).length > 0 || !changes.every(isPlain)) {
+    // Only git knows all the rules by which it writes these.
+    await move('-u', from, to)
+    return async () => {
+      await move('-u', to, from)
+    }
+  }
+  const steps: (() => void)[] = []
+  const undo = async (): Promise<void> => {
+    for (const step of steps.reverse()) step()
+  }
+  try {
+    await move('-u', '-n', from, to).catch((error: GitError) => {
+      const saved = /Entry '(.+)' not uptodate/.exec(error.stderr)?.[1]
+      throw saved === undefined ? error : new GitError(savedMeanwhile(saved))
+    })
+    await move('-i', from, to)
+    const input = changes.flatMap(({ path, state }) => (state === 'D' ? [] : [path])).join('\0')
+    await git(repo, ['checkout-index', `--prefix=${workFolder(repo)}/new/`, '-z', '--stdin'], { env, input })
+    exchange(repo, changes, before, steps)
+    await runGit(repo, [...NO_HOOKS, 'update-index', '-q', '--refresh'], { env })
+  } catch (error) {
+    await undo()
+    throw new NothingLanded(failureText(error))
+  }
+  return undo
+}
+
+/** Puts the new files in the places of the old ones. `steps` get what takes each change back. */
+function exchange(
+  repo: string,
+  changes: readonly Change[],
+  before: ReadonlyMap<string, State>,
+  steps: (() => void)[],
+): void {
+  const asides: [string, string][] = []
+  const check = ([path, aside]: readonly [string, string]): void => {
+    if (!isSameState(before.get(path), lstatSync(aside, { bigint: true }))) throw new GitError(savedMeanwhile(path))
+  }
+  // A folder may follow in the place of a file, and a file in that of a folder.
+  const [gone, written] = [true, false].map((isGone) => changes.filter(({ state }) => (state === 'D') === isGone))
+  for (const { path, state } of [...gone!, ...written!]) {
+    const file = join(repo, path)
+    if (before.get(path)) {
+      const aside = join(workFolder(repo), `old-${asides.length}`)
+      renameSync(file, aside)
+      steps.push(() => putBack(repo, path, aside))
+      asides.push([path, aside])
+      check([path, aside])
+    }
+    if (state === 'D') removeEmptyFolders(repo, path)
+    else {
+      mkdirSync(dirname(file), { recursive: true })
+      placeNew(join(workFolder(repo), 'new', path), file)
+      const placed = stateOf(repo, path)
+      steps.push(() => {
+        if (!isSameState(placed, stateOf(repo, path))) return
+        unlinkSync(file)
+        if (!before.get(path)) removeEmptyFolders(repo, path)
+      })
+    }
+  }
+  // An editor may have had one of them open.
+  asides.forEach(check)
+}
+
+type State = BigIntStats | undefined
+
+function stateOf(repo: string, path: string): State {
+  const entry = lookInside(repo, path)
+  return entry && !entry.isDirectory() ? lstatSync(join(repo, path), { bigint: true }) : undefined
+}
+
+function isSameState(one: State, other: State): boolean {
+  return one !== undefined && one.ino === other?.ino && one.mtimeNs === other.mtimeNs && one.size === other.size
+}
+
+/** Unless the user has saved the file anew since. */
+function putBack(repo: string, path: string, aside: string): void {
+  if (look(repo, path)) return
+  mkdirSync(dirname(join(repo, path)), { recursive: true })
+  renameSync(aside, join(repo, path))
+}
+
+/** Fails when something stands there. */
+function placeNew(written: string, file: string): void {
+  if (lstatSync(written).isSymbolicLink()) return symlinkSync(readlinkSync(written), file)
+  try {
+    linkSync(written, file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+    // Not every disk knows hard links.
+    copyFileSync(written, file, constants.COPYFILE_EXCL)
+  }
+  unlinkSync(written)
+}
