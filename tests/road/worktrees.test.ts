@@ -130,15 +130,17 @@ test('a task whose repository is gone keeps its status at the next start', async
   expect(getTask(id).statusText).toBe('Looks good')
 })
 
-test('a task that landed while its card could not be written is done at the next try', async () => {
+test.each(['apply', 'start'] as const)('a task that landed unrecorded is done at the next %s', async (next) => {
   const repo = makeRepo()
   core.agents.play({})
   const { id, title, worktreePath, branch } = await core.run(repo.path, 'Full')
   const work = { repo: repo.path, worktree: worktreePath!, branch: branch! }
   const landed = await applyToMain({ ...work, title, taskId: id, strategy: 'squash' })
   await removeWorktree(repo.path, worktreePath, branch, true)
-  expect(await tasks.apply(id)).toEqual(landed)
+  const before = core.played(repo.path).length
+  expect(await tasks[next](id)).toMatchObject(next === 'apply' ? landed : { runState: 'idle' })
   expect(getTask(id)).toMatchObject({ column: 'done', worktreePath: null })
+  expect(core.played(repo.path)).toHaveLength(before)
 })
 
 test('a worktree that a killed core was making goes with its card, which may have another title by then', async () => {

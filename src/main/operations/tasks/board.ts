@@ -26,7 +26,7 @@ import type { TaskStartOptions } from '../../orchestration/types.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { authorizeOperation, checkpointOperation } from '../../base/operationContext.ts'
 import { assertIdle, assertTaskInProject } from './access.ts'
-import { dropWorktree } from './changes.ts'
+import { dropWorktree, settleOwnLanding } from './changes.ts'
 
 // Cards
 
@@ -145,9 +145,12 @@ function checkOrder({ id: taskId, projectId }: Task, column: TaskColumn, ordered
 
 // Agents
 
-export function start(taskId: string, options: TaskStartOptions = {}): TaskStartResult {
+export async function start(taskId: string, options: TaskStartOptions = {}): Promise<TaskStartResult> {
   assertIdle(taskId)
-  return launched(taskId, () => startTask(taskId, options))
+  const hasLanded = await settleOwnLanding(taskId)
+  return launched(taskId, () => {
+    if (!hasLanded) startTask(taskId, options)
+  })
 }
 
 /** A follow-up for a task at rest, or the answer to its question. */
@@ -157,6 +160,7 @@ export async function requestChanges(
   uploads: readonly AttachmentUpload[] = [],
 ): Promise<TaskStartResult> {
   assertIdle(taskId)
+  await settleOwnLanding(taskId)
   return withFiles(taskId, uploads, 'followup', (attachments) => followUp(taskId, comment, attachments))
 }
 

@@ -36,6 +36,8 @@ import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
+import { ServiceError } from '../../base/errors.ts'
+import { withRepositoryLock } from '../../base/locks.ts'
 import { checkpointOperation } from '../../base/operationContext.ts'
 import {
   assertIdle,
@@ -173,6 +175,20 @@ async function settleEarlierLanding(
   if (interruptedLanding(repo)) return refusal(getTask(owner.id).statusText ?? '')
   const { column, appliedCommit } = getTask(taskId)
   return column === 'done' && appliedCommit ? { ok: true, commit: appliedCommit } : undefined
+}
+
+/** The same for a task that is to go on. Tells whether all of it has landed. */
+export async function settleOwnLanding(taskId: string): Promise<boolean> {
+  const task = getTask(taskId)
+  if (!hasOwnWorktree(task) || !isRepoThere(task)) return false
+  const repo = taskRepo(task)
+  if (interruptedLanding(repo)?.branch !== task.branch) return false
+  return withRepositoryLock(repo, async () => {
+    await settleLandings([task])
+    const { column, statusText } = getTask(taskId)
+    if (interruptedLanding(repo)) throw new ServiceError('conflict', statusText ?? '')
+    return column === 'done'
+  })
 }
 
 /** Finishes or takes back what was landing when the core was killed. Nobody else may work on the repositories. */
