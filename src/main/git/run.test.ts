@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
-import { currentBranch, git, headCommit, isRepositoryRoot } from './run.ts'
+import { currentBranch, failureText, git, headCommit, isRepositoryRoot } from './run.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
@@ -78,14 +78,19 @@ test('knows the last commit wherever git keeps it', async () => {
   expect(await heads()).toEqual([first, first])
 })
 
-test('tells a failure with its command, its folder and what git printed', async () => {
+test('tells why git failed, and keeps the command and its folder for the log', async () => {
   const repo = makeRepo()
   await expect(git(repo.path, ['commit', '--dry-run'])).rejects.toMatchObject({
-    message: `git commit --dry-run failed in ${repo.path}: it ended with code 1`,
+    message: 'Git failed: it ended with code 1',
+    command: `git commit --dry-run in ${repo.path}`,
     stdout: expect.stringContaining('nothing to commit'),
   })
   const tooLong = Array<string>(60_000).fill('x'.repeat(100))
-  await expect(git(repo.path, ['add', '--', ...tooLong])).rejects.toThrow(
-    /^git add -- x{100} .{0,500}… failed in .*E2BIG/,
-  )
+  await expect(git(repo.path, ['add', '--', ...tooLong])).rejects.toMatchObject({
+    message: expect.stringMatching(/^Git failed: .*E2BIG/),
+    command: expect.stringMatching(/^git add -- x{100} .{0,500}… in /),
+  })
+  fakeGit('echo "fatal: sha1 file write error: No space left on device" >&2; exit 128')
+  const full = await git(repo.path, ['gc']).catch(failureText)
+  expect(full).toBe('The disk is full. Free some space and try again.')
 })

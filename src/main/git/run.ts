@@ -9,16 +9,21 @@ import { processTurn } from '../base/processTurns.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
 
-/** A git command that failed, with what it printed. */
+/** A git command that failed, with what it printed. The message is for people; the log shows the command as well. */
 export class GitError extends Error {
   readonly stdout: string
   readonly stderr: string
+  readonly command: string
+  /** As of a file that Node could not write. */
+  readonly code: string | undefined
 
-  constructor(message: string, stdout = '', stderr = '') {
+  constructor(message: string, stdout = '', stderr = '', command = '') {
     super(message)
     this.name = 'GitError'
     this.stdout = stdout
     this.stderr = stderr
+    this.command = command
+    this.code = /No space left on device|Disk quota exceeded/i.test(stderr) ? 'ENOSPC' : undefined
   }
 }
 
@@ -113,9 +118,9 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
       continue
     }
     const reason = locked
-      ? `another git process is still using the index after ${attempt} attempts; the lock file was left in place. ${detail}`
-      : detail
-    throw new GitError(`git ${clip(args.join(' '))} failed in ${cwd}: ${reason}`, stdout, stderr)
+      ? `Another git process is still using the index after ${attempt} attempts; the lock file was left in place. ${detail}`
+      : stderr.trim().replace(/^(?:fatal|error): /, '') || `Git failed: ${failure}`
+    throw new GitError(reason, stdout, stderr, `git ${clip(args.join(' '))} in ${cwd}`)
   }
 }
 
