@@ -67,3 +67,18 @@ test('a rebase that stopped is aborted, and what its files held can be found aga
   const [, kept] = /kept in commit (\w+)/.exec(back?.note ?? '') ?? []
   expect(repo.git('show', `${kept}:a.txt`)).toBe('both')
 })
+
+test('a branch that was begun without any commit is left, and its files can be found again', async () => {
+  const repo = makeRepo()
+  const worktree = makeWorktree(repo, 'kivo/task')
+  worktree.commit('Work', { 'work.txt': 'x\n', 'index.html': 'task\n' })
+  worktree.git('checkout', '--quiet', '--orphan', 'pages')
+  worktree.git('rm', '--quiet', '-rf', '.')
+  worktree.write({ 'index.html': 'page\n' })
+
+  const back = await returnToBranch(repo.path, worktree.path, 'kivo/task')
+  expect(worktree.git('status', '--porcelain', '--branch')).toBe('## kivo/task')
+  expect([worktree.read('work.txt'), worktree.read('index.html')]).toEqual(['x\n', 'task\n'])
+  const [, kept] = /kept in commit (\w+)/.exec(back?.note ?? '') ?? []
+  expect(repo.git('show', `${kept}:index.html`)).toBe('page')
+})

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
-import { checkedOutBranch, commitArgs, git, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
+import { checkedOutBranch, commitArgs, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
 import { stageAll } from './sparse.ts'
 import { withWorktreeLock } from './worktrees.ts'
 
@@ -40,6 +40,13 @@ async function comeBack(repo: string, worktree: string, branch: string): Promise
     astray,
   })
   const broughtBack = `The worker had left the task's branch for ${current}; its work was brought back.`
+
+  if (!(await hasCommits(worktree))) {
+    // Begun with "checkout --orphan": git remembers no way back.
+    const kept = await keepFiles(worktree, `refs/heads/${branch}`, '-A')
+    await git(worktree, [...NO_HOOKS, 'checkout', '--quiet', '--force', branch, '--'])
+    return tell(`The worker had left the task's branch for ${current}; the worktree is back on its branch.${kept}`)
+  }
 
   const moves = await readMoves(worktree)
   if (!(await isCommit(worktree, `refs/heads/${branch}`))) {
@@ -91,13 +98,13 @@ async function abortRebase(worktree: string): Promise<string | undefined> {
 }
 
 /** Commits the changed files to no branch, before they are reset. Gives a sentence that tells where. */
-async function keepFiles(worktree: string): Promise<string> {
+async function keepFiles(worktree: string, base = 'HEAD', which: '-A' | '-u' = '-u'): Promise<string> {
   const commit = await withIndexCopy(worktree, async (env) => {
-    await stageAll(worktree, { env }, '-u')
+    await stageAll(worktree, { env }, which)
     const tree = (await git(worktree, ['write-tree'], { env })).trim()
-    if (tree === (await readGit(worktree, ['rev-parse', 'HEAD^{tree}'])).trim()) return undefined
+    if (tree === (await readGit(worktree, ['rev-parse', `${base}^{tree}`])).trim()) return undefined
     const message = 'kivo: files of an unfinished change'
-    return git(worktree, [...(await commitArgs(worktree)), 'commit-tree', '-p', 'HEAD', '-m', message, tree])
+    return git(worktree, [...(await commitArgs(worktree)), 'commit-tree', '-p', base, '-m', message, tree])
   })
   return commit === undefined ? '' : ` What its files held is kept in commit ${commit.slice(0, 10)}.`
 }
