@@ -96,10 +96,8 @@ function parseRehearsal(output: string, urls: readonly string[]): readonly Plann
   let destinations = 0
   for (const line of output.split('\n')) {
     if (line.startsWith('To ')) destinations += 1
-    const [, flag, source, target, outcome] = /^([ =*+!-])\t([^:\t]*):([^\t]+)\t(.*)/.exec(line) ?? []
+    const [, flag, source, target] = /^([ =*+!-])\t([^:\t]*):([^\t]+)\t/.exec(line) ?? []
     if (flag === undefined || source === undefined || target === undefined) continue
-    if (flag === '!')
-      throw new Error(`The push would be refused: ${target} ${outcome}. Bring in the remote's commits first.`)
     const url = urls[destinations - 1]
     if (url === undefined) throw new Error('Unable to resolve push destination')
     updates.push({ url, source, target, flag })
