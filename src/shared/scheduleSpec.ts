@@ -4,6 +4,11 @@ import type { ScheduleSpec } from './types.ts'
 const MINUTE = 60_000
 const DAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
+export const INTERVAL_MINUTES = { min: 15, max: 10_080 } as const
+
+/** HH:MM */
+export const TIME_OF_DAY = /^(?:[01]\d|2[0-3]):[0-5]\d$/
+
 function validTimestamp(value: unknown): value is number {
   return typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
 }
@@ -19,12 +24,12 @@ function faultOf(spec: Readonly<Record<string, unknown>>): string | undefined {
     case 'once':
       return validTimestamp(spec['at']) ? undefined : 'Invalid schedule timestamp'
     case 'interval':
-      return isIntegerWithin(spec['everyMinutes'], 15, 10_080)
+      return isIntegerWithin(spec['everyMinutes'], INTERVAL_MINUTES.min, INTERVAL_MINUTES.max)
         ? undefined
-        : 'Interval must be an integer from 15 to 10080 minutes'
+        : `Interval must be an integer from ${INTERVAL_MINUTES.min} to ${INTERVAL_MINUTES.max} minutes`
     case 'daily': {
       const { time, weekdays } = spec
-      if (typeof time !== 'string' || !/^(?:[01]\d|2[0-3]):[0-5]\d$/.test(time)) return 'Time must use HH:MM'
+      if (typeof time !== 'string' || !TIME_OF_DAY.test(time)) return 'Time must use HH:MM'
       return weekdays === undefined || areWeekdays(weekdays) ? undefined : 'Invalid weekdays'
     }
     case 'onTaskSettled': {
@@ -38,13 +43,19 @@ function faultOf(spec: Readonly<Record<string, unknown>>): string | undefined {
   }
 }
 
-function areWeekdays(value: unknown): boolean {
+/** Each day once. */
+export function areWeekdays(value: unknown): boolean {
   if (!Array.isArray(value) || value.length === 0 || new Set(value).size !== value.length) return false
   return value.every((day) => isIntegerWithin(day, 0, 6))
 }
 
 function isIntegerWithin(value: unknown, min: number, max: number): boolean {
   return Number.isInteger(value) && (value as number) >= min && (value as number) <= max
+}
+
+/** A single run can only be planned for later. */
+export function isPast(spec: ScheduleSpec, now: number): boolean {
+  return spec.kind === 'once' && spec.at <= now
 }
 
 /** When a schedule is due next, strictly after the given time; null when never, or when no clock can tell. */

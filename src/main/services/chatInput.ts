@@ -1,4 +1,4 @@
-import { validateScheduleSpec } from '../../shared/scheduleSpec.ts'
+import { isPast, validateScheduleSpec } from '../../shared/scheduleSpec.ts'
 import type { ChatMode, ScheduleSpec } from '../../shared/types.ts'
 import { ServiceError } from '../base/errors.ts'
 
@@ -47,7 +47,7 @@ export function requirePublicSpec(value: unknown, now: number): ScheduleSpec {
   } catch (error) {
     refuse((error instanceof Error && error.message) || 'Invalid schedule specification.')
   }
-  if (spec.kind === 'once' && spec.at <= now) refuse('Schedule must be in the future.')
+  if (isPast(spec, now)) refuse('Schedule must be in the future.')
   return spec
 }
 

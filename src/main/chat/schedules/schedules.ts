@@ -1,4 +1,4 @@
-import { computeNextRun, validateScheduleSpec } from '../../../shared/scheduleSpec.ts'
+import { computeNextRun, isPast, validateScheduleSpec } from '../../../shared/scheduleSpec.ts'
 import type { ChatMode, ChatSchedule, ScheduleSpec } from '../../../shared/types.ts'
 import {
   createChatSchedule,
@@ -154,7 +154,7 @@ function checkContent({ title, prompt, spec, mode }: ScheduleContent): ScheduleC
 function checkPublicSpec(spec: ScheduleSpec, now: number): void {
   validateScheduleSpec(spec)
   if (spec.kind === 'onTaskSettled') throw new Error('Task settlement is an internal schedule')
-  if (spec.kind === 'once' && spec.at <= now) throw new Error('Schedule must be in the future')
+  if (isPast(spec, now)) throw new Error('Schedule must be in the future')
 }
 
 function withdrawApproval({ status, approvalId }: ChatSchedule, { invalidateApproval }: ApprovalInvalidation): void {

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import type { AgentToolName } from '../../../shared/assistantTools.ts'
+import { areWeekdays, INTERVAL_MINUTES, TIME_OF_DAY } from '../../../shared/scheduleSpec.ts'
 
 // What each tool takes. The server shows it to the agent, and the core checks every call against it.
 
@@ -16,16 +17,14 @@ const id = words(200)
 
 const scheduleSpec = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('once'), at: z.number() }),
-  z.strictObject({ kind: z.literal('interval'), everyMinutes: z.int().min(15).max(10_080) }),
+  z.strictObject({
+    kind: z.literal('interval'),
+    everyMinutes: z.int().min(INTERVAL_MINUTES.min).max(INTERVAL_MINUTES.max),
+  }),
   z.strictObject({
     kind: z.literal('daily'),
-    time: z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/),
-    weekdays: z
-      .array(z.int().min(0).max(6))
-      .min(1)
-      .max(7)
-      .refine((days) => new Set(days).size === days.length)
-      .exactOptional(),
+    time: z.string().regex(TIME_OF_DAY),
+    weekdays: z.array(z.int().min(0).max(6)).min(1).max(7).refine(areWeekdays).exactOptional(),
   }),
 ])
 

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { useId, useRef, useState, type ReactNode } from 'react'
+import { INTERVAL_MINUTES } from '../../../../../shared/scheduleSpec.ts'
 import { errorText } from '../../../../../shared/texts.ts'
 import type { ChatMode } from '../../../../../shared/types.ts'
 import { FileMentionTextarea } from '../../../components/FileMentionTextarea.tsx'
@@ -186,16 +187,17 @@ function CadenceFields({ id, form, timeZone, onChange }: CadenceFieldsProps) {
   const { kind, weekdays } = form
   const field = `${id}-${kind}`
   if (kind === 'interval') {
+    const { min, max } = INTERVAL_MINUTES
     return (
       <div>
-        <Label htmlFor={field} hint="15 to 10,080 minutes">
+        <Label htmlFor={field} hint={`${min} to ${max.toLocaleString('en-US')} minutes`}>
           Repeat every (minutes)
         </Label>
         <Input
           id={field}
           type="number"
-          min={15}
-          max={10_080}
+          min={min}
+          max={max}
           step={1}
           aria-label="Interval minutes"
           className="w-[92px]"

@@ -1,4 +1,4 @@
-import { validateScheduleSpec } from '../../../../../shared/scheduleSpec.ts'
+import { isPast, validateScheduleSpec } from '../../../../../shared/scheduleSpec.ts'
 import type { ChatMode, ChatSchedule, ScheduleSpec } from '../../../../../shared/types.ts'
 
 const HOUR = 3_600_000
@@ -115,6 +115,6 @@ export function prepareScheduleUpdate(form: ScheduleForm, now = Date.now()): Sch
   const spec = buildSpec(form)
   validateScheduleSpec(spec)
   if (isScheduleSpecUnchanged(form, spec)) return content
-  if (spec.kind === 'once' && spec.at <= now) throw new Error('One-time schedule must be in the future.')
+  if (isPast(spec, now)) throw new Error('One-time schedule must be in the future.')
   return { ...content, spec }
 }
