@@ -234,12 +234,8 @@ export interface FallbackPick {
 }
 
 /** The first entry from `start` on that is not used up; the chain's length when there is none. */
-export function nextUsableIndex(
-  chain: readonly AgentConfig[],
-  tracker: ExhaustionTracker,
-  start: number,
-  now = Date.now(),
-): number {
+export function nextUsableIndex(chain: readonly AgentConfig[], tracker: ExhaustionTracker, start: number): number {
+  const now = Date.now()
   const from = Math.max(0, start)
   const found = chain.slice(from).findIndex((agent) => !tracker.isExhausted(agent, now))
   return found === -1 ? chain.length : from + found

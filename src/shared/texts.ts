@@ -21,8 +21,10 @@ export function isDiskFull(error: unknown): boolean {
   return error instanceof Error && 'code' in error && DISK_FULL.includes(error.code)
 }
 
+const MAX_TITLE = 80
+
 /** The text on one line, with an ellipsis where it had to be cut. */
-export function truncateTitle(text: string, max = 80): string {
+export function truncateTitle(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return line.length <= max ? line : `${cut(line, max - 1).trimEnd()}…`
+  return line.length <= MAX_TITLE ? line : `${cut(line, MAX_TITLE - 1).trimEnd()}…`
 }

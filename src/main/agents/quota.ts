@@ -63,18 +63,18 @@ export function quotaResetAt(
 
 const NO_WINDOWS: Windows = { fiveHour: null, weekly: null }
 
-export async function cachedQuotaExhausted(limitMs = LIMIT_MS): Promise<readonly QuotaExhaustion[]> {
-  return quotaExhaustedUntil(await usageWithin(limitMs), Date.now())
+export async function cachedQuotaExhausted(): Promise<readonly QuotaExhaustion[]> {
+  return quotaExhaustedUntil(await usageInTime(), Date.now())
 }
 
-export async function cachedQuotaResetAt(keys: readonly string[], limitMs = LIMIT_MS): Promise<number | null> {
-  return quotaResetAt(await usageWithin(limitMs), keys, Date.now())
+export async function cachedQuotaResetAt(keys: readonly string[]): Promise<number | null> {
+  return quotaResetAt(await usageInTime(), keys, Date.now())
 }
 
 /** The usage figures, or nothing when they take too long; a late answer still fills the cache for the next asker. */
-async function usageWithin(limitMs: number): Promise<SubscriptionUsageReport | null> {
+async function usageInTime(): Promise<SubscriptionUsageReport | null> {
   try {
-    return (await within(limitMs, getSubscriptionUsage())) ?? null
+    return (await within(LIMIT_MS, getSubscriptionUsage())) ?? null
   } catch (error) {
     console.warn('Could not read the subscription usage', error)
     return null

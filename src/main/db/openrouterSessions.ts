@@ -12,9 +12,9 @@ export function findHostedSession(id: string): HostedSession | undefined {
 }
 
 /** The model of a session stays the one it began with. */
-export function writeHostedSession(id: string, { model, messages }: HostedSession, now = Date.now()): void {
+export function writeHostedSession(id: string, { model, messages }: HostedSession): void {
   sql(
     `INSERT INTO openrouter_sessions (id, model, messages, updated_at) VALUES (?, ?, ?, ?)
      ON CONFLICT (id) DO UPDATE SET messages = excluded.messages, updated_at = excluded.updated_at`,
-  ).run(id, model, messages, now)
+  ).run(id, model, messages, Date.now())
 }

@@ -100,17 +100,17 @@ export function getServer(id: string): StoredMcpServer {
 }
 
 export function listServerViews(): readonly McpServerView[] {
-  return listServers().map((server) => serverView(server))
+  return listServers().map(serverView)
 }
 
 /** A server for the window: whether it can be used, without its secret. */
-function serverView(server: StoredMcpServer, now = Date.now()): McpServerView {
+function serverView(server: StoredMcpServer): McpServerView {
   const secret = server.auth.kind === 'none' ? null : getSecret(server.id)
   const expiresAt = server.auth.kind === 'oauth' ? secret?.expiresAt : undefined
   return {
     ...server,
     hasSecret: Boolean(secret?.token || secret?.accessToken),
-    authStatus: authStatus(server, secret, now),
+    authStatus: authStatus(server, secret, Date.now()),
     ...(expiresAt === undefined ? {} : { tokenExpiresAt: expiresAt }),
   }
 }

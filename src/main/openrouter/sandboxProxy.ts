@@ -4,15 +4,13 @@ import { type AddressInfo, connect, type Socket } from 'node:net'
 import { isDisallowedIp } from './sandboxProxyAddresses.ts'
 
 export interface SandboxProxyOptions {
-  readonly allowHosts?: readonly string[]
-  readonly allowPorts?: readonly number[]
   /** All addresses of a name. */
   readonly lookup?: (host: string) => Promise<readonly { readonly address: string }[]>
   readonly connect?: (target: { readonly host: string; readonly port: number }) => Socket
 }
 
-const DEFAULT_ALLOW_HOSTS: readonly string[] = ['registry.npmjs.org']
-const DEFAULT_ALLOW_PORTS: readonly number[] = [443]
+const ALLOWED_HOSTS: readonly string[] = ['registry.npmjs.org']
+const ALLOWED_PORT = 443
 
 const MAX_AUTHORITY = 512
 const MAX_LABEL = 128
@@ -27,8 +25,6 @@ export class SandboxProxy {
 
   constructor(options: SandboxProxyOptions = {}) {
     this.#options = {
-      allowHosts: DEFAULT_ALLOW_HOSTS,
-      allowPorts: DEFAULT_ALLOW_PORTS,
       lookup: (host) => lookup(host, { all: true, verbatim: true }),
       connect,
       ...options,
@@ -85,8 +81,7 @@ export class SandboxProxy {
     const { host, port } = authority
     const label = `${host}:${port}`
     const name = host.toLowerCase()
-    const { allowHosts, allowPorts } = this.#options
-    if (!allowHosts.includes(name) || !allowPorts.includes(port)) return refuse(client, 403, label)
+    if (!ALLOWED_HOSTS.includes(name) || port !== ALLOWED_PORT) return refuse(client, 403, label)
 
     const addresses = await this.#options.lookup(name).catch(() => [])
     const [first] = addresses

@@ -183,12 +183,8 @@ export async function reviewPatch(
 }
 
 /** The patch if it is short enough for a prompt; a longer one is only counted. */
-export async function reviewInlinePatch(
-  context: ReviewContext,
-  range: ReviewRangeName,
-  threshold = INLINE_DIFF_THRESHOLD,
-): Promise<InlinePatch> {
-  const result = await reviewGitUpTo(context.cwd, patchArgs(context, range), threshold)
+export async function reviewInlinePatch(context: ReviewContext, range: ReviewRangeName): Promise<InlinePatch> {
+  const result = await reviewGitUpTo(context.cwd, patchArgs(context, range), INLINE_DIFF_THRESHOLD)
   return result.exceeds ? { inline: false, totalChars: result.totalChars } : { inline: true, patch: result.output }
 }
 

@@ -52,12 +52,12 @@ export async function claudeCredentials(
   return login ? { login, uncertain: false } : keychain
 }
 
-export async function claudeAccountInfo(accountDir?: string, now = Date.now()): Promise<AccountInfo> {
+export async function claudeAccountInfo(accountDir?: string): Promise<AccountInfo> {
   const { login, uncertain } = await claudeCredentials(accountDir)
   const state = asRecord(await readJson(claudeStateFile(accountDir)).catch(() => null))
   const email = present({ email: textOf(asRecord(state['oauthAccount'])['emailAddress']) })
   if (!login) return uncertain ? { status: 'unknown', ...email } : { status: 'logged-out' }
-  const expired = typeof login.expiresAt === 'number' && login.expiresAt < now && !textOf(login.refreshToken)
+  const expired = typeof login.expiresAt === 'number' && login.expiresAt < Date.now() && !textOf(login.refreshToken)
   return { status: expired ? 'expired' : 'ok', ...email, ...present({ plan: textOf(login.subscriptionType) }) }
 }
 

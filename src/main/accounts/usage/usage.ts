@@ -43,7 +43,8 @@ export function invalidateUsageCache(): void {
 }
 
 /** Keeps what a running Claude Code session tells about its limits, and shows it at once. */
-export function recordClaudeRateLimitEvent(info: unknown, accountId?: string, now = Date.now()): void {
+export function recordClaudeRateLimitEvent(info: unknown, accountId?: string): void {
+  const now = Date.now()
   const active = activeAccountId('claude')
   const account = accountId ?? active
   if (!keepRateLimitEvent(info, account, now) || !cached || account !== active) return

@@ -72,13 +72,14 @@ export async function admitAgents(chain: readonly AgentConfig[]): Promise<Admiss
  * Whether anybody could act in the project's chat; never fails. The window asks again with every request to a hosted
  * model, and no tool may be started for that.
  */
-export function agentModeAvailability(project: Project, now = performance.now()): Promise<AgentModeAvailability> {
+export function agentModeAvailability(project: Project): Promise<AgentModeAvailability> {
   let agents: readonly AgentConfig[]
   try {
     agents = chatAgentChain(project, { structuredOutput: true, imageInput: false })
   } catch (error) {
     return Promise.resolve(unknown(error))
   }
+  const now = performance.now()
   const chain = JSON.stringify(agents)
   const known = answers.get(project.id)
   if (known?.chain === chain && now - known.at < KEPT_MS) return known.answer

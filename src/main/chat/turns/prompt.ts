@@ -96,10 +96,7 @@ export function buildChatPrompt(
 }
 
 /** The newest exchanges that fit, oldest first. The latest question is always whole, and no exchange is skipped for an older one. */
-export function chatHistoryForPrompt(
-  messages: readonly ChatMessage[],
-  budget = HISTORY_BUDGET,
-): readonly ChatMessage[] {
+export function chatHistoryForPrompt(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const newestFirst = messages.toSorted((one, other) => other.sequence - one.sequence)
   const latest = newestFirst.find(({ role }) => role === 'user')
   if (!latest) return []
@@ -114,7 +111,7 @@ export function chatHistoryForPrompt(
     const answered = next?.role === 'assistant' && next.status === 'completed'
     const exchange = answered ? [question, shortened(next)] : [question]
     size += exchange.reduce((sum, { content }) => sum + content.length, 0)
-    if (size > budget) break
+    if (size > HISTORY_BUDGET) break
     history.unshift(...exchange)
   }
   return history

@@ -18,21 +18,20 @@ const NONCE_BYTES = 24
 const TAG_BYTES = 16
 
 /** The library is large, and most users never switch remote access on. */
-export async function createCrypto(random?: (bytes: number) => Uint8Array): Promise<CryptoSuite> {
+export async function createCrypto(): Promise<CryptoSuite> {
   const { default: sodium } = await import('libsodium-wrappers-sumo')
   await sodium.ready
-  return new CryptoSuite(sodium, random)
+  return new CryptoSuite(sodium)
 }
 
 /** Every cryptographic operation of remote access. */
 export class CryptoSuite {
   readonly sodium: typeof Sodium
-  readonly random: (bytes: number) => Uint8Array
+  /** The library's own takes a call for every four bytes, and each frame needs an id. */
+  readonly random: (bytes: number) => Uint8Array = randomBytes
 
-  constructor(sodium: typeof Sodium, random?: (bytes: number) => Uint8Array) {
+  constructor(sodium: typeof Sodium) {
     this.sodium = sodium
-    // The library's own takes a call for every four bytes, and each frame needs an id.
-    this.random = random ?? randomBytes
   }
 
   encode(bytes: Uint8Array): string {

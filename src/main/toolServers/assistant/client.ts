@@ -12,7 +12,6 @@ export async function callBridge(
   { url, token, tools }: AgentToolsContext,
   name: string,
   args: unknown,
-  timeoutMs = TIMEOUT_MS,
 ): Promise<AgentToolResult> {
   if (!(tools as readonly string[]).includes(name)) return refusal('forbidden', 'Tool is not allowed')
   try {
@@ -21,7 +20,7 @@ export async function callBridge(
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
       body: JSON.stringify(args),
       redirect: 'error',
-      signal: AbortSignal.timeout(timeoutMs),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     })
     // Refusals come with a status of their own, and say as much as any other answer.
     const answer: unknown = await response.json()

@@ -51,8 +51,12 @@ export function browserMcpInstructions(outputDir: string, omitImages: boolean): 
 }
 
 /** For agents that can only run commands. */
-export function browserCliInstructions(outputDir: string, script: string, execPath = process.execPath): string {
-  const program = [`${BROWSER_TOOLS_OUTPUT_DIR_ENV}=${shellWord(outputDir)}`, shellWord(execPath), shellWord(script)]
+export function browserCliInstructions(outputDir: string, script: string): string {
+  const program = [
+    `${BROWSER_TOOLS_OUTPUT_DIR_ENV}=${shellWord(outputDir)}`,
+    shellWord(process.execPath),
+    shellWord(script),
+  ]
   return [
     'Browser verification (Automation CLI fallback; no MCP server is attached):',
     `Run \`${program.join(' ')} screenshot --url <url> --viewport 1280x800\` (pass \`--viewport 360x800\` or \`--viewport 1280x800\`, and optional \`--out <name.png>\`).`,

@@ -2,17 +2,17 @@ import { clipExcerpt, stripAnsi, summarizeFailure } from './failureExcerpt.ts'
 import { dedupeLines, failureLines } from './lineRules.ts'
 import { TOOL_OUTPUTS } from './toolOutputs.ts'
 
-export const DEFAULT_RESPONSE_CHAR_LIMIT = 6000
+export const RESPONSE_CHAR_LIMIT = 6000
 
 /** The failing tests and error messages in a failed command's output. */
-export function extractFailureDetails(output: string, limit = DEFAULT_RESPONSE_CHAR_LIMIT): string {
+export function extractFailureDetails(output: string): string {
   const text = plainText(output)
   const lines = text.split('\n')
   for (const tool of TOOL_OUTPUTS) {
     const details = tool.isOf(lines) ? dedupeLines(failureLines(tool, lines)).join('\n') : ''
-    if (details !== '') return clipExcerpt(details, limit)
+    if (details !== '') return clipExcerpt(details, RESPONSE_CHAR_LIMIT)
   }
-  return summarizeFailure(text, limit)
+  return summarizeFailure(text, RESPONSE_CHAR_LIMIT)
 }
 
 /** How a passing command sums itself up, in one line. Empty when it is no tool that we know. */

@@ -1,4 +1,4 @@
-import { DEFAULT_RESPONSE_CHAR_LIMIT } from './extractors.ts'
+import { RESPONSE_CHAR_LIMIT } from './extractors.ts'
 import { clipExcerpt } from './failureExcerpt.ts'
 
 export interface TestCommandResult {
@@ -34,7 +34,7 @@ export function formatTestRunResponse(
   })
   return {
     status: passed ? 'passed' : 'failed',
-    text: clipExcerpt(blocks.join('\n\n'), DEFAULT_RESPONSE_CHAR_LIMIT),
+    text: clipExcerpt(blocks.join('\n\n'), RESPONSE_CHAR_LIMIT),
   }
 }
 
@@ -43,7 +43,7 @@ function detailLimit(results: readonly TestCommandResult[], budgetMs: number): n
   const failures = results.filter(({ status }) => status === 'failed').length
   const lines = results.flatMap((result) => fixedLines(result, budgetMs))
   const overhead = lines.reduce((sum, line) => sum + line.length + 1, 4 * failures)
-  return Math.max(MIN_DETAILS, Math.floor((DEFAULT_RESPONSE_CHAR_LIMIT - overhead) / failures))
+  return Math.max(MIN_DETAILS, Math.floor((RESPONSE_CHAR_LIMIT - overhead) / failures))
 }
 
 function fixedLines(result: TestCommandResult, budgetMs: number): readonly string[] {

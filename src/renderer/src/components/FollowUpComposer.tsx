@@ -21,7 +21,6 @@ export interface FollowUpComposerProps {
   readonly autoFocus?: boolean
   /** One line beside other actions, or the place to answer a question. */
   readonly variant?: 'compact' | 'answer'
-  readonly submitLabel?: string
 }
 
 /** Writes to the agents of a task: steers them while they work, else asks them for changes. */
@@ -35,14 +34,7 @@ export function FollowUpComposer({ onSent, ...props }: FollowUpComposerProps) {
   return <TaskComposer key={id} {...props} onSent={() => shown.current === id && onSent?.()} />
 }
 
-function TaskComposer({
-  task,
-  placeholder,
-  onSent,
-  autoFocus = false,
-  variant = 'compact',
-  submitLabel = 'Send answer',
-}: FollowUpComposerProps) {
+function TaskComposer({ task, placeholder, onSent, autoFocus = false, variant = 'compact' }: FollowUpComposerProps) {
   const { text, setText, files } = useMessageDraft(task.id)
   const input = useRef<HTMLTextAreaElement>(null)
   const [sending, run] = useOneAtATime()
@@ -109,7 +101,7 @@ function TaskComposer({
             disabled={!hasContent}
             onClick={send}
           >
-            {submitLabel}
+            Send answer
           </Button>
         </div>
       </div>
