@@ -55,21 +55,19 @@ export function isOpenRouterSandboxAvailable(): boolean {
 export async function spawnShellBounded(options: BoundedShellOptions): Promise<ShellResult> {
   const { executable, args, cwd, env, timeoutSec, signal, outputLimit = DEFAULT_OUTPUT_LIMIT, runMark } = options
   if (signal?.aborted) return { ...notStarted(CANCELLED), cancelled: true }
-  const { result, cancel } = startBoundedCommand({
+  const { result } = startBoundedCommand({
     executable,
     args,
     cwd,
     env: runMark === undefined ? env : { ...env, [MARK_VARIABLE]: runMark },
     timeoutSec,
+    signal,
     outputLimit,
     trailingOutputMs: Infinity,
     cancelledNote: CANCELLED,
     failurePrefix: 'Sandbox execution failed: ',
   })
-  signal?.addEventListener('abort', cancel, { once: true })
-  const ended = await result
-  signal?.removeEventListener('abort', cancel)
-  return { cancelled: false, ...ended }
+  return { cancelled: false, ...(await result) }
 }
 
 /** Runs a command in the sandbox of a guarded run, or not at all. Rejects when it can't be prepared. */
