@@ -30,8 +30,8 @@ export function isBinary(path: string): boolean {
 }
 
 /** Whoever reads the file finds the old text or the new one, also when this process is killed meanwhile. */
-export function replaceText(path: string, text: string): void {
+export function replaceText(path: string, text: string | Uint8Array, mode = 0o666): void {
   const unfinished = `${path}.unfinished`
-  writeFileSync(unfinished, text)
+  writeFileSync(unfinished, text, { mode })
   renameSync(unfinished, path)
 }

@@ -1,6 +1,7 @@
-import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecureStorage } from '../../platform/shell.ts'
+import { replaceText } from '../base/files.ts'
 import { IDENTITY } from '../backup/contents.ts'
 import type { CryptoSuite, Identity } from './relay/crypto.ts'
 
@@ -22,11 +23,7 @@ export function identityStore(folder: string, storage: SecureStorage): IdentityS
     safely(() => {
       check()
       const identity = crypto.identity()
-      const temporary = `${file}.tmp`
-      writeFileSync(temporary, storage.encryptString(crypto.serializeIdentity(identity)), { mode: 0o600 })
-      // It may have been left by an earlier attempt.
-      chmodSync(temporary, 0o600)
-      renameSync(temporary, file)
+      replaceText(file, storage.encryptString(crypto.serializeIdentity(identity)), 0o600)
       return identity
     })
   const load = (crypto: CryptoSuite): Identity =>

@@ -1,6 +1,5 @@
 import {
   chmodSync,
-  copyFileSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -8,13 +7,13 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   symlinkSync,
   unlinkSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { replaceText } from '../../base/files.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { tomlString } from '../../mcp/agentConfig.ts'
 import { writePrivateFile } from '../../base/privateTemp.ts'
@@ -118,11 +117,7 @@ function keepRefreshedLogin(overlayFile: string, baseFile: string): void {
   const refreshed = lstatSync(overlayFile, { throwIfNoEntry: false })
   const known = statSync(baseFile, { throwIfNoEntry: false })
   if (!refreshed?.isFile() || !known || known.mtimeMs > refreshed.mtimeMs) return
-  const target = realpathSync(baseFile)
-  const copy = `${target}.refreshed`
-  copyFileSync(overlayFile, copy)
-  chmodSync(copy, 0o600)
-  renameSync(copy, target)
+  replaceText(realpathSync(baseFile), readFileSync(overlayFile), 0o600)
 }
 
 /** Removes the overlays that a core that was killed has left behind. Only for the holder of the instance lock. */
