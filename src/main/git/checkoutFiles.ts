@@ -64,6 +64,11 @@ export function isSameFile(root: string, path: string, other: string): boolean {
   return one !== undefined && one.ino === two?.ino && one.dev === two.dev
 }
 
+/** Linux allows names that are no UTF-8. We read each of their stray bytes as this character, and no such path leads to the file. */
+export function isGarbled(path: string): boolean {
+  return path.includes('\uFFFD')
+}
+
 /** Leaves folders, and whatever could only be reached through a link. */
 export function deleteFile(root: string, path: string): void {
   const entry = lookInside(root, path)

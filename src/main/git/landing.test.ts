@@ -420,6 +420,20 @@ exec "$GIT" "$@"`)
     expect(repo.read('late')).toBe('1\n')
   })
 
+  test.runIf(process.platform === 'linux')('protects files whose names are no UTF-8', async () => {
+    const [repo, tree] = diverged({ '.gitignore': 'own*\n' }, { a: '1' }, { b: '1' })
+    const nameIn = (folder: string): Buffer => Buffer.concat([Buffer.from(`${folder}/own`), Buffer.from([0xff])])
+    writeFileSync(nameIn(tree.path), 'task')
+    tree.git('add', '--force', '.')
+    tree.commit('Garbled')
+    writeFileSync(nameIn(repo.path), 'mine')
+    expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('untracked ones: own') })
+    expect(readFileSync(nameIn(repo.path), 'utf8')).toBe('mine')
+    rmSync(nameIn(repo.path))
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(readFileSync(nameIn(repo.path), 'utf8')).toBe('task')
+  })
+
   test('has landed also when git can’t read the worktree afterwards', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     fakeGit('case "$*" in *untracked-files=normal*) exit 128;; esac; exec "$GIT" "$@"')

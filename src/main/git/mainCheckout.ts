@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { brokenParent, look, lookInside, otherSpelling } from './checkoutFiles.ts'
+import { brokenParent, isGarbled, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import {
   git,
@@ -168,7 +168,10 @@ function untrackedAt(root: string, path: string, isTracked: (path: string) => bo
 function occupied(repo: string, path: string): string | undefined {
   const parent = brokenParent(repo, path)
   if (parent) return parent.exists ? parent.path : undefined
-  return look(repo, path) && path
+  const isThere = isGarbled(path)
+    ? readdirSync(join(repo, dirname(path))).includes(basename(path))
+    : look(repo, path) !== undefined
+  return isThere ? path : undefined
 }
 
 /**

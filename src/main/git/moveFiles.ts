@@ -17,7 +17,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
+import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
 import { copyIndex } from './indexCopy.ts'
 import { savedMeanwhile } from './originals.ts'
 import {
@@ -141,6 +141,7 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
   )
   const isPlain = ({ path, isLink }: Change): boolean =>
     !isLink &&
+    !isGarbled(path) &&
     !skipped.has(`S ${path}`) &&
     basename(path) !== '.gitattributes' &&
     (before.get(path)?.dev ?? device) === device
