@@ -8,11 +8,12 @@ import { PATIENCE } from '../support/patience.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const agents = standInAgents(makeFolder())
+const repo = makeRepo({ 'prices.ts': 'export {}\n' }).path
 
 let app: App
 beforeAll(async () => {
   app = await startApp({ path: agents.path, env: agents.env })
-  app.answerDialog(makeRepo({ 'prices.ts': 'export {}\n' }).path)
+  app.answerDialog(repo)
   await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
   await app.page.getByRole('tab', { name: 'Chat' }).click()
 })
@@ -124,4 +125,41 @@ test('another mode leaves alone what was changed elsewhere meanwhile', async () 
   await button('Consult').click()
   await app.page.getByText('Switched to Consult mode').waitFor()
   expect(await change({})).toMatchObject({ chatMode: 'consult', maxReviewRounds: 4 })
+})
+
+test('an approval far up in another conversation shows at the first press', async () => {
+  const action = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['prices.ts'] }
+  const request = { title: 'Renew the prices', reason: 'You asked for it.', action, continueAfter: false }
+  const ask = { mcp: { server: 'kivo_agent', tool: 'request_approval', arguments: request } }
+  agents.play({ rules: [{ times: 1, do: [ask] }, { reply: { reply: 'Done.', tasks: [] } }] })
+  writeFileSync(join(repo, 'prices.ts'), 'export const price = 1\n')
+  const chat = await app.kivo(async (kivo) => {
+    const { id: project, settings } = (await kivo.projects.list())[0]!
+    const chatAgent = { provider: 'codex', model: 'gpt-6.1-sol' } as const
+    await kivo.projects.update(project, { settings: { ...settings, chatMode: 'agent', chatAgent } })
+    return { project, conversation: (await kivo.chat.createConversation(project, 'Prices')).id }
+  })
+  const answers = () =>
+    app.kivo(async (kivo, { project, conversation }) => {
+      const { messages } = await kivo.chat.history(project, conversation)
+      return messages.filter(({ role, status }) => role === 'assistant' && status === 'completed').length
+    }, chat)
+  for (let turn = 1; turn <= 5; turn++) {
+    await app.kivo((kivo, { project, conversation }) => kivo.chat.send(project, 'Go on', [], conversation), chat)
+    await vi.waitFor(async () => expect(await answers()).toBe(turn), PATIENCE)
+  }
+  await button('New').click()
+  await log().getByRole('article').first().waitFor({ state: 'detached' })
+
+  await app.page.getByRole('region', { name: 'Pending approvals' }).getByRole('button').click()
+  const card = log().getByRole('region', { name: 'Approval: Renew the prices' })
+  await card.and(app.page.locator(':focus')).waitFor()
+  // By then the log has come to rest.
+  await card.and(app.page.locator('.ring-accent')).waitFor({ state: 'detached' })
+  const beginsInSight = await card.evaluate((element) => {
+    const view = element.closest('[role=log]')!.getBoundingClientRect()
+    const { top } = element.getBoundingClientRect()
+    return top >= view.top && top < view.bottom
+  })
+  expect(beginsInSight).toBe(true)
 })
