@@ -240,6 +240,8 @@ export interface RepoStatus {
   readonly hasOrigin: boolean
   /** In the middle of a merge, which a commit concludes also when it changes nothing. */
   readonly merging?: true
+  /** Its deploy command runs, whoever has started it. */
+  readonly deploying?: true
   readonly files: readonly RepoFile[]
   /** Stays the same while no file has changed, so that nobody has to read the diff again. */
   readonly contents?: string

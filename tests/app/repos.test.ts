@@ -159,9 +159,10 @@ until [ -e go ]; do sleep 0.05; done; printf '\\033[1;31mlast words\\033[0m\\n';
   await card('api').getByRole('button', { name: 'Deploying…' }).waitFor()
   await app.page.getByRole('tab', { name: 'Tasks' }).click()
   await app.page.getByRole('tab', { name: /^Repos/ }).click()
-  await card('api').getByRole('button', { name: 'Deploy', exact: true }).waitFor()
+  await card('api').getByRole('button', { name: 'Deploying…' }).waitFor()
   api.write({ go: '' })
   await toast('Deployment failed for api').waitFor()
+  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
 
   await card('api').getByRole('button', { name: 'Deploy', exact: true }).click()
   await dialog().getByText('Failed', { exact: true }).waitFor()

@@ -1,7 +1,7 @@
 import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { withRepositoryLock } from '../../src/main/base/locks.ts'
 import type { ApprovalRequest } from '../../src/main/chat/approvals/actions.ts'
 import {
@@ -18,17 +18,20 @@ import { endChatTurn } from '../../src/main/db/chatMessages.ts'
 import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
-import { getProject } from '../../src/main/db/projects.ts'
+import { getProject, updateProject } from '../../src/main/db/projects.ts'
 import { createTask, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
 import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
 import { configureMcpStorage, getSecret, removeSecret } from '../../src/main/mcp/secrets.ts'
+import { repos } from '../../src/main/operations/repos.ts'
 import { chat } from '../../src/main/services/chat.ts'
 import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
+import { replyTo, whenMessage } from '../support/chat.ts'
 import { startCore } from '../support/core.ts'
 import { playAuthorization } from '../support/mcp/authorization.ts'
 import { playMcpServer } from '../support/mcp/httpServer.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -166,6 +169,26 @@ test('an action waits for a reply that begins in the last moment', async () => {
   expect(getChatApproval(id)).toMatchObject({ status: 'approved' })
   leaveTurn(turn)
   expect(await ended(id)).toMatchObject({ status: 'succeeded' })
+})
+
+test('a reply that waits for an endless deployment says so and can be stopped, and a reader waits for none', async () => {
+  const repo = makeRepo()
+  const { project, ask } = newProject(repo.path, { deployCommands: { '.': 'sleep 600' } })
+  core.agents.play({ rules: [{ when: { role: 'chat' }, reply: { reply: 'Here.', tasks: [] } }] })
+  const { id } = await ask({ kind: 'repo_deploy', repo: '.' })
+  approve(id)
+  await vi.waitUntil(() => getChatApproval(id)?.status === 'running', PATIENCE)
+  const waiting = await chat.send(project.id, 'Go on')
+  await whenMessage(waiting.activeMessageId!, ({ activity }) => activity.length > 0)
+  chat.cancel(project.id)
+  expect(await replyTo(waiting)).toMatchObject({
+    status: 'cancelled',
+    activity: [{ text: 'Waiting for the approved action to end: May I?' }],
+  })
+  updateProject(project.id, { settings: { ...project.settings, chatMode: 'consult' } })
+  expect(await replyTo(await chat.send(project.id, 'Are you there?'))).toMatchObject({ content: 'Here.' })
+  expect(await repos.list(project.id)).toMatchObject([{ path: '.', deploying: true }])
+  expect(getChatApproval(id)).toMatchObject({ status: 'running' })
 })
 
 test('a rejected action never runs', async () => {

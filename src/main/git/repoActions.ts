@@ -137,6 +137,11 @@ export async function push(folder: string): Promise<RepoActionResult> {
 }
 
 const deployments = new Set<string>()
+const deployment = (projectId: string, repoPath: string): string => `${projectId}\0${repoPath}`
+
+export function isDeploying(projectId: string, repoPath: string): boolean {
+  return deployments.has(deployment(projectId, repoPath))
+}
 
 /** Runs the user's own command in the repository, for as long as it takes. */
 export async function deploy(
@@ -147,7 +152,7 @@ export async function deploy(
   onOutput: (text: string) => void,
 ): Promise<RepoActionResult> {
   if (command.trim() === '') return { ok: false, message: 'No deploy command configured.' }
-  const key = `${projectId}\0${repoPath}`
+  const key = deployment(projectId, repoPath)
   if (deployments.has(key)) return { ok: false, message: 'Deployment is already running for this repository.' }
   deployments.add(key)
   try {

@@ -76,7 +76,7 @@ export const repos = {
 
   status: async (projectId: string, repoPath: string): Promise<RepoStatus> => {
     const repo = resolveRepo(projectId, repoPath)
-    return repoStatus(repo.abs, repo.repoPath, repo.nested)
+    return withDeployment(projectId, await repoStatus(repo.abs, repo.repoPath, repo.nested))
   },
 
   diff: async (projectId: string, repoPath: string, request: FileDiffRequest = {}): Promise<string> => {
@@ -198,12 +198,16 @@ export async function statusAll(projectId: string): Promise<readonly RepoStatus[
       const some = shown.slice(start, start + together).map((path) => resolveRepo(projectId, path))
       const answers = await readStatuses(some.map(({ abs }) => abs))
       for (const [at, { abs, repoPath, nested }] of some.entries()) {
-        states[start + at] = await repoStatus(abs, repoPath, nested, answers[at])
+        states[start + at] = withDeployment(projectId, await repoStatus(abs, repoPath, nested, answers[at]))
       }
     }
   }
   await inBackground(() => Promise.all(Array.from({ length: READ_AT_ONCE }, readOn)))
   return states
+}
+
+function withDeployment(projectId: string, status: RepoStatus): RepoStatus {
+  return actions.isDeploying(projectId, status.path) ? { ...status, deploying: true } : status
 }
 
 /** Scans again when the depth has been changed meanwhile: the older list must not replace the newer one. */

@@ -36,6 +36,8 @@ export interface ActiveChatTurn {
   /** The rights of the agent that is at work now. */
   lease?: AgentToolLease | undefined
   process?: AgentProcess | undefined
+  /** Hears of the stop also while the turn still waits to begin. */
+  stopped?: () => void
   /** Resolves when the reply is final. */
   ended: Promise<void>
 }
@@ -80,4 +82,5 @@ export function stopTurn(turn: ActiveChatTurn, reason: StopReason): void {
   turn.stopping = reason
   turn.lease?.revoke()
   turn.process?.cancel()
+  turn.stopped?.()
 }

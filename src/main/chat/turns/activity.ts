@@ -8,9 +8,13 @@ export function publishMessage(message: ChatMessage | undefined): void {
   if (message) emit.chatChanged(message)
 }
 
-/** Tells on the reply what its agent is doing, as long as it is being written. */
+/** Tells on the reply what its agent is doing, as long as it is being written. Never fails. */
 export function addProgress(messageId: string, text: string, kind: ChatActivity['kind'] = 'progress'): void {
-  publishMessage(addChatActivity(messageId, { kind, text, ts: Date.now() }))
+  try {
+    publishMessage(addChatActivity(messageId, { kind, text, ts: Date.now() }))
+  } catch (error) {
+    console.error('Could not save the progress of a reply', error)
+  }
 }
 
 /** Something went wrong that does not change the outcome. Never fails. */

@@ -21,6 +21,7 @@ import { getProject } from '../../db/projects.ts'
 import { listTasks } from '../../db/tasks.ts'
 import { emit } from '../../events.ts'
 import { isRunning } from '../../orchestration/control.ts'
+import { addProgress } from './activity.ts'
 import {
   type ActiveChatTurn,
   activeTurn,
@@ -176,12 +177,31 @@ function publishTurn(question: ChatMessage, reply: ChatMessage): void {
 async function runTurn(project: Project, turn: ActiveChatTurn): Promise<void> {
   try {
     await nextLoop()
-    await withChatProjectLock(project.id, () => executeTurn(project, turn))
+    await executeInTurn(project, turn)
     const reply = getChatMessage(turn.messageId)
     if (reply) await chatRuntime().settled?.(reply)
   } catch (error) {
     console.error('Chat finalization or settled callback failed', error)
   }
+}
+
+/** Waits until no approved action is under way. A reply that is stopped meanwhile ends at once. */
+async function executeInTurn(project: Project, turn: ActiveChatTurn): Promise<void> {
+  let execution: Promise<void> | undefined
+  const execute = (): Promise<void> => (execution ??= executeTurn(project, turn))
+  // A deployment may never end, and a reader can't disturb it.
+  const isDeploying = chatApprovalsIn('running', project.id).some(({ action }) => action.kind === 'repo_deploy')
+  if (turn.stopping !== undefined || (turn.mode === 'consult' && isDeploying)) return execute()
+  const stopped = new Promise<void>((resolve) => (turn.stopped = resolve))
+  const inTurn = withChatProjectLock(project.id, execute)
+  await nextLoop()
+  if (!execution) tellOfWait(turn)
+  await Promise.race([inTurn, stopped.then(execute)])
+}
+
+function tellOfWait({ projectId, messageId }: ActiveChatTurn): void {
+  const [action] = [...chatApprovalsIn('running', projectId), ...chatApprovalsIn('approved', projectId)]
+  if (action) addProgress(messageId, `Waiting for the approved action to end: ${action.title}`)
 }
 
 function checkContent(content: unknown, hasFiles: boolean): void {

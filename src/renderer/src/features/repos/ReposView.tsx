@@ -59,7 +59,7 @@ export function ReposView({ project }: { readonly project: Project }) {
                 onClick={() => select(repo === selected ? null : repo.path)}
                 onHide={() => setHidden(project.id, repo, true)}
                 canDeploy={getDeployCommand(project.settings.deployCommands, repo.path).trim() !== ''}
-                deploying={deployments.get(repo.path)?.status === 'running'}
+                deploying={repo.deploying ?? deployments.get(repo.path)?.status === 'running'}
                 hasOutput={deployments.has(repo.path)}
                 onShowOutput={() => setOutputOf(repo.path)}
                 onDeploy={() => startDeploy(repo)}
