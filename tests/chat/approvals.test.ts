@@ -405,10 +405,13 @@ test('the token of a new server comes from the user and is stored encrypted only
 
 test('a new MCP server with a login is there once the user has logged in, and gets another login later', async () => {
   const service = await playAuthorization()
+  const { project, ask } = newProject(makeFolder(), { chatMode: 'consult' })
+  core.agents.play({ rules: [{ when: { role: 'chat' }, reply: { reply: 'Here.', tasks: [] } }] })
   configureMcpLogin(async (page) => {
+    // The chat goes on while the user is in the browser.
+    expect(await replyTo(await chat.send(project.id, 'Are you there?'))).toMatchObject({ content: 'Here.' })
     await service.visit(page)
   })
-  const { ask } = newProject(makeFolder())
   const add = { kind: 'mcp_add', name: 'tools', transport: 'http', url: service.url, auth: { kind: 'oauth' } } as const
   const approved = async (action: ApprovalRequest['action']): Promise<unknown> => {
     const { id } = await ask(action)

@@ -39,7 +39,15 @@ export function executeApproval(approval: ChatApproval, secret?: string): Promis
 /** Can wait for hours, so it asks for nothing but the running turn and the one row. */
 async function execute({ id, projectId }: ChatApproval, secret: string | undefined): Promise<void> {
   while (isWaiting(id)) {
-    if (!activeTurn(projectId) && (await withChatProjectLock(projectId, () => attempt(id, projectId, secret)))) return
+    if (!activeTurn(projectId)) {
+      let attempted = Promise.resolve(false)
+      const untilFree = (): Promise<void> =>
+        new Promise((free) => {
+          attempted = attempt(id, projectId, secret, free).finally(free)
+        })
+      await withChatProjectLock(projectId, untilFree)
+      if (await attempted) return
+    }
     await delay(POLL_MS, undefined, { ref: false })
   }
 }
@@ -51,8 +59,13 @@ function isWaiting(id: string): boolean {
 
 type Outcome = { readonly status: ApprovalStatus; readonly text: string }
 
-/** Whether the approval is done with. The caller holds the project's chat lock. */
-async function attempt(id: string, projectId: string, secret: string | undefined): Promise<boolean> {
+/** Whether the approval is done with. The caller holds the project's chat lock until `freeChat` is called. */
+async function attempt(
+  id: string,
+  projectId: string,
+  secret: string | undefined,
+  freeChat: () => void,
+): Promise<boolean> {
   if (!isWaiting(id)) return true
   let claimed = false
   let outcome: Outcome
@@ -71,7 +84,7 @@ async function attempt(id: string, projectId: string, secret: string | undefined
       if (!transitionChatApproval(id, 'approved', 'running')) throw new StaleApproval(NOT_APPROVED)
       claimed = true
     }
-    outcome = outcomeOf(await performAction(projectId, action, { claim, secret }))
+    outcome = outcomeOf(await performAction(projectId, action, { claim, secret, freeChat }))
   } catch (error) {
     if (error instanceof ChatConflict) return false
     if (!claimed && operationsStopping()) return true

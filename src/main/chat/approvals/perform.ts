@@ -24,6 +24,8 @@ export interface Execution {
   readonly claim: () => Promise<void>
   /** The token of a new MCP server. */
   readonly secret: string | undefined
+  /** Lets replies begin while the action only waits for the user or a server. */
+  readonly freeChat: () => void
 }
 
 /** From when on which agents have a server that the project has enabled. */
@@ -79,7 +81,7 @@ function runCommand(projectId: string, action: ActionOf<'command'>, { claim }: E
 async function addServer(
   projectId: string,
   action: ActionOf<'mcp_add'>,
-  { claim, secret }: Execution,
+  { claim, secret, freeChat }: Execution,
 ): Promise<RepoActionResult | string> {
   const { name, auth, enableForProject, allowAgent } = action
   if (secret || auth.kind === 'oauth') await openSecureStorage(true)
@@ -88,6 +90,7 @@ async function addServer(
   const known = serverToRenew(action)
   const { id } = saveServer(known ? { ...known, allowAgent } : serverOf(action), secret)
   if (enableForProject) switchServer(projectId, id, true)
+  freeChat()
   const fault = auth.kind === 'oauth' ? await loginFault(id) : secret && (await tokenFault(id))
   if (fault) {
     // One that can't be used would only be in the way of the next request.
@@ -118,7 +121,7 @@ async function tokenFault(id: string): Promise<string | undefined> {
 async function enableServer(
   projectId: string,
   { serverId, allowAgent }: ActionOf<'mcp_enable'>,
-  { claim }: Execution,
+  { claim, freeChat }: Execution,
 ): Promise<RepoActionResult | string> {
   await claim()
   authorizeOperation()
@@ -132,6 +135,7 @@ async function enableServer(
       message: `${enabled} It has no token yet: request \`mcp_add\` for it, and the user enters one.`,
     }
   }
+  freeChat()
   const fault = await loginFault(serverId)
   return fault
     ? { ok: false, message: `${enabled} ${fault} To try again, request it once more.` }
