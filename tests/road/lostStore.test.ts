@@ -1,5 +1,15 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { approve, requestApproval } from '../../src/main/chat/approvals/approvals.ts'
+import { settleScheduledTurn } from '../../src/main/chat/schedules/scheduledTurns.ts'
+import { runDueTurns } from '../../src/main/chat/schedules/scheduler.ts'
+import { configureChatRuntime } from '../../src/main/chat/turns/runtime.ts'
+import { cancelChat } from '../../src/main/chat/turns/service.ts'
+import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
+import { getChatMessage } from '../../src/main/db/chatMessages.ts'
+import { createChatSchedule, getChatSchedule } from '../../src/main/db/chatSchedules.ts'
+import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { listRuns } from '../../src/main/db/runs.ts'
 import { createTask, getTask } from '../../src/main/db/tasks.ts'
@@ -7,21 +17,25 @@ import { isRunning } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
 import { PATIENCE } from '../support/patience.ts'
-import { makeRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 
-/** Lets every change of a task or a run need more room than there is. Gives what makes room again. */
+const TABLES = ['tasks', 'runs', 'chat_messages', 'chat_approvals', 'chat_schedules']
+
+/** Lets every change of a task, a run or the chat need more room than there is. Gives what makes room again. */
 function fillDisk(): () => void {
   const db = getDb()
-  const needRoom = (table: string): string =>
-    `CREATE TRIGGER full_${table} BEFORE UPDATE ON ${table} BEGIN INSERT INTO ballast VALUES (zeroblob(1000000)); END;`
-  db.exec(`CREATE TABLE ballast (data); ${needRoom('tasks')} ${needRoom('runs')}`)
+  const needRoom = TABLES.map(
+    (table) =>
+      `CREATE TRIGGER full_${table} BEFORE UPDATE ON ${table} BEGIN INSERT INTO ballast VALUES (zeroblob(1000000)); END;`,
+  )
+  db.exec(`CREATE TABLE ballast (data); ${needRoom.join('')}`)
   const size = Number(db.pragma('page_count', { simple: true }))
   db.pragma(`max_page_count = ${size}`)
   return () => {
     db.pragma(`max_page_count = ${size * 1000}`)
-    db.exec('DROP TRIGGER full_tasks; DROP TRIGGER full_runs; DROP TABLE ballast')
+    db.exec(`${TABLES.map((table) => `DROP TRIGGER full_${table};`).join('')} DROP TABLE ballast`)
   }
 }
 
@@ -56,6 +70,37 @@ test('agents can be stopped while the disk is full, and their cards say how they
   })
   const ends = [stopped, killed].map(({ id }) => listRuns(id).at(-1)?.status)
   expect(ends).toEqual(['cancelled', 'failed'])
+})
+
+test('what ends in the chat while the disk is full is told once it is not', async () => {
+  const goOn = join(makeFolder(), 'go-on')
+  const wait = `until [ -e '${goOn}' ]; do sleep 0.05; done; echo done`
+  core.agents.play({ rules: [{ when: { role: 'chat' }, do: [{ run: wait }], reply: { reply: 'Here.', tasks: [] } }] })
+  configureChatRuntime({ settled: settleScheduledTurn })
+  const { id: projectId } = core.project(makeRepo().path)
+  const spec = { kind: 'interval', everyMinutes: 60 } as const
+  const schedule = createChatSchedule({ projectId, title: 'Look', prompt: 'Look', spec, nextRunAt: Date.now() })
+  await runDueTurns({ budgetReached: vi.fn(), agentUnavailable: vi.fn() })
+  const { lastMessageId } = getChatSchedule(schedule.id)!
+
+  const other = core.project(makeRepo().path, { repos: ['.'], deployCommands: { '.': wait } })
+  const [, asking] = recordChatTurn(other.id, 'Go', other.settings.agents.orchestrator)
+  const action = { kind: 'repo_deploy', repo: '.' } as const
+  const { id } = await requestApproval(other.id, asking.id, { title: 'Wait', reason: 'You asked for it.', action })
+  approve(id)
+  await vi.waitUntil(() => getChatApproval(id)?.status === 'running', PATIENCE)
+  await vi.waitUntil(() => getChatMessage(lastMessageId!)!.activity.length > 0, PATIENCE)
+
+  const makeRoom = fillDisk()
+  vi.spyOn(console, 'error').mockReturnValue()
+  const told = vi.spyOn(console, 'warn').mockReturnValue()
+  writeFileSync(goOn, '')
+  await vi.waitUntil(() => told.mock.calls.length >= 2, PATIENCE)
+  cancelChat(projectId)
+  makeRoom()
+  await vi.waitUntil(() => getChatSchedule(schedule.id)?.lastStatus === 'completed', PATIENCE)
+  expect(getChatMessage(lastMessageId!)).toMatchObject({ status: 'completed', content: 'Here.' })
+  await vi.waitUntil(() => getChatApproval(id)?.status === 'succeeded', PATIENCE)
 })
 
 test('a task that has filled the disk can be discarded, which makes room', async () => {

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isRecord, textOf } from '../../../shared/json.ts'
 import { cutFront, errorText } from '../../../shared/texts.ts'
 import type { ApprovalStatus, ChatApproval } from '../../../shared/types.ts'
+import { onceThereIsRoom } from '../../base/diskRoom.ts'
 import { authorizeOperation, operationContext, operationsStopping } from '../../base/operationContext.ts'
 import { getChatApproval, getChatApprovalFingerprint, transitionChatApproval } from '../../db/chatApprovals.ts'
 import { transaction } from '../../db/open.ts'
@@ -90,7 +91,8 @@ async function attempt(
     if (!claimed && operationsStopping()) return true
     outcome = { status: claimed && !(error instanceof StaleApproval) ? 'failed' : 'stale', text: errorText(error) }
   }
-  finishApproval(id, claimed ? 'running' : 'approved', outcome.status, withoutSecret(outcome.text, secret))
+  const { status, text } = outcome
+  await onceThereIsRoom(() => finishApproval(id, claimed ? 'running' : 'approved', status, withoutSecret(text, secret)))
   return true
 }
 

@@ -5,6 +5,7 @@ import { isUnguardedProvider } from '../../agentGuard/admission.ts'
 import { type PreparedGuard, prepareGuard } from '../../agentGuard/prepare.ts'
 import { agentGuardScript } from '../../agentGuard/script.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
+import { onceThereIsRoom } from '../../base/diskRoom.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { readBundle } from '../../checkpoints/bundle.ts'
 import { createCheckpoints } from '../../checkpoints/create.ts'
@@ -133,10 +134,10 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
   }
   if (!checkpoint) return undefined
   if (!turn.mayHaveWritten) {
-    publishMessage(setChatTurnChanges(messageId, [], []))
+    await onceThereIsRoom(() => publishMessage(setChatTurnChanges(messageId, [], [])))
     return undefined
   }
-  return tellChanges(() => checkpoint, messageId)
+  return tellChanges(() => onceThereIsRoom(() => recordChanges(checkpoint, messageId)), messageId)
 }
 
 /** Gives the replies that a killed core has left open the changes that their agents had made until then. */
@@ -145,16 +146,16 @@ export async function recoverTurnChanges(messageIds: readonly string[]): Promise
     const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
     const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
     if (!checkpoint || changes.length > 0) continue
-    await tellChanges(() => readBundle(checkpoint), id)
+    await tellChanges(() => recordChanges(readBundle(checkpoint), id), id)
   }
 }
 
 async function tellChanges(
-  readCheckpoint: () => CheckpointBundle,
+  record: () => Promise<CheckpointDiff>,
   messageId: string,
 ): Promise<{ readonly failure: unknown } | undefined> {
   try {
-    const { warnings } = await recordChanges(readCheckpoint(), messageId)
+    const { warnings } = await record()
     publishMessage(getChatMessage(messageId))
     for (const warning of warnings) warn(messageId, warning)
     return undefined

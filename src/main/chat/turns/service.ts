@@ -9,6 +9,7 @@ import type {
   TaskAttachment,
 } from '../../../shared/types.ts'
 import { removeAttachmentFile, saveAttachments, validateAttachments } from '../../attachments.ts'
+import { onceThereIsRoom } from '../../base/diskRoom.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { authorizeOperation, checkpointOperation } from '../../base/operationContext.ts'
 import { restoreCheckpoint } from '../../checkpoints/restore.ts'
@@ -179,7 +180,7 @@ async function runTurn(project: Project, turn: ActiveChatTurn): Promise<void> {
     await nextLoop()
     await executeInTurn(project, turn)
     const reply = getChatMessage(turn.messageId)
-    if (reply) await chatRuntime().settled?.(reply)
+    if (reply) await onceThereIsRoom(() => chatRuntime().settled?.(reply))
   } catch (error) {
     console.error('Chat finalization or settled callback failed', error)
   }
