@@ -5,7 +5,7 @@ import type { ChatMessage, ChatSource, Project, ProjectSettingsData } from '../.
 import { createAgentToolActions } from '../../src/main/chat/actions/actions.ts'
 import { notifyChatResult, setChatViewState, startChatNotifications } from '../../src/main/chat/notifications.ts'
 import { recoverScheduledTurns } from '../../src/main/chat/schedules/scheduledTurns.ts'
-import { runDueTurns } from '../../src/main/chat/schedules/scheduler.ts'
+import { runDueTurns, startChatScheduler } from '../../src/main/chat/schedules/scheduler.ts'
 import { startTaskTransitions } from '../../src/main/chat/taskTransitions.ts'
 import { chatsEnded } from '../../src/main/chat/turns/service.ts'
 import { getChatMessage, recoverStaleChatTurns } from '../../src/main/db/chatMessages.ts'
@@ -13,8 +13,11 @@ import { createChatSchedule, getChatSchedule } from '../../src/main/db/chatSched
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { createTask, updateTask } from '../../src/main/db/tasks.ts'
+import { subscribe } from '../../src/main/events.ts'
+import { chat } from '../../src/main/services/chat.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { joinChannels } from '../../src/platform/channels.ts'
+import { replyTo } from '../support/chat.ts'
 import { startCore } from '../support/core.ts'
 import { makeProgram } from '../support/program.ts'
 import { makeFolder, makeRepo } from '../support/repos.ts'
@@ -63,7 +66,7 @@ test('a schedule that is due runs once, also when the core is killed in the mome
   const program = await makeProgram(`
     import { initDb } from './src/main/db/open.ts'
     import { subscribe } from './src/main/events.ts'
-    import { runDueTurns } from './src/main/chat/schedules/scheduler.ts'
+    import { runDueTurns, startChatScheduler } from './src/main/chat/schedules/scheduler.ts'
     initDb(process.argv[2])
     subscribe(({ type }) => type === 'chatScheduleChanged' && process.kill(process.pid, 'SIGKILL'))
     runDueTurns({}).then(() => process.exit(1))`)
@@ -77,6 +80,29 @@ test('a schedule that is due runs once, also when the core is killed in the mome
   vi.advanceTimersByTime(2 * HOUR)
   await look()
   expect(turns(project)).toEqual(['Look', 'Look'])
+})
+
+test('what is due beside a lively chat takes the next free moment', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+  const project = newProject({ chatMode: 'consult' })
+  const first = await chat.send(project.id, 'Mine')
+  for (const prompt of ['One', 'Two']) {
+    const spec = { kind: 'once', at: Date.now() } as const
+    createChatSchedule({ projectId: project.id, title: prompt, prompt, spec, nextRunAt: Date.now() })
+  }
+  const stop = startChatScheduler({ budgetReached: vi.fn(), agentUnavailable: vi.fn() })
+  expect(turns(project)).toEqual([])
+  await replyTo(first)
+  await new Promise<void>((resolve) => {
+    const unsubscribe = subscribe(({ type }) => {
+      if (type !== 'chatChanged' || turns(project).length < 2) return
+      unsubscribe()
+      resolve()
+    })
+  })
+  expect(turns(project)).toEqual(['One', 'Two'])
+  stop()
+  await chatsEnded()
 })
 
 test('what is more than a day late is left out', async () => {

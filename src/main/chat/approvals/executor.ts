@@ -9,6 +9,7 @@ import { transaction } from '../../db/open.ts'
 import { enqueueFollowUp } from '../schedules/followUps.ts'
 import { activeTurn } from '../turns/activeTurns.ts'
 import { withChatProjectLock } from '../turns/projectLock.ts'
+import { chatRuntime } from '../turns/runtime.ts'
 import { actionSchema } from './actions.ts'
 import { performAction } from './perform.ts'
 import { describeAction } from './preview.ts'
@@ -32,7 +33,10 @@ export async function approvalsEnded(): Promise<void> {
 
 /** Carries out what the user has approved, once, as soon as no reply of the project is being written. */
 export function executeApproval(approval: ChatApproval, secret?: string): Promise<void> {
-  const execution = execute(approval, secret).finally(() => executing.delete(execution))
+  const execution = execute(approval, secret).finally(() => {
+    executing.delete(execution)
+    chatRuntime().freed?.()
+  })
   executing.add(execution)
   return execution
 }

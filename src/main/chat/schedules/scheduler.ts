@@ -2,11 +2,13 @@ import { computeNextRun } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Project } from '../../../shared/types.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { type BudgetLimitKind, exhaustedBudget, getChatAutonomousBudget } from '../../db/autonomousTurns.ts'
+import { chatApprovalsIn } from '../../db/chatApprovals.ts'
 import { getChatSchedule, openChatSchedules, updateChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { expireApprovals } from '../approvals/approvals.ts'
 import { taskFollowUpReady } from '../taskTransitions.ts'
 import { agentModeAvailability } from '../turns/availability.ts'
+import { configureChatRuntime } from '../turns/runtime.ts'
 import { chatBusy, startChatTurn } from '../turns/service.ts'
 import { runWatch } from '../watch.ts'
 import { dueByClock, followTimeZone, hasClockChanged } from './clockChanges.ts'
@@ -27,14 +29,22 @@ export interface SchedulerNotices {
 export function startChatScheduler(notices: SchedulerNotices): () => void {
   let stopped = false
   let ticking = false
+  let wantsAnother = false
+  const isStopped = (): boolean => stopped || operationsStopping()
   const tick = (): void => {
-    if (ticking) return
+    wantsAnother = ticking
+    if (ticking || isStopped()) return
     ticking = true
-    runDueTurns(notices, () => stopped || operationsStopping())
-      .finally(() => (ticking = false))
+    runDueTurns(notices, isStopped)
       .catch(report)
+      .finally(() => {
+        ticking = false
+        if (wantsAnother) tick()
+      })
   }
   const timer = setInterval(tick, SCHEDULER_TICK_MS).unref()
+  // Beside a lively chat the timer would hardly ever find a free moment.
+  configureChatRuntime({ freed: tick })
   tick()
   return () => {
     stopped = true
@@ -102,6 +112,8 @@ async function runPlan(id: string, now: number, { budgetLimited, canAct }: PlanR
   }
   const project = getProject(projectId)
   if ((due.mode === 'agent' && project.settings.chatMode !== 'agent') || chatBusy(projectId)) return
+  // What the user has agreed to comes first.
+  if (chatApprovalsIn('approved', projectId).length > 0) return
   const limit = exhaustedBudget(getChatAutonomousBudget(projectId, now), 'schedule', [])
   if (limit) return budgetLimited(projectId, limit)
   if (due.mode === 'agent') {

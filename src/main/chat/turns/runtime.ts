@@ -6,6 +6,8 @@ export interface ChatRuntime {
   readonly notify?: (projectId: string, text: string) => boolean | Promise<boolean>
   /** Hears of every reply that has ended. */
   readonly settled?: (reply: ChatMessage) => void | Promise<void>
+  /** Hears whenever a reply or an approved action has ended, and the chat may be free for what has waited. */
+  readonly freed?: () => void
   /** The phone that a turn came from, if any, watches a task that the turn has made. */
   readonly watchChatTask?: (messageId: string, taskId: string) => void
   readonly clearChatOrigin?: (messageId: string) => void

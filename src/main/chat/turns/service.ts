@@ -184,6 +184,7 @@ async function runTurn(project: Project, turn: ActiveChatTurn): Promise<void> {
   } catch (error) {
     console.error('Chat finalization or settled callback failed', error)
   }
+  chatRuntime().freed?.()
 }
 
 /** Waits until no approved action is under way. A reply that is stopped meanwhile ends at once. */
