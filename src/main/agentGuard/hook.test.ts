@@ -146,8 +146,15 @@ test('a worker is told of no tool that it does not have', async () => {
   const context = { ...(JSON.parse(readFileSync(guard.contextFile, 'utf8')) as object), canAsk: false }
   const contextFile = join(home, 'worker.json')
   writeFileSync(contextFile, JSON.stringify(context), { mode: 0o600 })
-  const answer = await runHookCommand(hookCommand({ ...guard, contextFile }), announce('Bash', { command: 'git push' }))
-  expect(answer.output).toContain('git push. Go on without it. If the work needs it, ask for it in your answer."')
+  const calls = [
+    [contextFile, announce('Bash', { command: 'git push' }), 'git push'],
+    [contextFile, 'x'.repeat(1_048_577), 'limit exceeded'],
+    [join(home, 'missing'), announce('Bash', { command: 'ls' }), 'validation failed'],
+  ] as const
+  for (const [file, call, reason] of calls) {
+    const { output } = await runHookCommand(hookCommand({ ...guard, contextFile: file }), call)
+    expect(output).toContain(`${reason}. Go on without it. If the work needs it, ask for it in your answer."`)
+  }
 })
 
 test('its own context is out of reach', async () => {
@@ -175,7 +182,7 @@ test('a doubtful context or input is a denial', async () => {
   chmodSync(open, 0o644)
   symlinkSync(guard.contextFile, link)
   const event = announce('Bash', { command: 'ls' })
-  for (const contextFile of [open, link, join(home, 'missing')]) {
+  for (const contextFile of [open, link]) {
     expect(await runHookCommand(hookCommand({ ...guard, contextFile }), event)).toEqual(invalid)
   }
   expect(await runHookCommand(hookCommand(guard), '')).toEqual(invalid)

@@ -6,8 +6,7 @@ import { fstatSync } from 'node:fs'
 import { runInNewContext } from 'node:vm'
 import { forgetRelativeFolders } from '../base/env.ts'
 import { GUARD_INPUT_LIMIT } from './context.ts'
-import { hookOutput, runHook } from './hookAnswer.ts'
-import { deny } from './verdict.ts'
+import { refusal, runHook } from './hookAnswer.ts'
 
 const INPUT_TIME_LIMIT = 4000
 /** More than the checks give themselves, and less than any agent program waits before it lets the call run. */
@@ -29,7 +28,7 @@ function answer(output: string): void {
   process.stdout.write(output, (error) => process.exit(error || !isHeard ? 2 : 0))
 }
 
-const refuse = (reason: string): void => answer(hookOutput(deny(reason)))
+const refuse = (reason: string): void => answer(refusal(process.argv[2], reason))
 
 const timer = setTimeout(() => refuse('Agent guard timed out'), INPUT_TIME_LIMIT)
 
@@ -55,6 +54,6 @@ function judge(input: string): string {
     const run = (): string => runHook(process.argv[2], input)
     return runInNewContext('run()', { run }, { timeout: JUDGEMENT_TIME_LIMIT }) as string
   } catch {
-    return hookOutput(deny('Agent guard timed out'))
+    return refusal(process.argv[2], 'Agent guard timed out')
   }
 }
