@@ -1,6 +1,5 @@
 import { statSync, type Stats } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { dirname, extname } from 'node:path'
+import { extname } from 'node:path'
 import { MAX_FILE_BYTES } from '../../base/files.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { IMAGE_TYPES } from '../userContent.ts'
@@ -84,7 +83,6 @@ export const WRITE_TOOL: BuiltinTool = {
     if (target === undefined) return failure(`Write denied: ${path} is outside workspace root.`)
     const found = statSync(target, { throwIfNoEntry: false })
     if (found && !found.isFile()) return failure(notRegular(path))
-    await mkdir(dirname(target), { recursive: true })
     const bytes = Buffer.from(content)
     await writeRegular(target, bytes)
     return answer(`Wrote ${bytes.length} bytes to ${shownPath(workspace, target, path)}`)

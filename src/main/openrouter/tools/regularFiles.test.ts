@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { makeFolder } from '../../../../tests/support/repos.ts'
 import { readRegular, writeRegular } from './regularFiles.ts'
 
@@ -18,4 +18,31 @@ test('reaches nothing by way of a link that has been put in place of a folder or
 
   await writeRegular(join(home, 'outside/b'), Buffer.from('b'))
   expect(String(await readRegular(join(home, 'outside/b')))).toBe('b')
+})
+
+test('a link that stands there only while the file is opened leads nowhere', async () => {
+  const home = makeFolder({ 'folder/a': 'mine', 'outside/a': 'secret' })
+  const folder = JSON.stringify(join(home, 'folder'))
+  const swap = `
+    const fs = require('node:fs')
+    const open = fs.openSync
+    fs.openSync = (...args) => {
+      fs.renameSync(${folder}, ${folder} + 2)
+      fs.symlinkSync('outside', ${folder})
+      try {
+        return open(...args)
+      } finally {
+        fs.unlinkSync(${folder})
+        fs.renameSync(${folder} + 2, ${folder})
+      }
+    }`
+  vi.stubEnv('NODE_OPTIONS', `--require=${join(makeFolder({ 'swap.cjs': swap }), 'swap.cjs')}`)
+  expect(String(await readRegular(join(home, 'folder/a')))).toBe('mine')
+  await writeRegular(join(home, 'folder/a'), Buffer.from('b'))
+  await writeRegular(join(home, 'folder/new/b'), Buffer.from('b'))
+  vi.unstubAllEnvs()
+  expect(readFileSync(join(home, 'folder/a'), 'utf8')).toBe('b')
+  expect(readdirSync(join(home, 'folder'))).toEqual(['a', 'new'])
+  expect(readdirSync(join(home, 'outside'))).toEqual(['a'])
+  expect(readFileSync(join(home, 'outside/a'), 'utf8')).toBe('secret')
 })

@@ -1,11 +1,7 @@
-import { constants, lstatSync, type Stats } from 'node:fs'
-import { type FileHandle, open } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { canonicalPath } from '../../base/paths.ts'
+import { basename, dirname } from 'node:path'
+import { startProcess } from '../../base/processes.ts'
 
 // The files of an agent's tools. Their paths are canonical.
-
-const READ_PIECE = 262_144
 
 export function notRegular(path: string): string {
   return `Not a regular file: ${path}`
@@ -13,42 +9,83 @@ export function notRegular(path: string): string {
 
 /** Null when there is more than the limit. The size that the system tells is no measure: some files have none and no end. */
 export async function readRegular(path: string, limit = Infinity): Promise<Buffer | null> {
-  return withRegular(path, constants.O_RDONLY, async (file) => {
-    const pieces: Buffer[] = []
-    let size = 0
-    while (size <= limit) {
-      const { bytesRead, buffer } = await file.read({ buffer: Buffer.allocUnsafe(READ_PIECE) })
-      if (bytesRead === 0) return Buffer.concat(pieces)
-      pieces.push(buffer.subarray(0, bytesRead))
-      size += bytesRead
-    }
-    return null
-  })
+  const bytes = await useFile(path, String(limit + 1))
+  return bytes.length > limit ? null : bytes
 }
 
-export function writeRegular(path: string, bytes: Buffer): Promise<void> {
-  return withRegular(path, constants.O_WRONLY | constants.O_CREAT, async (file) => {
-    await file.truncate()
-    await file.writeFile(bytes)
-  })
+/** Makes the folders that are missing on the way. */
+export async function writeRegular(path: string, bytes: Buffer): Promise<void> {
+  await useFile(path, String(bytes.length), bytes)
 }
 
-/** Opens a file without waiting for anybody, as a pipe would. */
-async function withRegular<T>(path: string, flags: number, use: (file: FileHandle) => Promise<T>): Promise<T> {
-  const file = await open(path, flags | constants.O_NONBLOCK | constants.O_NOFOLLOW)
-  try {
-    const opened = await file.stat()
-    if (!opened.isFile()) throw new Error(notRegular(path))
-    if (!isAt(path, opened)) throw new Error(`Not where it was a moment ago: ${path}`)
-    return await use(file)
-  } finally {
-    await file.close()
+/**
+ * Reads or writes a file by its bare name, from within its folder: a command that an agent has left running can put a link
+ * in place of any folder on the way, at any moment. Opens it without waiting for anybody, as a pipe would.
+ */
+const PROGRAM = `
+  const fs = require('node:fs')
+  const { basename, dirname } = require('node:path')
+  const { O_RDONLY, O_WRONLY, O_CREAT, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+  const [task, folder, name, size] = process.argv.slice(1)
+  // Disks of macOS may spell a new name in their own way.
+  const spelled = (path) => path.normalize('NFC')
+
+  function enter(place) {
+    process.chdir(place)
+    if (spelled(process.cwd()) !== spelled(place)) throw new Error('Not where it was a moment ago: ' + place)
   }
-}
+  function make(place) {
+    if (!fs.existsSync(place)) {
+      make(dirname(place))
+      fs.mkdirSync(basename(place), { recursive: true })
+    }
+    enter(place)
+  }
+  function open(flags) {
+    const file = fs.openSync(name, flags | O_NONBLOCK | O_NOFOLLOW)
+    if (!fs.fstatSync(file).isFile()) throw new Error('Not a regular file: ' + name)
+    return file
+  }
+  function read(limit) {
+    enter(folder)
+    const file = open(O_RDONLY)
+    for (let left = limit; left > 0; ) {
+      const piece = Buffer.alloc(Math.min(left, 262144))
+      const count = fs.readSync(file, piece)
+      if (count === 0) return
+      process.stdout.write(piece.subarray(0, count))
+      left -= count
+    }
+  }
+  function write(length) {
+    const bytes = fs.readFileSync(0)
+    // Whoever wanted it written is no more.
+    if (bytes.length !== length) process.exit(1)
+    // When the application quits, what has begun is finished: half a file would be worse than the old one.
+    process.on('SIGTERM', () => undefined)
+    make(folder)
+    const file = open(O_WRONLY | O_CREAT)
+    fs.ftruncateSync(file)
+    fs.writeFileSync(file, bytes)
+  }
 
-/** Whether no folder on the way has become a link: a command that an agent has left running can put one there. */
-function isAt(path: string, opened: Stats): boolean {
-  const folder = dirname(path)
-  const found = lstatSync(path, { throwIfNoEntry: false })
-  return canonicalPath(folder) === folder && found?.ino === opened.ino && found.dev === opened.dev
+  try {
+    ;({ read, write })[task](Number(size))
+  } catch (error) {
+    process.stderr.write(error.message)
+    process.exitCode = 1
+  }`
+
+async function useFile(path: string, size: string, stdin?: Buffer): Promise<Buffer> {
+  const output: Buffer[] = []
+  const errors: Buffer[] = []
+  const task = stdin === undefined ? 'read' : 'write'
+  const args = ['-e', PROGRAM, '--', task, dirname(path), basename(path), size]
+  const { code, signal, failure } = await startProcess(process.execPath, args, {
+    ...(stdin === undefined ? {} : { stdin }),
+    onStdout: (chunk) => output.push(chunk),
+    onStderr: (chunk) => errors.push(chunk),
+  }).end
+  if (code === 0) return Buffer.concat(output)
+  throw failure ?? new Error(Buffer.concat(errors).toString() || `The file was not opened: ${path} (${signal ?? code})`)
 }
