@@ -12,7 +12,7 @@ import { makeEmptyRepo, makeHome, type TestRepo } from '../support/repos.ts'
 vi.setConfig({ testTimeout: 240_000 })
 
 /** The user's own tool server: it answers with the key that it was given. */
-const SERVER = `
+export const SERVER = `
   const tool = { name: 'greet', description: 'Greets', inputSchema: { type: 'object', properties: {} } }
   require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method, params } = JSON.parse(line)
@@ -86,7 +86,8 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
   symlinkSync(resolve(process.env['AGENT_PROGRAMS'] ?? '', tool), join(home, 'bin', basename(tool)))
   // Its sandbox blocks git's usual file in the home folder unless it is named.
   const git = { GIT_CONFIG_GLOBAL: join(home, 'home/.gitconfig') }
-  const app = await startApp({ home, path: [join(home, 'bin')], env: { ...git, ...env } })
+  // Many who write JavaScript have the first of these.
+  const app = await startApp({ home, path: ['./node_modules/.bin', join(home, 'bin')], env: { ...git, ...env } })
   await app.kivo((kivo, server) => kivo.mcp.save(server), {
     name: 'greeter',
     transport: 'stdio',
