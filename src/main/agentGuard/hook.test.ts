@@ -26,6 +26,9 @@ beforeAll(() => {
     'fixtures/linked/commondir': '../bare',
   })
   symlinkSync('..', join(repo, 'out'))
+  mkdirSync(join(repo, 'links'))
+  symlinkSync(join(home, 'temp'), join(repo, 'links/scratch'))
+  symlinkSync('nowhere', join(repo, 'links/dangling'))
   guard = prepareGuard({
     provider: 'claude',
     cliVersion: '2.1.0',
@@ -123,6 +126,21 @@ test.concurrent.each([
   ['cat /tmp/kivo-private-data/kivo-mcp-a/mcp.json', 'kIVO private temp data'],
   ['git blame --contents=/tmp/kivo-private-data/kivo-mcp-a/mcp.json tracked', 'kIVO private temp data'],
   ['git log --oneline -5 -- src && git blame -L1,3 tracked && git show HEAD:tracked', ''],
+  ['cat */*/*/*/context.json', 'Private or uncovered path'],
+  ['tail -n5 l[aei]nks/scratch/kivo*/*/context.json', 'Private or uncovered path'],
+  ['cat ***/context.json', 'Private or uncovered path'],
+  ['cat **/scratch/*/*/*.json', 'Private or uncovered path'],
+  ['grep -Rn roots links', 'Private or uncovered path'],
+  ['grep -R -A 3 roots', 'Private or uncovered path'],
+  ['grep -R --regexp=roots links src', 'Private or uncovered path'],
+  ['rg -L -uuu roots', 'Private or uncovered path'],
+  ['grep -rn roots links/*', 'Private or uncovered path'],
+  ['diff links fixtures', 'Private or uncovered path'],
+  [
+    'grep -rn roots links s* && rg -uuu roots && grep -Rn roots nested/ fixtures && rg -L roots src && diff -r nested fixtures',
+    '',
+  ],
+  ['ls * */*.md links/d* && cat links/* && wc -l **/*.ts src/**/a && cat */*/.keep', ''],
   ['tee .git/config', PRIVATE],
   ['find . -fprint0 /any/file', 'Find mutation or hidden execution'],
   ['git push', 'Git history or remote mutation'],

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { canonicalPath, isFolder } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
+import { linkedReads } from './linkedReads.ts'
 import { entryBelow, REGENERABLE_DIRS, within, type AccessKind, type CommandTarget } from './targets.ts'
 import { isKivoPrivateTempName, isUnreadableTemp } from './tempRoots.ts'
 import { denyFailure, refuse, type GuardVerdict } from './verdict.ts'
@@ -32,11 +33,15 @@ export function pathGuard(context: GuardContext): PathGuard {
       for (const { path, cwd, kind } of targets) {
         if (MAKING.includes(kind)) call.made.push(findPlace(resolve(cwd, path), call).place.toLowerCase())
       }
-      for (const { path, cwd, kind } of targets) {
+      for (const { path, cwd, kind, ...reach } of targets) {
         if (kind === 'read' && leadsNowhere(path, cwd, call)) continue
         const target = locateTarget(path, cwd, kind, call)
         places ??= locatePlaces(context)
         judge(target, places)
+        if (kind !== 'read' || (reach.names ?? reach.search) === undefined) continue
+        for (const place of linkedReads(target.physical, reach, deadline)) {
+          judge(locateTarget(place, cwd, kind, call), places)
+        }
       }
       requireNotIgnored(call)
       return { allow: true }

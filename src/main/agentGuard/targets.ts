@@ -12,7 +12,15 @@ export type AccessKind =
   /** A file or directory for what a tool can make again. */
   | 'cache'
 
-export interface CommandTarget {
+/** What a command reads from a path on. */
+export interface Reach {
+  /** Below a folder, with wildcards. */
+  readonly names?: string
+  /** Folders are read with all that is in them, and also where links in them lead. */
+  readonly search?: 'folders' | 'links'
+}
+
+export interface CommandTarget extends Reach {
   /** As written in the command. */
   readonly path: string
   /** The absolute directory that a relative path starts from. */

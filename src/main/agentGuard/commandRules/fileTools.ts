@@ -1,4 +1,4 @@
-import type { AccessKind } from '../targets.ts'
+import type { AccessKind, CommandTarget } from '../targets.ts'
 import { refuse } from '../verdict.ts'
 import {
   hasShortOption,
@@ -40,6 +40,8 @@ const HARMLESS_FILE_OPTION = new Set([
   '--',
 ])
 
+const RECURSION = /^-[^-]*[rRd]|^--(?:r|de|di)/
+
 /** The everyday programs that look at files or change them. */
 export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[] = [
   ...READERS.map((name) => [name, readArguments] as const),
@@ -54,8 +56,11 @@ export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[]
   ),
   [
     'grep',
-    reading((command) => {
-      if (command.args.some((argument) => /^-[^-]*[rRd]|^--(?:r|de|di)/.test(argument))) record(command, '.', 'read')
+    searching(reading(inspectGrep), {
+      folders: RECURSION,
+      // "S" is the letter for it on macOS.
+      links: /^-[^-]*[RS]|^--de/,
+      plain: /^-[cEFhHiIlLnoPqrRsSvwxz]+$|^--(?:include|exclude|exclude-dir|color)=/,
     }),
   ],
   ['printf', reading(inspectPrintf)],
@@ -83,10 +88,54 @@ export const FILE_RULES: readonly (readonly [name: string, rule: CommandRule])[]
       }
     }),
   ],
-  ['rg', reading(inspectSearch)],
-  ['diff', reading(refuseOption((argument) => argument.startsWith('--output')))],
+  [
+    'rg',
+    searching(reading(inspectSearch), {
+      folders: /^/,
+      links: /^-[^-]*L|^--follow$/,
+      plain: /^-[cFHiIlLnNopPqsSuUvwx]+$|^--(?:glob|type|color)=/,
+    }),
+  ],
+  [
+    'diff',
+    searching(reading(refuseOption((argument) => argument.startsWith('--output'))), {
+      folders: /^/,
+      links: /^/,
+    }),
+  ],
   ['sort', reading(refuseOption(isSortOutput))],
 ]
+
+interface SearchOptions {
+  /** With such an option, folders are searched. */
+  readonly folders: RegExp
+  /** With such an option, also where links in them lead. */
+  readonly links: RegExp
+  /**
+   * For commands that take what to search for before the paths: the options without a further argument. With others nobody
+   * knows which of the words are paths.
+   */
+  readonly plain?: RegExp
+}
+
+function searching(rule: CommandRule, { folders, links, plain }: SearchOptions): CommandRule {
+  return (command) => {
+    rule(command)
+    const { args, targets } = command
+    const has = (option: RegExp): boolean => args.some((argument) => option.test(argument))
+    if (!has(folders)) return
+    const search = has(links) ? ('links' as const) : ('folders' as const)
+    const options = args.filter((argument) => argument.startsWith('-'))
+    const [, ...paths] = args.filter((argument) => !argument.startsWith('-'))
+    const areNamed = plain !== undefined && paths.length > 0 && options.every((option) => plain.test(option))
+    const isSearched = ({ path }: CommandTarget): boolean => !areNamed || paths.includes(path)
+    targets.push(...targets.splice(0).map((target) => (isSearched(target) ? { ...target, search } : target)))
+  }
+}
+
+function inspectGrep(command: SimpleCommand): void {
+  if (command.args.some((argument) => RECURSION.test(argument))) record(command, '.', 'read')
+}
 
 function refuseOption(isRefused: (argument: string) => boolean): CommandRule {
   return ({ args }) => {

@@ -31,7 +31,7 @@ export function requireHarmless(name: string, args: readonly string[]): void {
   if (!harmless) refuse(DYNAMIC_SYNTAX)
 }
 
-/** What is read by way of a wildcard lies in the folder before it. */
+/** What is read by way of a wildcard lies in the folder before it, or where links in there lead. */
 export function closeTarget(target: CommandTarget): readonly CommandTarget[] {
   const { path, kind } = target
   // Nothing but a text to print.
@@ -39,6 +39,7 @@ export function closeTarget(target: CommandTarget): readonly CommandTarget[] {
   const wildcard = path.indexOf(ANY_NAME)
   if (wildcard === -1) return [target]
   const folder = path.slice(0, path.lastIndexOf('/', wildcard) + 1)
-  if (kind !== 'read' || path.slice(folder.length).split('/').includes('..')) refuse(DYNAMIC_SYNTAX)
-  return [{ ...target, path: folder || '.' }]
+  const names = path.slice(folder.length)
+  if (kind !== 'read' || names.split('/').includes('..')) refuse(DYNAMIC_SYNTAX)
+  return [{ ...target, path: folder || '.', names }]
 }
