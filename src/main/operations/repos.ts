@@ -20,7 +20,7 @@ import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { copyIndex } from '../git/indexCopy.ts'
 import { git, headCommit, resolveGitDir, splitNul } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
-import { withLock } from '../base/locks.ts'
+import { withRepositoryLock } from '../base/locks.ts'
 import { authorizeOperation, type Validate } from '../base/operationContext.ts'
 import { inBackground } from '../base/processTurns.ts'
 
@@ -172,7 +172,7 @@ async function repositoryOperation<T>(
   validate?: Validate,
 ): Promise<T> {
   const checkout = canonicalPath(resolveRepo(projectId, repoPath).abs)
-  return withLock(`repo:${checkout}`, async () => {
+  return withRepositoryLock(checkout, async () => {
     authorizeOperation()
     const repo = resolveRepo(projectId, repoPath)
     if (canonicalPath(repo.abs) !== checkout) throw new Error('Repository binding changed')
