@@ -43,7 +43,10 @@ import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import { bringsOthers, type ForkPoint, forkPoint, isAncestor, mergeFrom, rememberBase } from './taskBase.ts'
 import { takeBackWritten } from './unfinished.ts'
-import { assertWorktree, commitAll, ConflictMarkersError, hooksOfMain, withWorktreeLock } from './worktrees.ts'
+import { commitAll, ConflictMarkersError } from './commitAll.ts'
+import { assertWorktree } from './validateWorktree.ts'
+import { withWorktreeLock } from './worktreeLock.ts'
+import { hooksOfMain } from './worktrees.ts'
 
 // Conflicts
 

@@ -3,7 +3,8 @@ import { makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { applyToMain, mergeMainIntoWorktree } from './landing.ts'
 import { discard, stage } from './repoActions.ts'
 import { diffSummary } from './taskDiff.ts'
-import { commitAll, createWorktree } from './worktrees.ts'
+import { commitAll } from './commitAll.ts'
+import { createWorktree } from './worktrees.ts'
 
 test('what is written outside the folders of a sparse checkout counts like everything else', async () => {
   process.env['KIVO_USER_DATA'] = makeFolder()

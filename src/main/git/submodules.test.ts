@@ -16,7 +16,7 @@ import { discard, fileDiff, stage, unstage } from './repoActions.ts'
 import { repoStatus } from './repos.ts'
 import { unsavedSubmodules } from './submodules.ts'
 import { diffSummary } from './taskDiff.ts'
-import { commitAll } from './worktrees.ts'
+import { commitAll } from './commitAll.ts'
 
 function withSubmodule(): TestRepo {
   const repo = makeRepo({ a: '1' })

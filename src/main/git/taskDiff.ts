@@ -2,7 +2,9 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
 import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit, runGit } from './run.ts'
 import { forkPoint } from './taskBase.ts'
-import { assertWorktree, holdsWorktreeLock, withTempIndex, withWorktreeLock } from './worktrees.ts'
+import { withTempIndex } from './commitAll.ts'
+import { assertWorktree } from './validateWorktree.ts'
+import { holdsWorktreeLock, withWorktreeLock } from './worktreeLock.ts'
 
 // What a task has changed, committed or not.
 

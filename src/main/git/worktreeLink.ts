@@ -3,7 +3,8 @@ import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node
 import { rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { git, NO_HOOKS, readGit, resolveGitDir, splitNul } from './run.ts'
-import { dropWorktree, isTaskPlace, registration, REMOVED } from './worktrees.ts'
+import { dropWorktree, REMOVED } from './removeWorktree.ts'
+import { isTaskPlace, registration } from './validateWorktree.ts'
 
 /**
  * Binds the task's own folder to its repository again, with all files as they are: agents delete ".git", or begin a

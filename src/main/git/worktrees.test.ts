@@ -16,15 +16,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { git } from './run.ts'
-import {
-  commitAll,
-  createWorktree,
-  removeWorktree,
-  slugify,
-  validateWorktree,
-  withTempIndex,
-  withWorktreeLock,
-} from './worktrees.ts'
+import { commitAll, withTempIndex } from './commitAll.ts'
+import { removeWorktree } from './removeWorktree.ts'
+import { validateWorktree } from './validateWorktree.ts'
+import { withWorktreeLock } from './worktreeLock.ts'
+import { createWorktree, slugify } from './worktrees.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()

@@ -25,13 +25,10 @@ import { changesToSetAside } from '../../git/mainCheckout.ts'
 import { failureText, isMerging } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
-import {
-  commitAll,
-  ConflictMarkersError,
-  findUnnotedWorktree,
-  isTaskPlace,
-  removeWorktree,
-} from '../../git/worktrees.ts'
+import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
+import { removeWorktree } from '../../git/removeWorktree.ts'
+import { isTaskPlace } from '../../git/validateWorktree.ts'
+import { findUnnotedWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'

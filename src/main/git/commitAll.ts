@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
+import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
+import {
+  commitArgs,
+  git,
+  GitError,
+  isMerging,
+  NO_HOOKS,
+  READ_ONLY_ENV,
+  readGit,
+  resolveGitDir,
+  splitNul,
+  UNSIGNED,
+} from './run.ts'
+import { stageAll } from './sparse.ts'
+import { subjectLine } from './subjectLine.ts'
+import { unlessMissing } from './validateWorktree.ts'
+import { withWorktreeLock } from './worktreeLock.ts'
+
+/** A merge that can't be committed because files still hold conflict markers. */
+export class ConflictMarkersError extends GitError {
+  readonly files: readonly string[]
+
+  constructor(files: readonly string[]) {
+    super(
+      `Refusing to commit the merge: conflict markers remain in ${files.join(', ')}. Resolve them in the task worktree first.`,
+    )
+    this.name = 'ConflictMarkersError'
+    this.files = files
+  }
+}
+
+const LOCK_PATIENCE_MS = 2000
+
+/** Waits for an index that another git command is using. One that was killed leaves it locked for good. */
+export async function assertUnlocked(worktree: string): Promise<void> {
+  const lock = unlessMissing(() => join(resolveGitDir(worktree), 'index.lock'))
+  const deadline = performance.now() + LOCK_PATIENCE_MS
+  while (lock && existsSync(lock)) {
+    if (performance.now() > deadline) {
+      throw new GitError(
+        `index.lock is in the way, left by a git command that was broken off. Delete it and start the task again: ${lock}`,
+      )
+    }
+    await sleep(100)
+  }
+}
+
+/**
+ * Commits everything in the worktree and tells whether there was anything. Concludes a merge in progress.
+ * `seen` are changes that the caller has just found.
+ */
+export function commitAll(worktree: string, message: string, seen?: PendingChanges): Promise<boolean> {
+  return withWorktreeLock(worktree, async () => {
+    await assertUnlocked(worktree)
+    const merging = isMerging(worktree)
+    // That there were none a moment ago doesn't tell that there are none now.
+    const pending = seen && seen.paths.length > 0 && !merging ? seen : await pendingChanges(worktree)
+    if (merging) {
+      const marked = await scanForMarkers(worktree, [...pending.unmerged, ...pending.paths])
+      if (marked.length > 0) throw new ConflictMarkersError(marked)
+    } else if (pending.paths.length === 0) return false
+    refuseEmbedded(worktree, pending.untracked)
+    const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
+    // What was staged and then undone in the files comes to nothing. Git would say so after a look into submodules.
+    if (!merging && (await readGit(worktree, ['diff', '--cached', '--name-only'])) === '') return false
+    await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', subjectLine(message)])
+    return true
+  })
+}
+
+/** Of a repository inside the worktree a commit records only a link, and its files would go with the worktree. */
+async function refuseEmbeddedRepositories(worktree: string): Promise<void> {
+  refuseEmbedded(worktree, splitNul(await readGit(worktree, ['ls-files', '-o', '-z', '--exclude-standard'])))
+}
+
+function refuseEmbedded(worktree: string, untracked: readonly string[]): void {
+  // Git lists files, and folders only where another repository begins.
+  const embedded = untracked.filter((path) => path.endsWith('/'))
+  if (embedded.length === 0) return
+  throw new GitError(
+    `Commit in ${worktree} refused: ${embedded.join(', ')} is a git repository of its own, so its files would be lost. Remove its .git folder or move it out of the worktree.`,
+  )
+}
+
+/** Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy. */
+export async function withTempIndex<T>(
+  worktree: string,
+  fn: (env: Readonly<Record<string, string>>) => Promise<T>,
+): Promise<T> {
+  return withIndexCopy(
+    worktree,
+    async (env) => {
+      await stageAll(worktree, { env }).catch(async (error: unknown) => {
+        await refuseEmbeddedRepositories(worktree)
+        throw error
+      })
+      return fn({ ...env, ...READ_ONLY_ENV })
+    },
+    await refreshedIndex(worktree),
+  )
+}

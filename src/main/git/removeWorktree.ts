@@ -1,0 +1,74 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, lstatSync } from 'node:fs'
+import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { git, GitError, isRepositoryRoot } from './run.ts'
+import { assertWorktree, isTaskPlace, registration } from './validateWorktree.ts'
+import { withWorktreeLock } from './worktreeLock.ts'
+
+export const REMOVED = '.removed-'
+
+/**
+ * Removes the task's worktree with all that is in it, and its branch when asked. In the task's own place that is whatever
+ * its agents have made of it; anywhere else only the worktree that the task knows.
+ */
+export async function removeWorktree(
+  repo: string,
+  worktree: string | null | undefined,
+  branch: string | null | undefined,
+  deleteBranch: boolean,
+): Promise<void> {
+  if (!(await isRepositoryRoot(repo))) {
+    throw new GitError(
+      `Remove worktree ${worktree} failed in ${repo}: repository root is missing. Files and history were kept.`,
+    )
+  }
+  if (worktree && existsSync(worktree)) {
+    await withWorktreeLock(worktree, async () => {
+      if (!isTaskPlace(repo, worktree)) await assertWorktree(repo, worktree, branch)
+      await dropWorktree(repo, worktree)
+    })
+  } else if (worktree) await dropWorktree(repo, worktree)
+  // The branch may be gone already.
+  if (deleteBranch && branch) await git(repo, ['branch', '-D', '--', branch]).catch(() => undefined)
+}
+
+/**
+ * Moves the folder away in one step before git forgets it. Git would delete file by file: whatever still writes there
+ * makes that fail halfway, and leaves a folder that is neither a worktree nor gone. A program that writes by full names
+ * makes the folder anew at once, and "git worktree remove" refuses that one, so git's own note is deleted here.
+ * Only this one entry: "git worktree prune" would also forget the user's worktrees on disks that are not mounted.
+ */
+export async function dropWorktree(repo: string, worktree: string): Promise<void> {
+  const known = registration(repo, worktree)
+  if (known?.lock === 'user') {
+    throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
+  }
+  const parent = dirname(worktree)
+  const moveAway = async (): Promise<boolean> => {
+    if (!lstatSync(worktree, { throwIfNoEntry: false })) return false
+    await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
+    return true
+  }
+  await moveAway()
+  if (known) await rm(known.folder, { recursive: true, force: true, maxRetries: 3 })
+  await clearRemoved(parent)
+  if (await moveAway()) await clearRemoved(parent)
+}
+
+/** Deletes the folders moved away, also those that an earlier removal could not finish. Links are not followed. */
+async function clearRemoved(parent: string): Promise<void> {
+  const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
+  const folders = await readdir(parent).catch(() => [])
+  for (const folder of folders.filter((name) => name.startsWith(REMOVED))) {
+    try {
+      const isFolder = (await lstat(join(parent, folder))).isDirectory()
+      const names = isFolder ? await readdir(join(parent, folder)) : []
+      // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.
+      for (const name of names.filter((name) => name !== '.git')) await rm(join(parent, folder, name), options)
+      await rm(join(parent, folder), options)
+    } catch (error) {
+      console.warn('A removed worktree could not be deleted yet', error)
+    }
+  }
+}

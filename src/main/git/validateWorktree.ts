@@ -1,0 +1,107 @@
+import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { canonicalPath } from '../base/paths.ts'
+import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot } from './run.ts'
+
+export type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
+
+export type WorktreeValidation =
+  | { readonly ok: true; readonly path: string; readonly branch: string }
+  | { readonly ok: false; readonly reason: WorktreeFault; readonly path: string; readonly message: string }
+
+export const TASK_PLACES = '.kivo/worktrees'
+
+/** By the user, or by "git worktree add" until all files are there. */
+type GitLock = 'none' | 'user' | 'half-made'
+
+export interface Registration {
+  /** Holds what git knows of the worktree. */
+  readonly folder: string
+  readonly lock: GitLock
+}
+
+/**
+ * Whether the folder is a linked worktree of the repository, on the given branch or else on any.
+ * Runs before everything that is done for a task, so it reads git's files and starts no process.
+ */
+export async function validateWorktree(
+  repo: string,
+  path: string,
+  branch?: string | null,
+): Promise<WorktreeValidation> {
+  const invalid = (reason: WorktreeFault, detail: string): WorktreeValidation => ({
+    ok: false,
+    reason,
+    path,
+    message: detail,
+  })
+  const expected = (await isRepositoryRoot(repo)) ? unlessMissing(() => commonGitDir(repo)) : undefined
+  if (!expected) return invalid('repo-missing', `The repository is missing: ${repo} is not a git repository root.`)
+  if (!existsSync(path)) return invalid('missing', 'Worktree directory is missing.')
+  const found = unlessMissing(() => commonGitDir(path))
+  if (!found) return invalid('not-a-worktree', 'Path is not a git worktree root.')
+  if (found !== expected) {
+    return invalid('foreign-repo', `Worktree is registered to ${found}, expected ${expected}.`)
+  }
+  if (!registration(repo, path) || realpathSync.native(path) === realpathSync.native(repo)) {
+    return invalid('not-a-worktree', 'Path is not a registered linked worktree of this repository.')
+  }
+  const current = await checkedOutBranch(path)
+  if (current === 'HEAD' || (branch && current !== branch)) {
+    return invalid('branch-mismatch', `Branch is ${current}, expected ${branch || 'a task branch'}.`)
+  }
+  return { ok: true, path, branch: current }
+}
+
+/** A folder without readable git metadata is no checkout. */
+export function unlessMissing(find: () => string): string | undefined {
+  try {
+    return find()
+  } catch {
+    return undefined
+  }
+}
+
+export async function assertWorktree(repo: string, path: string, branch?: string | null): Promise<void> {
+  const result = await validateWorktree(repo, path, branch)
+  if (result.ok) return
+  const step =
+    result.reason === 'repo-missing'
+      ? 'Put the repository back in its place and try again.'
+      : 'Start the task again to repair its worktree, or discard its changes.'
+  throw new GitError(`${result.message} ${step} Files and history were kept.`)
+}
+
+/** What git knows of the linked worktree at a path, also when the folder is gone. */
+export function registration(repo: string, path: string): Registration | undefined {
+  const notes = join(commonGitDir(repo), 'worktrees')
+  if (!existsSync(notes)) return undefined
+  const place = canonicalPath(path)
+  for (const name of readdirSync(notes)) {
+    const folder = join(notes, name)
+    const entry = readNote(folder, 'gitdir')
+    if (!entry || !samePlace(dirname(resolve(folder, entry)), place)) continue
+    const lock = readNote(folder, 'locked')
+    return { folder, lock: lock === undefined ? 'none' : lock === 'initializing' ? 'half-made' : 'user' }
+  }
+  return undefined
+}
+
+function readNote(folder: string, name: string): string | undefined {
+  try {
+    return readFileSync(join(folder, name), 'utf8').replace(/\n$/, '')
+  } catch (error) {
+    // Other tasks' worktrees may be removed meanwhile.
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+    throw error
+  }
+}
+
+/** Whether the folder is one that tasks of the repository are given. Nobody else keeps anything there. */
+export function isTaskPlace(repo: string, worktree: string): boolean {
+  return canonicalPath(dirname(resolve(worktree))) === join(canonicalPath(repo), TASK_PLACES)
+}
+
+function samePlace(registered: string, real: string): boolean {
+  return registered === real || unlessMissing(() => canonicalPath(registered)) === real
+}
