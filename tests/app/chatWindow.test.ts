@@ -81,6 +81,9 @@ test('files stay with the conversation that they were added to', async () => {
   const field = { name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Doors first') }
   await app.page.locator('input[type=file]').last().setInputFiles(field)
   await composer().fill('Read the plan')
+  await app.page.getByRole('tab', { name: 'Tasks' }).click()
+  await app.page.getByRole('tab', { name: 'Chat' }).click()
+  await button('Remove attachment').waitFor({ state: 'attached' })
   // As slow as a large file from a distant disk.
   await app.page.evaluate(`
     const read = Blob.prototype.arrayBuffer

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useId } from 'react'
+import { create } from 'zustand'
 import {
   isImageAttachment,
   MAX_ATTACHMENT_BYTES,
@@ -69,27 +70,41 @@ export function filesToUploads(files: readonly File[]): Promise<readonly Attachm
   )
 }
 
-/** What a composer holds until it sends. Shown by `ThumbStrip`. */
-export function usePendingAttachments(): PendingAttachments {
-  const [items, setItems] = useState<readonly PendingAttachment[]>([])
-  // Files can come in twice before the list is drawn again.
-  const latest = useRef(items)
-  const change = (next: readonly PendingAttachment[]): void => {
-    release(latest.current.filter((item) => !next.includes(item)))
-    latest.current = next
-    setItems(next)
-  }
-  useEffect(() => () => release(latest.current), [])
+const NONE: readonly PendingAttachment[] = []
+
+/** By draft, or by the composer that has none. */
+const useItems = create<Readonly<Record<string, readonly PendingAttachment[]>>>()(() => ({}))
+
+const itemsOf = (key: string): readonly PendingAttachment[] => useItems.getState()[key] ?? NONE
+
+function change(key: string, next: readonly PendingAttachment[]): void {
+  release(itemsOf(key).filter((item) => !next.includes(item)))
+  useItems.setState({ [key]: next })
+}
+
+/**
+ * What a composer holds until it sends. Shown by `ThumbStrip`. The files of a named draft stay while the user looks
+ * elsewhere; others go with the composer.
+ */
+export function usePendingAttachments(draft?: string): PendingAttachments {
+  const own = useId()
+  const key = draft ?? own
+  const items = useItems((all) => all[key] ?? NONE)
+  useEffect(() => () => change(own, NONE), [own])
 
   return {
     items,
     add: (files) => {
-      const added = filterAttachments(files, latest.current.length).map(pending)
-      if (added.length > 0) change([...latest.current, ...added])
+      const added = filterAttachments(files, itemsOf(key).length).map(pending)
+      if (added.length > 0) change(key, [...itemsOf(key), ...added])
     },
-    remove: (id) => change(latest.current.filter((item) => item.id !== id)),
-    clear: () => change([]),
-    toUploads: () => filesToUploads(latest.current.map(({ file }) => file)),
+    remove: (id) =>
+      change(
+        key,
+        itemsOf(key).filter((item) => item.id !== id),
+      ),
+    clear: () => change(key, NONE),
+    toUploads: () => filesToUploads(itemsOf(key).map(({ file }) => file)),
   }
 }
 

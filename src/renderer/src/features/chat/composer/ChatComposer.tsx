@@ -37,7 +37,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
   const { id, name } = project
   const draft = useChat(chatStore, id, (chat) => chat.draft)
   const chat = useChat(chatStore, id, composerState)
-  const files = usePendingAttachments()
+  const files = usePendingAttachments(`chat ${id}`)
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
   const [reading, send] = useSend(chatStore, id, files)
   const availability = useAgentAvailability(project, mode === 'agent')
