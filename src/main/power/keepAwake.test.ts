@@ -88,8 +88,8 @@ test('without a program for it the switch stays off', async () => {
 
 test('the switch is on only once the program holds the computer awake', async () => {
   useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; exit 1'], tells: true }))
-  await expect(setKeepAwake(true)).rejects.toThrow(UNSUPPORTED)
-  expect(getKeepAwake().enabled).toBe(false)
+  for (const set of [setKeepAwake, setKeepAwakeUntilFinished]) await expect(set(true)).rejects.toThrow(UNSUPPORTED)
+  expect(getKeepAwake()).toMatchObject({ enabled: false, untilFinished: false })
   useWaker(() => ({ command: '/bin/sh', args: ['-c', 'sleep 0.1; echo; exec sleep 600'], tells: true }))
   expect((await setKeepAwake(true)).enabled).toBe(true)
 })

@@ -72,11 +72,16 @@ export function useWaker(find: () => Waker): void {
 async function flip(next: boolean, current: boolean, write: (value: boolean) => void): Promise<KeepAwakeState> {
   if (next === current) return getKeepAwake()
   write(next)
-  if (!sync()) {
+  // Tried also when nothing runs yet: a refusal later on would reach nobody.
+  if (!(next ? hold() : sync())) {
     write(current)
     throw new Error(UNSUPPORTED)
   }
-  if (held && !(await held.works)) throw new Error(UNSUPPORTED)
+  if (held && !(await held.works)) {
+    if (next) write(false)
+    throw new Error(UNSUPPORTED)
+  }
+  sync()
   emit.keepAwakeChanged(getKeepAwake())
   return getKeepAwake()
 }
@@ -90,6 +95,10 @@ function sync(): boolean {
     release()
     return true
   }
+  return hold()
+}
+
+function hold(): boolean {
   return held !== undefined || acquire()
 }
 
