@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { git, NO_HOOKS, readGit, resolveGitDir, splitNul } from './run.ts'
+import { git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from './run.ts'
 import { dropWorktree, REMOVED } from './removeWorktree.ts'
 import { isTaskPlace, registration } from './validateWorktree.ts'
+import { sparseArgs } from './sparse.ts'
 
 /**
  * Binds the task's own folder to its repository again, with all files as they are: agents delete ".git", or begin a
@@ -16,7 +17,8 @@ export async function relinkWorktree(repo: string, worktree: string, branch: str
   if (!found.isDirectory()) return dropWorktree(repo, worktree)
 
   const known = registration(repo, worktree)
-  if (known?.lock === 'half-made' || (known && belongsTo(worktree, known.folder))) return
+  if (known?.lock === 'half-made') return
+  if (known && belongsTo(worktree, known.folder)) return repairIndex(worktree)
   const notes = known?.folder ?? (await register(repo, worktree, branch))
   const link = join(worktree, '.git')
   // Another repository's history stays with the task until its worktree goes.
@@ -30,6 +32,21 @@ export async function relinkWorktree(repo: string, worktree: string, branch: str
   ])
   // The whole worktree was deleted, and something has made the folder again.
   if (splitNul(tracked).length === splitNul(missing).length) await git(worktree, [...NO_HOOKS, 'reset', '--hard'])
+}
+
+/**
+ * Builds an index anew that git can't read, such as after a power failure. Nothing of the task's is in it alone. A "reset"
+ * would also forget a merge that is being resolved.
+ */
+async function repairIndex(worktree: string): Promise<void> {
+  const index = join(resolveGitDir(worktree), 'index')
+  if (existsSync(index)) {
+    const { stderr } = await runGit(worktree, ['ls-files', '--', '.git'])
+    if (!/^(?:fatal|error): .*(?:\bindex\b|bad signature)/m.test(stderr)) return
+    rmSync(index)
+  }
+  await git(worktree, [...NO_HOOKS, 'read-tree', 'HEAD'])
+  if (sparseArgs(worktree).length > 0) await git(worktree, [...NO_HOOKS, 'sparse-checkout', 'reapply'])
 }
 
 function belongsTo(worktree: string, notes: string): boolean {
