@@ -19,7 +19,7 @@ beforeAll(() => {
 
 /** A core that was killed while it landed a task, and what has happened in the main checkout since then. */
 async function settleAfter(task: Files, happen: (repo: TestRepo) => void): Promise<[SettledLanding, TestRepo]> {
-  const repo = makeRepo({ a: '1\n', b: '1\n', d: '1\n', e: '1\r\n' })
+  const repo = makeRepo({ a: '1\n', b: '1\n', d: '1\n', e: '1\r\n', local: '1\n' })
   repo.git('branch', 'side')
   const tree = makeWorktree(repo, BRANCH)
   tree.commit('Task', task)
@@ -62,6 +62,16 @@ test.each<readonly [string, Files, (repo: TestRepo) => void]>([
   })
   expect(repo.read('a')).toBe('by hand\n')
   expect(repo.git('ls-files', '--unmerged')).not.toBe('')
+})
+
+test('takes back a file that git was told to skip, unless the user has changed it', async () => {
+  const [settled, repo] = await settleAfter({ d: '2\n', local: '2\n' }, (main) => {
+    main.git('update-index', '--skip-worktree', 'd', 'local')
+    main.write({ d: '2\n', local: 'mine\n' })
+  })
+  expect(settled).toEqual({ stashKept: false })
+  expect([repo.read('d'), repo.read('local')]).toEqual(['1\n', 'mine\n'])
+  expect(repo.git('ls-files', '-t', 'd', 'local')).toBe('S d\nS local')
 })
 
 test.each([

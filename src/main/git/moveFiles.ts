@@ -31,7 +31,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
-import { sparseArgs } from './sparse.ts'
+import { skippedFiles, sparseArgs } from './sparse.ts'
 
 // Takes the main checkout from one tree to another while its user goes on working in it.
 
@@ -135,14 +135,11 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
   // A new name may be another spelling of an old one, and then the same file to the disk.
   const before = new Map(changes.map(({ path, state }) => [path, state === 'A' ? undefined : stateOf(repo, path)]))
   const device = statSync(workFolder(repo), { bigint: true }).dev
-  // Those that the user has marked with "--skip-worktree".
-  const skipped = new Set(
-    splitNul(await readGit(repo, ['ls-files', '-t', '-z'])).filter((entry) => entry.startsWith('S ')),
-  )
+  const skipped = await skippedFiles(repo)
   const isPlain = ({ path, isLink }: Change): boolean =>
     !isLink &&
     !isGarbled(path) &&
-    !skipped.has(`S ${path}`) &&
+    !skipped.has(path) &&
     basename(path) !== '.gitattributes' &&
     (before.get(path)?.dev ?? device) === device
   const move = (...args: readonly string[]): Promise<string> =>

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
 import { exclude, linkedRepositories } from './submodules.ts'
-import { type GitOptions, gitWithoutHooks, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
+import { type GitOptions, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
 
@@ -12,6 +12,12 @@ import { type GitOptions, gitWithoutHooks, NO_HOOKS, resolveGitDir, runGit } fro
  */
 export function sparseArgs(checkout: string): readonly string[] {
   return existsSync(join(resolveGitDir(checkout), 'info/sparse-checkout')) ? ['--sparse'] : []
+}
+
+/** Files that git leaves alone: outside the chosen folders, or marked by the user with "--skip-worktree". */
+export async function skippedFiles(checkout: string): Promise<ReadonlySet<string>> {
+  const entries = splitNul(await readGit(checkout, ['ls-files', '-t', '-z']))
+  return new Set(entries.flatMap((entry) => (entry.startsWith('S ') ? entry.slice(2) : [])))
 }
 
 /**

@@ -7,6 +7,7 @@ import { processTableArgs } from '../base/processTable.ts'
 import { brokenParent, deleteFile, look, lookInside, otherSpelling, removeEmptyFolders } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { commonGitDir, gitWithoutHooks, isMerging, NOT_IN_SUBMODULES, readGit, resolveGitDir, splitNul } from './run.ts'
+import { skippedFiles } from './sparse.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -45,6 +46,8 @@ export interface WrittenTree {
 
 const GONE = /^0+$/
 
+type Env = Readonly<Record<string, string>>
+
 /**
  * Takes the checkout back to its last commit wherever it holds nothing but what one of these trees has there, or
  * nothing at all. Leaves everything as it is when something else has been staged, for that is the user's.
@@ -52,11 +55,19 @@ const GONE = /^0+$/
 export async function takeBackWritten(repo: string, trees: readonly WrittenTree[]): Promise<void> {
   const written = new Map<string, Set<string>>()
   const asWritten = new Set<string>()
+  const skipped = await skippedFiles(repo)
+  // With these marks git would show no difference, or refuse to read another tree.
+  const withPlainIndex = async <T>(tree: string, fn: (env: Env) => Promise<T>): Promise<T> =>
+    withIndexCopy(repo, async (env) => {
+      const input = [...skipped].join('\0')
+      await gitWithoutHooks(repo, ['update-index', '--no-skip-worktree', '-z', '--stdin'], { env, input })
+      await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
+      return fn(env)
+    })
   for (const { tree, onlyNew, onlyStaged } of trees) {
     const entries = await changedEntries(repo, 'HEAD', tree)
     const ours = entries.filter(({ id }) => !onlyNew || !GONE.test(id))
-    const differing = await withIndexCopy(repo, async (env) => {
-      await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
+    const differing = await withPlainIndex(tree, async (env) => {
       // Where the line ends of a conflict are to be converted, git writes others than the tree has.
       const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', NOT_IN_SUBMODULES, '-z']
       const found = splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) =>
@@ -100,16 +111,17 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
   const missing = changed.filter(
     (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),
   )
-  await gitWithoutHooks(repo, ['checkout-index', '--force', '-z', '--stdin'], { input: missing.join('\0') })
+  const replace = ['checkout-index', '--force', '-z', '--stdin']
+  await gitWithoutHooks(repo, replace, { input: missing.join('\0') })
+  const hidden = [...skipped].filter((path) => asWritten.has(path) && lookInside(repo, path)?.isFile())
+  if (hidden.length > 0) {
+    await withPlainIndex('HEAD', async (env) => gitWithoutHooks(repo, replace, { env, input: hidden.join('\0') }))
+  }
   await forgetSizes(repo)
 }
 
 /** Those of the paths whose files hold only the beginning of what the index has: git was killed, or the disk was full. */
-async function beginnings(
-  repo: string,
-  paths: readonly string[],
-  env: Readonly<Record<string, string>>,
-): Promise<ReadonlySet<string>> {
+async function beginnings(repo: string, paths: readonly string[], env: Env): Promise<ReadonlySet<string>> {
   const files = paths.filter((path) => lookInside(repo, path)?.isFile())
   if (files.length === 0) return new Set()
   const folder = makePrivateTemp('written')
