@@ -141,9 +141,7 @@ test('what an agent asks for happens once, as the user has read it', async () =>
   other.commit('Theirs')
   other.git('push', '--quiet')
   await approve(app, late)
-  expect(await newest(app, 'stale')).toMatchObject({
-    result: expect.stringContaining('The push would be refused') as string,
-  })
+  expect(await newest(app, 'stale')).toMatchObject({ result: expect.stringMatching(/^Fetch origin before/) as string })
 
   await tell(app, [ask({ kind: 'repo_deploy', repo: '.' }, true)])
   await approve(app, await newest(app, 'pending'))

@@ -67,6 +67,11 @@ async function makePlan(folder: string): Promise<PushPlan> {
     const targetOid = remoteRefs.get(update.url)?.get(update.target) ?? null
     updates.push(await completed(folder, remote, update, targetOid))
   }
+  const refused = updates.find(({ flag }) => flag === '!')
+  if (refused) {
+    const { target } = refused
+    throw new Error(`The push would be refused: ${target} is rejected while the remote has commits that yours lacks.`)
+  }
   const submodules: PushedSubmodule[] = []
   for (const [, path = ''] of stderr.matchAll(/^Pushing submodule '(.*)'$/gm)) {
     submodules.push({ path, commits: await listCommits(projectPath(folder, path), ['HEAD', '--not', '--remotes']) })
