@@ -18,12 +18,12 @@ import { operationContext } from './base/operationContext.ts'
 type WindowEvents = { readonly [Type in keyof KivoApi['on']]: Payload<'on', Type> }
 
 /** What each kind of event carries. Windows hear of all but the projects' own. */
-export interface EventPayloads extends WindowEvents {
+interface EventPayloads extends WindowEvents {
   readonly projectChanged: Project
   readonly projectRemoved: { readonly id: string }
 }
 
-export type EventType = keyof EventPayloads
+type EventType = keyof EventPayloads
 
 export type BusEvent = {
   readonly [Type in EventType]: {
@@ -38,7 +38,7 @@ export type BusEvent = {
   }
 }[EventType]
 
-export type EventReplay =
+type EventReplay =
   | { readonly epoch: string; readonly seq: number; readonly gap: true }
   | { readonly epoch: string; readonly seq: number; readonly gap: false; readonly events: readonly BusEvent[] }
 

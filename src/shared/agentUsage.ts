@@ -3,7 +3,7 @@ import { PROGRAMS, type SubscriptionProvider } from './programs/index.ts'
 import type { ReportedCounter } from './programs/program.ts'
 import type { UsageCounters } from './types.ts'
 
-export type UsageEvent = { readonly type: 'usage' } & UsageCounters
+type UsageEvent = { readonly type: 'usage' } & UsageCounters
 
 /** The value when it is a usable count, else nothing. */
 export function counter(value: unknown): number | undefined {

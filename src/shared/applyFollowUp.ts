@@ -1,7 +1,7 @@
 import { getDeployCommand } from './repoSettings.ts'
 import { type ProjectSettingsData, WORKSPACE_TARGET } from './settings.ts'
 
-export interface ApplyFollowUp {
+interface ApplyFollowUp {
   readonly repoPath: string | null
   readonly canPush: boolean
   readonly canDeploy: boolean

@@ -3,7 +3,7 @@ import type { Env } from '../base/env.ts'
 import { startProcess } from '../base/processes.ts'
 import { agentProjectEnv } from '../toolchain/projectTools.ts'
 
-export interface LineOptions {
+interface LineOptions {
   readonly cwd: string
   readonly stdin?: string
   /** Laid over the agent environment. */

@@ -67,7 +67,7 @@ function stoppedBeforeLaunch({ resumeSessionId = null }: AgentRunOptions): Agent
   }
 }
 
-export interface ProgramLaunch {
+interface ProgramLaunch {
   readonly command: string
   /** The agent program's name, where the command is another one that starts it. */
   readonly name?: string
@@ -81,7 +81,7 @@ export interface ProgramLaunch {
   readonly filterStderr?: (text: string) => string
 }
 
-export interface ProgramEnd {
+interface ProgramEnd {
   readonly exitCode: number | null
   readonly cancelled: boolean
   /** The end of the error output that was told. */

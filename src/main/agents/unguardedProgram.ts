@@ -5,7 +5,7 @@ import { type Command, inReadOnlySandbox, missingProgramText } from './readOnlyS
 import { errorMessage, refuseForeignSession, runProgram, safeListener, withInstructions } from './run.ts'
 
 /** What tells Antigravity and Cursor Agent apart. Neither has a hook that could check a tool call before it runs. */
-export interface UnguardedProgram extends Command {
+interface UnguardedProgram extends Command {
   readonly stdin: string
   readonly parse: LineParser
   /** Completes what the output told, once it has ended. */

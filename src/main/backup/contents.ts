@@ -31,7 +31,7 @@ export class BackupError extends Error {
   }
 }
 
-export interface BackupConfiguration {
+interface BackupConfiguration {
   readonly userDataDir: string
   readonly appVersion: string
   /** Fails when the system's keychain can't be used. */

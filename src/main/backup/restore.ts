@@ -130,7 +130,7 @@ function readMoves(moves: Readonly<Record<string, unknown>>): Moves {
 
 // Application
 
-export type RestoreOutcome =
+type RestoreOutcome =
   | { readonly status: 'none' }
   | { readonly status: 'failed'; readonly error: string }
   | { readonly status: 'applied'; readonly preRestoreDir: string }

@@ -59,7 +59,7 @@ function damaged(detail: string): BackupError {
   return new BackupError(`The database in the backup is damaged (${detail}).`)
 }
 
-export interface Adaptation {
+interface Adaptation {
   /** The user-data folder of the computer that made the backup, or "". */
   readonly from: string
   readonly to: string

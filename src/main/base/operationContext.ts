@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 /** Who stands behind a chain of calls. Requests from the window run without one. */
-export interface OperationScope {
+interface OperationScope {
   /** Fails when the caller may no longer act. */
   readonly authorize?: () => void
   /** Keeps what a mutation has achieved so far, should a later step fail. */

@@ -5,7 +5,7 @@ import { privateTempRoot } from './privateTemp.ts'
 // One small file for each live process group, and one for the mark of each run whose commands come and go, so that the
 // next start can end what a killed core left running.
 
-export interface ProcessNote {
+interface ProcessNote {
   /** `NaN` for a mark alone. */
   readonly group: number
   readonly startedAt: number

@@ -181,7 +181,7 @@ export async function stopAllProcesses(limitMs: number): Promise<void> {
   for (const entry of running) entry.signal('SIGKILL')
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   readonly cwd?: string
   readonly env?: Env
   readonly stdin?: string

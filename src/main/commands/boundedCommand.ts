@@ -11,7 +11,7 @@ export interface ShellResult {
   readonly output: string
 }
 
-export interface BoundedCommand extends Omit<LimitedCommand, 'timeoutMs' | 'graceMs' | 'endGroup' | 'killed'> {
+interface BoundedCommand extends Omit<LimitedCommand, 'timeoutMs' | 'graceMs' | 'endGroup' | 'killed'> {
   /** 0 for none. */
   readonly timeoutSec: number
   /** Says in the output that the command was cancelled. */

@@ -30,7 +30,7 @@ export interface CommandEnd extends Omit<ProcessEnd, 'stopped'> {
   readonly truncated: boolean
 }
 
-export interface StartedCommand {
+interface StartedCommand {
   /** Never rejects. */
   readonly end: Promise<CommandEnd>
   readonly cancel: () => void
@@ -88,7 +88,7 @@ export function startLimitedCommand(command: LimitedCommand): StartedCommand {
   }
 }
 
-export interface Verdict {
+interface Verdict {
   readonly status: 'passed' | 'failed' | 'timeout' | 'not_found'
   readonly exitCode: number | null
 }

@@ -11,7 +11,7 @@ const WATCH_TURNS_AN_HOUR = 6
 const WATCH_TURNS_A_DAY_FOR_A_TASK = 3
 
 /** The turns that a project's chat has started by itself lately. */
-export interface AutonomousBudget {
+interface AutonomousBudget {
   readonly turns: number
   readonly watchTurns: number
   readonly watchTaskTurns: ReadonlyMap<string, number>
@@ -20,7 +20,7 @@ export interface AutonomousBudget {
 export type BudgetLimitKind = 'day' | 'watchHour' | 'watchTask'
 
 /** Why a turn started by itself. */
-export interface AutonomousTrigger {
+interface AutonomousTrigger {
   readonly source: ChatSource
   /** Names the occasion: each one starts a turn only once. */
   readonly key: string

@@ -6,7 +6,7 @@ import { type Patch, Table } from './table.ts'
 import { cut } from '../../shared/texts.ts'
 import { outputTail } from '../base/outputTail.ts'
 
-export interface NewChatApproval {
+interface NewChatApproval {
   /** For what has to name the approval before it is stored. */
   readonly id?: string
   readonly projectId: string
@@ -22,7 +22,7 @@ export interface NewChatApproval {
   readonly expiresAt?: number
 }
 
-export type ApprovalPatch = Patch<
+type ApprovalPatch = Patch<
   Pick<
     ChatApproval,
     'title' | 'reason' | 'preview' | 'result' | 'continueAfter' | 'decidedAt' | 'finishedAt' | 'expiresAt'

@@ -4,7 +4,7 @@ import { sql, transaction } from './open.ts'
 import { cut } from '../../shared/texts.ts'
 
 /** The attachments are those of the removed messages; their files are the caller's to delete. */
-export interface RemovedMessages {
+interface RemovedMessages {
   readonly removedAttachments: readonly TaskAttachment[]
 }
 

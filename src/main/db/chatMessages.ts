@@ -12,7 +12,7 @@ import { Table } from './table.ts'
 import { cut } from '../../shared/texts.ts'
 
 /** What the store has to know of a saved state of the files; the rest is kept as it came. */
-export interface Checkpoint {
+interface Checkpoint {
   readonly id: string
   readonly expiresAt: number
 }
@@ -22,7 +22,7 @@ export interface StoredChatMessage extends Omit<ChatMessage, 'undoable'> {
 }
 
 /** What Undo needs of a turn; it never leaves the core. */
-export interface ChatTurnState {
+interface ChatTurnState {
   readonly changes: readonly ChangeRecord[]
   readonly checkpoints: readonly Checkpoint[]
   readonly undoneAt: number | null
@@ -149,7 +149,7 @@ export function getChatTurnState(id: string): ChatTurnState | undefined {
   return stored && { changes: stored.changes, checkpoints: stored.checkpoints, undoneAt: stored.undoneAt }
 }
 
-export interface ChangingTurn {
+interface ChangingTurn {
   readonly changes: readonly ChangeRecord[]
   readonly createdAt: number
   /** What had been asked for. */
@@ -174,7 +174,7 @@ export function laterChangingTurns({ id, projectId }: Pick<ChatMessage, 'id' | '
   }))
 }
 
-export interface TurnCheckpoints {
+interface TurnCheckpoints {
   readonly messageId: string
   readonly projectId: string
   readonly checkpoints: readonly Checkpoint[]

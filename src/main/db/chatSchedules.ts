@@ -10,7 +10,7 @@ import { type Patch, Table } from './table.ts'
 
 export type SchedulePatch = Patch<Omit<ChatSchedule, 'id' | 'projectId' | 'createdAt' | 'updatedAt' | 'revision'>>
 
-export type NewChatSchedule = SchedulePatch &
+type NewChatSchedule = SchedulePatch &
   Pick<ChatSchedule, 'projectId' | 'title' | 'prompt' | 'spec'> & {
     /** The message that the schedule comes from: it goes on in its conversation unless another one is given. */
     readonly parentMessageId?: string | undefined

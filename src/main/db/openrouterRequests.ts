@@ -12,7 +12,7 @@ export interface OpenRequest {
   readonly finishedAt: number | null
 }
 
-export interface NewRequest extends Pick<OpenRequest, 'id' | 'credentialId' | 'model' | 'reservedUnits' | 'createdAt'> {
+interface NewRequest extends Pick<OpenRequest, 'id' | 'credentialId' | 'model' | 'reservedUnits' | 'createdAt'> {
   readonly weekStart: number
 }
 

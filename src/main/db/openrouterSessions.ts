@@ -1,7 +1,7 @@
 import { sql } from './open.ts'
 
 /** A conversation with a hosted model. */
-export interface HostedSession {
+interface HostedSession {
   readonly model: string
   /** A JSON list. */
   readonly messages: string | null

@@ -1,6 +1,6 @@
 import { sql } from './open.ts'
 
-export type RemoteCommandStatus = 'pending' | 'succeeded' | 'failed' | 'interrupted'
+type RemoteCommandStatus = 'pending' | 'succeeded' | 'failed' | 'interrupted'
 
 /** What a phone has asked the desktop to change. The parameters themselves are never kept. */
 export interface RemoteCommand {
@@ -18,10 +18,7 @@ export interface RemoteCommand {
   readonly completedAt: number | null
 }
 
-export type NewRemoteCommand = Pick<
-  RemoteCommand,
-  'commandId' | 'deviceId' | 'op' | 'paramsHash' | 'projectId' | 'taskId'
->
+type NewRemoteCommand = Pick<RemoteCommand, 'commandId' | 'deviceId' | 'op' | 'paramsHash' | 'projectId' | 'taskId'>
 
 /** False when the phone has used the id before. Of two arrivals at the same moment one gets it. */
 export function claimCommand(command: NewRemoteCommand): boolean {

@@ -12,7 +12,7 @@ import { newId } from './ids.ts'
 import { sql, transaction } from './open.ts'
 import { Table } from './table.ts'
 
-export interface NewRun {
+interface NewRun {
   readonly taskId: string
   readonly role: AgentRole
   readonly provider: AgentProvider

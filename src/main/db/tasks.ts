@@ -5,7 +5,7 @@ import { sql, transaction } from './open.ts'
 import { type Patch, Table } from './table.ts'
 
 /** A task to be created. It goes to the top of its column. */
-export interface NewTask {
+interface NewTask {
   readonly projectId: string
   readonly title: string
   readonly description: string

@@ -152,7 +152,7 @@ export function planMarkdown(text: string): string {
   return document
 }
 
-export interface SavePlanOptions {
+interface SavePlanOptions {
   readonly now?: number
   /** Refuses a file by throwing, before anything is written. */
   readonly check?: (file: string) => void

@@ -15,7 +15,7 @@ import { cachedQuotaExhausted } from '../agents/quota.ts'
 import { findProgram } from '../base/findProgram.ts'
 import { onlyImagesAreTooMuch } from '../openrouter/settings.ts'
 
-export interface FallbackAttempt {
+interface FallbackAttempt {
   readonly res: AgentResult
   /** The entry that has answered, when the attempt went on to another one by itself. */
   readonly index?: number
@@ -47,7 +47,7 @@ export interface FallbackWalk<Attempt extends FallbackAttempt> {
   readonly brief?: boolean
 }
 
-export interface FallbackEnd<Attempt extends FallbackAttempt> {
+interface FallbackEnd<Attempt extends FallbackAttempt> {
   /** The last attempt, whether it went well or not. */
   readonly attempt: Attempt
   readonly agent: AgentConfig

@@ -10,7 +10,7 @@ import { canonicalPath } from '../base/paths.ts'
 import type { McpRunResolution, ResolvedMcpServer } from '../mcp/inject.ts'
 import { sha256 } from '../base/digest.ts'
 
-export interface LaunchRequest {
+interface LaunchRequest {
   /** The project tools are attached. */
   readonly useTools?: boolean
   readonly codexApps?: boolean | undefined
@@ -90,7 +90,7 @@ export interface WrittenSnapshot<Snapshot> {
   readonly cleanup: () => void
 }
 
-export interface ContextRequest<Snapshot> {
+interface ContextRequest<Snapshot> {
   readonly provider: AgentProvider
   readonly wantProjectTools: boolean
   /** The script of the project tools server, unless it was not built. */

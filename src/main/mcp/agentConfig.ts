@@ -59,7 +59,7 @@ function claudeEntry(server: ResolvedMcpServer, hide: HideValue): object {
   return { type: server.transport, headers: hidden(server.headers), url: literal(server.url ?? '') }
 }
 
-export interface CodexMcpConfig {
+interface CodexMcpConfig {
   readonly args: readonly string[]
   readonly env: Readonly<SecretVariables>
 }

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { setting, writeSetting } from '../db/settings.ts'
 
 /** Encrypts with the operating system's keychain. */
-export interface McpSecureStorage {
+interface McpSecureStorage {
   /** Where the user may have to unlock the keychain: asks them, again only for what they have `pressed`. */
   readonly open?: (pressed?: boolean) => Promise<void>
   readonly isEncryptionAvailable: () => boolean

@@ -1,6 +1,6 @@
 import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 
-export interface CapabilityNeeds {
+interface CapabilityNeeds {
   readonly imageGeneration?: boolean
   /** Absent: tools are needed. */
   readonly tools?: boolean

@@ -9,7 +9,7 @@ import { hasSecureStorage, openSecureStorage, requireSecureStorage } from '../mc
 import { callService, isSuccess, statusOf } from './service.ts'
 
 /** The user's keys, encrypted. Beside the active one only those stay that open requests were sent with. */
-export interface OpenRouterCredentials {
+interface OpenRouterCredentials {
   readonly active: string | null
   /** By credential id, in base64. */
   readonly encrypted: Readonly<Record<string, string>>

@@ -25,7 +25,7 @@ import { type RunTools, runToolCalls } from './toolBatch.ts'
 import { BuiltinToolSuite } from './tools/suite.ts'
 import { loadUserContent } from './userContent.ts'
 
-export interface HostedRun {
+interface HostedRun {
   readonly options: AgentRunOptions
   readonly metadata: OpenRouterModelMetadata
   /** Must not throw. */

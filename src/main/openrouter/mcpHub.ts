@@ -9,7 +9,7 @@ import { flatToolName, type FunctionTool } from './chatTools.ts'
 import { formatMcpCallResult } from './mcpResult.ts'
 import { truncateToolOutput, type ToolOutcome } from './toolOutcome.ts'
 
-export interface McpToolBinding {
+interface McpToolBinding {
   /** What the model calls it. */
   readonly flatName: string
   readonly serverName: string

@@ -1,4 +1,4 @@
-export type RefusalCode =
+type RefusalCode =
   'kivo_budget_exhausted' | 'kivo_pricing_unavailable' | 'kivo_unsupported_request' | 'kivo_missing_key'
 
 /** A request that was refused before anything was sent. Its message is written for the user. */

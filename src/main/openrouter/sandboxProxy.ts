@@ -134,7 +134,7 @@ function hostOf({ url = '', headers }: IncomingMessage): string {
   return (URL.canParse(url) && new URL(url).host) || headers.host || 'unknown'
 }
 
-export interface Authority {
+interface Authority {
   readonly host: string
   readonly port: number
 }

@@ -8,7 +8,7 @@ const OPENROUTER_API = 'https://openrouter.ai/api/v1'
 /** After so long a silence the system asks whether the other end is still there. */
 const SILENCE_MS = 60_000
 
-export interface ServiceCall {
+interface ServiceCall {
   readonly method?: 'GET' | 'POST'
   readonly key?: string
   readonly headers?: Readonly<Record<string, string>>

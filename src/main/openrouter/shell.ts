@@ -30,7 +30,7 @@ export interface BoundedShellOptions extends ShellOptions {
 
 type WriteScope = Pick<GuardContext, 'roots' | 'uncoveredPaths' | 'forbiddenRoots' | 'tempRoots'>
 
-export interface SandboxedBashOptions extends ShellOptions {
+interface SandboxedBashOptions extends ShellOptions {
   readonly command: string
   readonly guardContext: WriteScope
   /** Git folders that no command may write. */
@@ -133,7 +133,7 @@ function proxyVariables(url: string): Env {
   }
 }
 
-export interface SandboxProfileOptions extends WriteScope {
+interface SandboxProfileOptions extends WriteScope {
   readonly scratchDir: string
   readonly sandboxDenyWrite: readonly string[]
   readonly proxyPort: number

@@ -16,7 +16,7 @@ export interface RunTools {
   readonly allowImages: boolean
 }
 
-export interface BatchEnd {
+interface BatchEnd {
   /** The results as the model gets them; each call has one. None when the run was stopped before the first call. */
   readonly messages: readonly ChatMessage[]
   readonly cancelled: boolean

@@ -24,7 +24,7 @@ const STOP_LIMIT_MS = 5000
 const SETTLE_AGAIN_MS = 1000
 
 /** Takes a task from its start to a settled state. Its first write must come before its first wait. */
-export type Pipeline = (control: PipelineControl, taskId: string, request: RunRequest) => Promise<void>
+type Pipeline = (control: PipelineControl, taskId: string, request: RunRequest) => Promise<void>
 
 interface ActivePipeline {
   readonly control: PipelineControl

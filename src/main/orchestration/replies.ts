@@ -174,7 +174,7 @@ function actionable(comments: readonly string[]): boolean {
 
 // Dispatcher
 
-export interface RepositorySettings {
+interface RepositorySettings {
   /** The project folder. Absent: nothing on disk is looked at, and there are no loose files to work on. */
   readonly projectPath?: string
   readonly hidden?: readonly string[]

@@ -31,10 +31,7 @@ interface DiscardedWork {
 }
 
 /** What a review needs to know of work that an earlier run has done. */
-export interface UnreviewedWork extends Pick<
-  Assignment,
-  'worker' | 'sessionId' | 'plan' | 'byHand' | 'byOrchestrator'
-> {
+interface UnreviewedWork extends Pick<Assignment, 'worker' | 'sessionId' | 'plan' | 'byHand' | 'byOrchestrator'> {
   readonly report: string
 }
 

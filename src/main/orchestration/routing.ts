@@ -2,7 +2,7 @@ import { TIERS } from '../../shared/settings.ts'
 import type { AgentConfig, Tier } from '../../shared/types.ts'
 import { agentKey } from './agentNames.ts'
 
-export interface WorkerPick {
+interface WorkerPick {
   readonly worker: AgentConfig
   /** Its place in the roster. */
   readonly index: number

@@ -9,7 +9,7 @@ import { partitionAttachmentPaths } from './prompts/blocks.ts'
 import type { FileLists } from './taskRun.ts'
 import type { SteeringMessage } from './types.ts'
 
-export interface TaskFiles {
+interface TaskFiles {
   readonly images: readonly string[]
   readonly documents: readonly string[]
   /** Only those of the follow-up. */

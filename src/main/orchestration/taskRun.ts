@@ -120,7 +120,7 @@ export interface Turn {
   readonly repairsChecks?: true
 }
 
-export interface ReviewerSession {
+interface ReviewerSession {
   readonly agent: AgentConfig
   readonly sessionId: string
   reused: number

@@ -6,7 +6,7 @@ import { findProgram } from '../base/findProgram.ts'
 const UNSUPPORTED = 'Keeping the computer awake is not supported on this system.'
 
 /** The program that keeps computer and display awake for as long as it runs. It ends with the core. */
-export interface Waker {
+interface Waker {
   readonly command: string
   readonly args: readonly string[]
   /** It prints something as soon as the computer stays awake, and ends when it can't do that. */

@@ -11,7 +11,7 @@ import {
 import { type RemoteFailure, remoteError } from './errors.ts'
 
 /** What a phone may know of a command of its own. */
-export type RemoteCommandState = Pick<
+type RemoteCommandState = Pick<
   RemoteCommand,
   'commandId' | 'op' | 'status' | 'result' | 'error' | 'createdAt' | 'completedAt'
 >
@@ -20,7 +20,7 @@ export type RemoteResponse =
   | { readonly ok: true; readonly result: unknown }
   | { readonly ok: false; readonly error: RemoteFailure; readonly state?: RemoteCommandState }
 
-export interface CommandRequest {
+interface CommandRequest {
   readonly deviceId: string
   readonly commandId: string
   readonly op: string
@@ -97,7 +97,7 @@ export function paramsHash(op: string, params: object): string {
 }
 
 /** One text for all ways to write the same value: keys in the order of their code units, files by their digest. */
-export function canonical(value: unknown): string {
+function canonical(value: unknown): string {
   if (value instanceof Uint8Array) return JSON.stringify({ sha256: sha256(value), bytes: value.byteLength })
   if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)

@@ -4,7 +4,7 @@ import { ServiceError } from '../base/errors.ts'
 import { getProject } from '../db/projects.ts'
 import { lookupDevice, type RemoteDevice } from '../db/remoteDevices.ts'
 
-export type Permission = 'read' | 'control'
+type Permission = 'read' | 'control'
 
 /** The phone as it stands now. Asked again after every wait: the user may have removed it meanwhile. */
 export function requireDevice(id: string, permission?: Permission): RemoteDevice {

@@ -6,7 +6,7 @@ import { invalid, remoteError } from './errors.ts'
 import { findOperation } from './operations/table.ts'
 import { id, object, optional, string } from './validation.ts'
 
-export interface RemoteRequest {
+interface RemoteRequest {
   /** The phone whose secure session has brought the command; never a value out of the command. */
   readonly deviceId: string
   readonly requestId?: string

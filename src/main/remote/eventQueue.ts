@@ -1,7 +1,7 @@
 /** More than this reaches a phone sooner in one answer, when it asks for what it has missed. */
 const MAX_WAITING = 20
 
-export interface EventQueue<Event> {
+interface EventQueue<Event> {
   readonly add: (event: Event) => void
   readonly clear: () => void
 }

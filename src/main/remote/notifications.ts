@@ -18,7 +18,7 @@ import { isPhoneBackgrounded } from './presence.ts'
 import { createPushQueue, type PushPace } from './pushQueue.ts'
 
 /** The ways to the phones of one relay. */
-export interface PhoneLine {
+interface PhoneLine {
   readonly relayUrl: string
   readonly hasSession: (deviceId: string) => boolean
   /** Resolves with false when the phone has not got the event. */

@@ -9,7 +9,7 @@ export interface PushPace {
   lastSent: number
 }
 
-export interface PushQueue {
+interface PushQueue {
   /** A newer hint takes the place in line that the phone has already. */
   readonly enqueue: (phoneId: string, hint: string) => void
   readonly remove: (phoneId: string) => void

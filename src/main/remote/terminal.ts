@@ -7,7 +7,7 @@ import { requireDevice, requireProject } from './devices.ts'
 import { getSettings, onRemoteAccessSaved } from './settings.ts'
 
 /** The way to the phones. Each connection to the relay has its own; shells outlive it. */
-export interface RemoteTerminalSender {
+interface RemoteTerminalSender {
   readonly hasSession: (deviceId: string) => boolean
   /** Resolves with false when the phone has not got the event. */
   readonly event: (deviceId: string, name: string, data: object) => Promise<boolean>
@@ -57,7 +57,7 @@ export interface OpenedTerminal {
   readonly created: boolean
 }
 
-export interface TerminalSize {
+interface TerminalSize {
   readonly cols: number
   readonly rows: number
 }

@@ -10,7 +10,7 @@ export type Validator<T> = (value: unknown) => T
 type Shape = Readonly<Record<string, Validator<unknown>>>
 
 /** Keys whose values may be missing are optional, and then really absent. */
-export type Fields<S extends Shape> = {
+type Fields<S extends Shape> = {
   readonly [Key in keyof S as undefined extends ReturnType<S[Key]> ? never : Key]: ReturnType<S[Key]>
 } & {
   readonly [Key in keyof S as undefined extends ReturnType<S[Key]> ? Key : never]?: Exclude<

@@ -209,7 +209,7 @@ export function canDeliverReview(
   return inlineFits || (wantProjectTools && projectTools) || nativeReview
 }
 
-export interface ReviewerReuse {
+interface ReviewerReuse {
   readonly enabled: boolean
   /** How often the session has been continued already. */
   readonly reused: number

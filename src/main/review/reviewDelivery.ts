@@ -9,13 +9,13 @@ import { patchArgs, span } from './reviewContext.ts'
 import type { InlinePatch, ReviewContext, ReviewRangeName } from './types.ts'
 
 /** A private file with everything a reviewer must read. */
-export interface ReviewPacket {
+interface ReviewPacket {
   readonly dir: string
   readonly file: string
   readonly cleanup: () => void
 }
 
-export interface ReviewDeliveryRequest {
+interface ReviewDeliveryRequest {
   readonly role: AgentRole
   readonly provider: AgentProvider
   /** The project tools are attached. */
@@ -28,7 +28,7 @@ export interface ReviewDeliveryRequest {
   readonly fixInline: InlinePatch | undefined
 }
 
-export interface ReviewDelivery {
+interface ReviewDelivery {
   /** Takes the place of the diff in the prompt. Absent: the prompt carries the patch itself. */
   readonly note?: string
   /** A reference file for the agent, to be removed after the attempt. */

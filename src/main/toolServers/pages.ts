@@ -6,7 +6,7 @@ import { sha256 } from '../base/digest.ts'
 const DEFAULT_BUDGET = 40_000
 const MAX_CURSOR = 1_000
 
-export interface PageSettings {
+interface PageSettings {
   /** The most characters of the rendered page, its header and trailer included. */
   readonly budget?: number
   /** Where the page begins when there is no cursor. */
@@ -22,7 +22,7 @@ export interface PageSettings {
 }
 
 /** What a page says of itself. Its members keep this order: agents get it as text. */
-export interface Paging {
+interface Paging {
   readonly resource: string
   readonly start: number
   readonly end: number

@@ -19,7 +19,7 @@ export type Outcome =
   { readonly result: object } | { readonly error: { readonly code: number; readonly message: string } }
 export type Response = Outcome & { readonly jsonrpc: '2.0'; readonly id: unknown }
 
-export type MessageHandler = (message: unknown) => Promise<Response | undefined>
+type MessageHandler = (message: unknown) => Promise<Response | undefined>
 
 /** The answer to one line of input, or nothing. */
 export async function handleLine(line: string, handle: MessageHandler): Promise<string | undefined> {

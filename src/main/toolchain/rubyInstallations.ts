@@ -8,9 +8,9 @@ import { isRubyVersion } from './versionFiles.ts'
 /** Version managers; the first one wins where two have the same Ruby. */
 const MANAGERS = ['rvm', 'rbenv', 'asdf', 'mise', 'chruby'] as const
 
-export type RubyManager = (typeof MANAGERS)[number]
+type RubyManager = (typeof MANAGERS)[number]
 
-export interface RubyManagerDirs {
+interface RubyManagerDirs {
   readonly rvmRoot: string
   readonly rbenvRoot: string
   readonly asdfRoot: string
@@ -28,7 +28,7 @@ export interface ResolvedRuby {
   readonly gemset?: string
 }
 
-export interface Selection {
+interface Selection {
   readonly ruby?: ResolvedRuby
   /** Why there is none. */
   readonly note?: string

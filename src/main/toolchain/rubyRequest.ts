@@ -11,7 +11,7 @@ export interface RubyRequest {
   readonly source: VersionFile
 }
 
-export interface Discovery {
+interface Discovery {
   readonly request?: RubyRequest
   /** Folders and files whose change can change the answer. */
   readonly watched: readonly string[]

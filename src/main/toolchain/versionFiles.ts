@@ -70,7 +70,7 @@ export function parseMiseToml(text: string): RubyWish {
   return NONE
 }
 
-export interface GemfileWish {
+interface GemfileWish {
   readonly wish: RubyWish
   /** Further files that decided it. */
   readonly watched: readonly string[]

@@ -15,7 +15,7 @@ type ChatEvents = Pick<
   | 'openChat'
 >
 
-export interface FakeChat {
+interface FakeChat {
   readonly requests: KivoApi['chat']
   readonly events: ChatEvents
 }

@@ -13,7 +13,7 @@ export interface ClaudeLogin {
   readonly subscriptionType?: unknown
 }
 
-export interface ClaudeCredentials {
+interface ClaudeCredentials {
   readonly login: ClaudeLogin | null
   /** The keychain could not be read: that no login was found proves nothing. */
   readonly uncertain: boolean

@@ -91,7 +91,7 @@ function loggedWindows(line: string, now: number): Windows {
   return assign(window(limits['primary']), window(limits['secondary']))
 }
 
-export interface Windows {
+interface Windows {
   readonly fiveHour: UsageWindow | null
   readonly weekly: UsageWindow | null
 }

@@ -33,7 +33,7 @@ const STATUS_TIMEOUT_MS = 10_000
 /** Words that tell a failed sign-in from any other failure. */
 export const SIGN_IN_FAILURE = /auth|login|log in|sign in|not logged|credential|unauthenticated/i
 
-export type ProgramAnswer =
+type ProgramAnswer =
   { readonly failed: false; readonly fields: JsonRecord } | { readonly failed: true; readonly result: ProbeResult }
 
 /** Asks an agent program for one JSON object, in the environment that its runs get. */

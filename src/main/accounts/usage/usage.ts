@@ -7,7 +7,7 @@ import { base, isRecent } from './records.ts'
 
 const REUSE_MS = 60_000
 
-export interface UsageOptions {
+interface UsageOptions {
   readonly force?: boolean
   /** With `force`: an answer younger than this, in milliseconds, is still good enough. */
   readonly minAge?: number

@@ -61,7 +61,7 @@ function settingsFor(
  * Claude Code blocks a call when the hook denies it or exits with 2, and lets it run after any other failure.
  * So a hook that is missing, crashes or is killed has to end in 2.
  */
-export function hookCommand(guard: PreparedGuard): string {
+function hookCommand(guard: PreparedGuard): string {
   return `${hookCall(guard)} || exit 2`
 }
 

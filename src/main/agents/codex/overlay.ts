@@ -35,7 +35,7 @@ const OVERLAY_PREFIX = 'overlay-'
 
 const MAX_CONFIG_BYTES = 262_144
 
-export interface CodexHomeOverlay {
+interface CodexHomeOverlay {
   readonly home: string
   readonly rulesFile: string
   readonly cleanup: () => void
@@ -46,7 +46,7 @@ function overlayRoot(): string {
   return join(userDataDir(), 'codex-overlays')
 }
 
-export interface CodexGuard {
+interface CodexGuard {
   readonly rules: string
   /** The command line that Codex is to ask before each command. */
   readonly hook?: string

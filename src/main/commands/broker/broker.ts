@@ -29,7 +29,7 @@ export interface SandboxBroker {
   readonly close: () => Promise<void>
 }
 
-export interface BrokerOptions {
+interface BrokerOptions {
   /** The only project folder that the checks may write. */
   readonly root: string
   readonly scratchDir: string

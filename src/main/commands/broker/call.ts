@@ -18,7 +18,7 @@ import {
 } from './protocol.ts'
 import { isStrictlyLoopbackOutbound, MAX_PROFILE_BYTES, parseRequestedProfile } from './requestedProfile.ts'
 
-export interface CallRules extends BrokerKey {
+interface CallRules extends BrokerKey {
   readonly launcher: string
   /** The rules that follow a requested profile. */
   readonly enforcement: string

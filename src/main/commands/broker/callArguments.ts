@@ -1,6 +1,6 @@
 export type RequestedProfile = { readonly inline: string } | { readonly file: string }
 
-export type SandboxCall =
+type SandboxCall =
   | {
       readonly ok: true
       readonly profile: RequestedProfile

@@ -10,7 +10,7 @@ import {
 } from '../../agentGuard/gateEnforcement.ts'
 
 /** A word, a text or a list. */
-export type Expression = string | { readonly text: string } | readonly Expression[]
+type Expression = string | { readonly text: string } | readonly Expression[]
 
 export const MAX_PROFILE_BYTES = 1_048_576
 const MAX_DEPTH = 128

@@ -6,7 +6,7 @@ import {
 } from '../../agentGuard/gateEnforcement.ts'
 
 /** A profile that names an operation which the system does not know is refused as a whole. */
-export interface SupportedOperations {
+interface SupportedOperations {
   readonly denied: readonly string[]
   readonly processInfo: readonly string[]
   readonly locks: readonly string[]

@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { OAuthError } from './requests.ts'
 
-export interface LoginCallback {
+interface LoginCallback {
   /** Where the authorization server sends the user's browser in the end. */
   readonly redirectUri: string
   /** Whoever else answers is refused. */

@@ -16,7 +16,7 @@ export class OAuthRefusal extends OAuthError {
   }
 }
 
-export interface OAuthRequest {
+interface OAuthRequest {
   readonly headers?: Readonly<Record<string, string>>
   /** Makes it a POST. */
   readonly body?: string | URLSearchParams

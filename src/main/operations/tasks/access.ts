@@ -13,7 +13,7 @@ import { ServiceError } from '../../base/errors.ts'
 import { withRepositoryLock, withTaskLock } from '../../base/locks.ts'
 import { authorizeOperation, type Validate } from '../../base/operationContext.ts'
 
-export interface SerializedOptions {
+interface SerializedOptions {
   /** The operation changes the main checkout. */
   readonly writesMain?: boolean
   readonly validate?: Validate

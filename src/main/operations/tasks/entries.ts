@@ -14,7 +14,7 @@ import * as changes from './changes.ts'
 
 // The ways in for approved chat actions and for agents. Whatever an agent touches runs guarded from then on.
 
-export type TaskApprovalAction =
+type TaskApprovalAction =
   | { readonly kind: 'task_apply' | 'task_copy_to_main'; readonly taskId: string; readonly stash?: boolean }
   | { readonly kind: 'task_discard' | 'task_remove'; readonly taskId: string }
 
@@ -43,7 +43,7 @@ export function executeTaskApproval(action: TaskApprovalAction, validate: Valida
   return serialized(run, { writesMain: true, validate: commitAndValidate })(action.taskId)
 }
 
-export interface GuardedTaskRequest {
+interface GuardedTaskRequest {
   readonly projectId: string
   readonly taskId: string
   readonly operation: 'start' | 'steer' | 'requestChanges'
@@ -57,7 +57,7 @@ export function executeGuardedTask(request: GuardedTaskRequest, validate: Valida
   return withTaskLock(request.taskId, () => runGuardedTask(request, validate))
 }
 
-export interface GuardedTaskInput {
+interface GuardedTaskInput {
   readonly projectId: string
   readonly title: string
   readonly description: string
@@ -67,7 +67,7 @@ export interface GuardedTaskInput {
   readonly start: boolean
 }
 
-export interface GuardedTaskNotices {
+interface GuardedTaskNotices {
   /** Called before anything that could still fail. */
   readonly onCreated?: (task: Task) => void
   readonly warn?: (text: string) => void

@@ -81,7 +81,7 @@ export function newMetrics({ promptKind, launchProfile, resumeSessionId }: Agent
   }
 }
 
-export interface LaunchPreparation {
+interface LaunchPreparation {
   readonly control: PipelineControl
   readonly task: Task
   readonly role: AgentRole

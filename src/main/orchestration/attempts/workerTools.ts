@@ -24,7 +24,7 @@ import type { AgentAttemptOptions } from '../types.ts'
 import { detectDefaultVerifyCommands } from '../verification/verificationCommands.ts'
 
 /** The tools with which a worker tries out what it makes. */
-export interface WorkerTools {
+interface WorkerTools {
   readonly servers: Pick<McpRunRequest, 'browserTools' | 'testTools'>
   /** Logs and pictures that the tools leave for the agent. */
   readonly readablePaths: readonly string[]

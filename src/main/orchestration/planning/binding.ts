@@ -27,7 +27,7 @@ import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../
 import type { OrchestratorPlan, RepoContext } from '../types.ts'
 
 /** A task that knows its repository, or that it edits loose files. */
-export interface BoundTask {
+interface BoundTask {
   readonly task: Task
   readonly targets: TaskTargets
   /** The dispatcher's plan, when it chose the repository just now. */

@@ -10,7 +10,7 @@ const MAX_WORKER_CREATED_TASKS = 20
 
 // Tasks that agents ask for.
 
-export interface ChildTaskOptions {
+interface ChildTaskOptions {
   /** The repositories that a request may name. */
   readonly repos: readonly string[]
   /** For requests that name none of them. */

@@ -21,7 +21,7 @@ import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineContro
 
 const MAX_SPLIT_STATUS = 300
 
-export interface DispatchRequest {
+interface DispatchRequest {
   readonly control: PipelineControl
   readonly task: Task
   readonly project: Project
@@ -33,7 +33,7 @@ export interface DispatchRequest {
   readonly files: RunFiles
 }
 
-export type DispatchOutcome =
+type DispatchOutcome =
   | { readonly needsInput: string }
   | { readonly split: true; readonly children: readonly Task[] }
   | {

@@ -16,7 +16,7 @@ import { generatedImagesBlock } from '../prompts/blocks.ts'
 import { imageGeneratorPrompt } from '../prompts/imageGenerator.ts'
 import type { AgentAttemptOptions, ImageRequest, PipelineControl, RepoContext } from '../types.ts'
 
-export interface ImageGeneration {
+interface ImageGeneration {
   readonly control: PipelineControl
   readonly task: Task
   readonly generator: AgentConfig

@@ -30,7 +30,7 @@ import {
 
 type RepoDescriptions = ProjectSettingsData['repoDescriptions']
 
-export interface DispatchPromptInput {
+interface DispatchPromptInput {
   readonly repos: readonly RepoOverview[]
   readonly workers: readonly AgentConfig[]
   readonly followUp: FollowUp

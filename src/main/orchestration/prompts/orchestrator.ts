@@ -23,7 +23,7 @@ import {
   VERIFICATION_PLANNING,
 } from './rules.ts'
 
-export interface OrchestratorPromptInput {
+interface OrchestratorPromptInput {
   readonly workers: readonly AgentConfig[]
   readonly followUp: FollowUp
   /** Only for a task that was worked on before. */

@@ -6,7 +6,7 @@ import type { PromptMode } from '../types.ts'
 import { bullets, contextGuidance, type FollowUp, followUpBlock, type PromptTask, taskBlock } from './blocks.ts'
 import { WORKER_ASK } from './rules.ts'
 
-export interface PlanPromptInput {
+interface PlanPromptInput {
   readonly repos: readonly string[]
   readonly repoDescriptions: ProjectSettingsData['repoDescriptions']
   readonly followUp: FollowUp

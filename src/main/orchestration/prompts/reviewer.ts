@@ -22,7 +22,7 @@ const REVIEW_PLAN_LIMIT = 4000
 
 const ANSWER = 'Return JSON {verdict, summary, comments}.'
 
-export interface ReviewerPromptInput extends Pick<WorkPlan, 'acceptanceCriteria' | 'targetFiles' | 'referenceFiles'> {
+interface ReviewerPromptInput extends Pick<WorkPlan, 'acceptanceCriteria' | 'targetFiles' | 'referenceFiles'> {
   /** The patch, unless `mode.review` says how to get it. */
   readonly diff: string
   readonly workerReport: string
@@ -99,7 +99,7 @@ function closingInstructions(
   ].join(' ')
 }
 
-export interface FixReviewInput {
+interface FixReviewInput {
   readonly fixRange: ReviewRange
   readonly cumulativeRange: ReviewRange
   readonly workerReport: string

@@ -20,7 +20,7 @@ import {
 } from './blocks.ts'
 import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_SCOPE } from './rules.ts'
 
-export interface WorkerPromptInput {
+interface WorkerPromptInput {
   /** Absent: the worker was chosen by hand and plans for itself. */
   readonly plan?: OrchestratorPlan | undefined
   readonly followUp: FollowUp
@@ -70,7 +70,7 @@ function worktreeRole(gate: boolean): string {
   return `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'} Never commit, switch branches, push or create .git: kIVO commits and reviews.`
 }
 
-export interface HumanFeedbackInput extends PromptFiles {
+interface HumanFeedbackInput extends PromptFiles {
   /** The earlier work is on main, and the worktree is new. */
   readonly applied: boolean
   /** The commit by which it was on main, until the user took it back. */

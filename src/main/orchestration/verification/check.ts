@@ -11,9 +11,9 @@ const TRAILING_OUTPUT_MS = 1000
 /** All that Python says when it hasn't got a tool. It ends as if that tool had found something. */
 const MISSING_PYTHON_TOOL = /^.*python[\d.]*: No module named (?:pytest|mypy|ruff|flake8|pylint|black)$/i
 
-export type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
+type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
 
-export interface CheckLimits {
+interface CheckLimits {
   readonly timeoutMs: number
   /** Ends the check at once. */
   readonly signal: AbortSignal | undefined

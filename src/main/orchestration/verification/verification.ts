@@ -19,7 +19,7 @@ import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>
 
-export interface VerifyRunOptions {
+interface VerifyRunOptions {
   /** Where the checks run: the task's worktree. */
   readonly cwd: string
   readonly commands: readonly VerifyCommandSpec[]

@@ -39,7 +39,7 @@ export function detectDefaultVerifyCommands(
   ]
 }
 
-export interface DroppedCommand {
+interface DroppedCommand {
   readonly command: string
   /** The command that checks the same, or more. */
   readonly coveredBy: string
@@ -64,7 +64,7 @@ export function dedupeVerifyCommands(
   return { commands, dropped }
 }
 
-export interface CommandKey {
+interface CommandKey {
   /** The same for two commands that do the same. */
   readonly key: string
   /** The package script that the command runs, whichever way it is written. */

@@ -5,7 +5,7 @@ import { invalid } from '../errors.ts'
 import { id, object, string, type Validator } from '../validation.ts'
 
 /** A query needs the right to read, the others that to control. A mutation is carried out at most once. */
-export type OperationKind = 'query' | 'interactive' | 'mutation'
+type OperationKind = 'query' | 'interactive' | 'mutation'
 
 /** One thing that phones may ask for. */
 export interface RemoteOperation {
@@ -14,7 +14,7 @@ export interface RemoteOperation {
   readonly prepare: (params: unknown) => PreparedOperation
 }
 
-export interface PreparedOperation {
+interface PreparedOperation {
   readonly params: object
   /** Fails unless the project and the task are there for the phone, and whatever else the operation asks for. */
   readonly authorize: (device: RemoteDevice) => void

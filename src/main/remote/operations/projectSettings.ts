@@ -22,7 +22,7 @@ import {
 import { path } from './operation.ts'
 
 /** What a phone sees of a project's settings: no command, no tool server. */
-export interface RemoteProjectSettings {
+interface RemoteProjectSettings {
   readonly projectId: string
   readonly name: string
   readonly path: string

@@ -41,7 +41,7 @@ export interface LineOptions {
 }
 
 /** What the line tells its owner. None of these may throw, but for `frame`, whose failure is reported as `error`. */
-export interface LineOwner {
+interface LineOwner {
   readonly connected: () => void
   /** All that belonged to the connection is over. */
   readonly reset: () => void

@@ -6,7 +6,7 @@ import { parsePairingQr } from './pairingProof.ts'
 import type { ServerMessage } from './protocol.ts'
 
 /** Hears once how each offer ended; of the phone only when it is paired. */
-export type PairingResultCallback = (
+type PairingResultCallback = (
   event: { readonly handle: string; readonly result: PairingResult },
   phoneId?: string,
 ) => void

@@ -54,9 +54,9 @@ const opaque = z.string().min(1).max(LIMITS.payloadChars)
 const pairingBlob = z.string().min(1).max(4096)
 export const absoluteUrl = z.string().refine((text) => URL.canParse(text), 'Not an absolute URL')
 
-export const base = { v: z.literal(1) }
-export const request = { ...base, id }
-export const response = { ...base, replyTo: id }
+const base = { v: z.literal(1) }
+const request = { ...base, id }
+const response = { ...base, replyTo: id }
 
 export const Role = z.enum(['desktop', 'phone'])
 export type Role = z.infer<typeof Role>

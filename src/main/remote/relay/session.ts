@@ -16,7 +16,7 @@ import {
 export const MAX_PLAINTEXT_BYTES = 163_840
 
 /** What both sides sign, and what their keys are bound to. */
-export function sessionTranscript(phoneKey: string, desktopKey: string, startKey: string, replyKey: string): string {
+function sessionTranscript(phoneKey: string, desktopKey: string, startKey: string, replyKey: string): string {
   return JSON.stringify([LABELS.sessionTranscript, 1, phoneKey, desktopKey, startKey, replyKey])
 }
 

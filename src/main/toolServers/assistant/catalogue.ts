@@ -24,7 +24,7 @@ const DESCRIPTIONS: Readonly<Record<AgentToolName, string>> = {
 }
 
 /** A tool as the protocol describes it. */
-export interface AgentToolDescriptor {
+interface AgentToolDescriptor {
   readonly name: AgentToolName
   readonly description: string
   readonly inputSchema: object

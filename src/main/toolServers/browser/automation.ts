@@ -10,7 +10,7 @@ export interface KnownBrowser {
   readonly executablePath: () => string | undefined
 }
 
-export interface BrowserRegistry {
+interface BrowserRegistry {
   readonly findExecutable: (name: string) => KnownBrowser | undefined
   readonly install: (browsers: readonly KnownBrowser[], options: { readonly gc: boolean }) => Promise<void>
   readonly validateHostRequirementsForExecutablesIfNeeded: (
@@ -19,13 +19,13 @@ export interface BrowserRegistry {
   ) => Promise<void>
 }
 
-export interface LaunchOptions {
+interface LaunchOptions {
   readonly executablePath?: string
   readonly channel?: string | undefined
   readonly headless?: boolean
 }
 
-export interface Page {
+interface Page {
   readonly on: ((event: 'console', listener: (message: ConsoleMessage) => void) => void) &
     ((event: 'pageerror', listener: (error: Error) => void) => void)
   readonly goto: (url: string, options: { readonly waitUntil: 'load'; readonly timeout: number }) => Promise<unknown>
@@ -49,7 +49,7 @@ interface ConsoleMessage {
   readonly text: () => string
 }
 
-export interface Browser {
+interface Browser {
   readonly newContext: (options: { readonly viewport: Viewport }) => Promise<{
     readonly newPage: () => Promise<Page>
   }>

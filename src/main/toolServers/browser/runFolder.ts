@@ -8,7 +8,7 @@ import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { shellWord } from '../../base/shellQuote.ts'
 
 /** Where the browser tools of one attempt leave what they make. */
-export interface BrowserRunDir {
+interface BrowserRunDir {
   /** For pictures. */
   readonly outputDir: string
   /** For the temporary files of the server and its browser. */

@@ -61,7 +61,7 @@ export interface ProjectToolsTask {
   readonly totalHistoryCount?: number
 }
 
-export interface ProjectToolsOptions {
+interface ProjectToolsOptions {
   readonly cwd: string
   readonly currentRepo: string | null
   readonly task?: Task

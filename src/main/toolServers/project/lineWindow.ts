@@ -4,7 +4,7 @@ import { fail, type ToolResult } from './results.ts'
 const DEFAULT_LINES = 120
 const MAX_LINES = 5000
 
-export interface LineWindow {
+interface LineWindow {
   readonly resource: string
   /** Names the text, in the header and in messages. */
   readonly title: string

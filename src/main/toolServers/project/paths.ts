@@ -39,7 +39,7 @@ function worksElsewhere({ cwd, projectPath }: ProjectToolsContext): boolean {
 }
 
 /** Where a path that an agent names may lie: in its own worktree rather than in the main checkout. */
-export function candidates(context: ProjectToolsContext, input: string): readonly string[] {
+function candidates(context: ProjectToolsContext, input: string): readonly string[] {
   const path = input.trim().replaceAll('\\', '/').replace(/^@/, '')
   if (isAbsolute(path)) return [path]
   const clean = path.replace(/^(\.\/+)+/, '')
@@ -62,7 +62,7 @@ export function refusal(path: string, { project, working, hidden }: Roots): stri
   return undefined
 }
 
-export type SafePath = { readonly path: string } | { readonly error: string }
+type SafePath = { readonly path: string } | { readonly error: string }
 
 /** The real path of what an agent names, unless it must not see it. */
 export function resolveSafe(context: ProjectToolsContext, input: string, kind: 'file' | 'dir'): SafePath {

@@ -13,7 +13,7 @@ import { TASK_SECTIONS, taskDetails } from './taskDetails.ts'
 // The core measures the list of tools and the server serves it: nothing here may reach the store, the bus or the settings.
 
 /** A tool as the protocol describes it. The order of the members is part of what agents are shown. */
-export interface ToolDescriptor {
+interface ToolDescriptor {
   readonly name: string
   readonly title: string
   readonly description: string

@@ -12,7 +12,7 @@ export interface ToolOutput<Section extends string> {
   readonly maxHeld?: number
 }
 
-export interface LineRule<Section extends string> {
+interface LineRule<Section extends string> {
   /** The sections in which the rule holds. Absent: everywhere. */
   readonly in?: readonly Section[]
   /** What the line must match. Absent: any line. */

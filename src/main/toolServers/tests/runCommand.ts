@@ -11,7 +11,7 @@ const MAX_RETAINED_BYTES = 2_097_152
 /** After a kill, what has left the command's process group may still hold its output. */
 const PIPE_CLOSE_GRACE_MS = 1000
 
-export interface CommandRun {
+interface CommandRun {
   readonly command: string
   readonly cwd: string
   readonly env: Env

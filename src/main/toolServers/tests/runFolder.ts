@@ -9,7 +9,7 @@ import { ACCEPTED } from './commandPolicy.ts'
 import type { TestToolsContext } from './context.ts'
 
 /** What the test tools of one attempt work with. */
-export interface TestToolsRunDir {
+interface TestToolsRunDir {
   readonly contextFile: string
   /** A path in the folder of the logs, which the agent may read. There is no such file. */
   readonly readableLogAnchor: string

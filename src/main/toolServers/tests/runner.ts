@@ -10,7 +10,7 @@ import { borrowAllDependencies } from './repositoryPackages.ts'
 import { formatTestRunResponse, type TestCommandResult } from './response.ts'
 import { runCommand } from './runCommand.ts'
 
-export interface TestRunOptions {
+interface TestRunOptions {
   /** Where the commands run: a real path. */
   readonly cwd: string
   /** The folder that the agent works in. */
@@ -25,7 +25,7 @@ export interface TestRunOptions {
   readonly signal?: AbortSignal | undefined
 }
 
-export interface TestRunOutcome {
+interface TestRunOutcome {
   readonly status: 'passed' | 'failed'
   /** What the agent reads. */
   readonly text: string

@@ -7,7 +7,7 @@ import { callTool, listTools } from './tools.ts'
 const INSTRUCTIONS =
   'Use run_tests for project tests, typechecks, linters, and builds. Commands must pass the irreversible-command and path rules; rejected commands require the normal shell approval flow. Returns one line on success and only failing test details plus a full log path on failure. The timeout is shared by all commands in a call.'
 
-export interface TestToolsSession {
+interface TestToolsSession {
   readonly handle: (message: unknown) => Promise<Response | undefined>
   /** Cancels every call and waits for them. */
   readonly close: () => Promise<void>

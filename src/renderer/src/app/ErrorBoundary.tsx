@@ -3,7 +3,7 @@ import { errorText } from '../../../shared/texts.ts'
 import { Button } from '../kit/Button.tsx'
 import { Notice } from '../kit/Notice.tsx'
 
-export interface ErrorBoundaryProps {
+interface ErrorBoundaryProps {
   /** What the user calls the screen inside. */
   readonly label: string
   readonly children: ReactNode

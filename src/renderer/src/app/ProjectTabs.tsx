@@ -8,7 +8,7 @@ import { useStore } from '../store/useStore.ts'
 
 const POLL_MS = 30_000
 
-export interface ProjectTabsProps {
+interface ProjectTabsProps {
   readonly projectId: string
   readonly tab: ProjectTabId
 }

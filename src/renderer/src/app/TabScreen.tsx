@@ -16,7 +16,7 @@ const LABELS: Readonly<Record<ProjectTabId, string>> = {
   documents: 'Documents',
 }
 
-export interface TabScreenProps {
+interface TabScreenProps {
   readonly project: Project | null
   readonly tab: ProjectTabId
 }

@@ -5,7 +5,7 @@ import { takesText } from '../lib/takesText.ts'
 import { PROJECT_TABS, type Store } from '../store/state.ts'
 import { useStore } from '../store/useStore.ts'
 
-export type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
 
 export interface Place {
   /** The key was pressed in a text field or the terminal. */

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { timeAgo } from '../lib/format.ts'
 
-export interface AgeProps {
+interface AgeProps {
   readonly since: number
   readonly className?: string
 }

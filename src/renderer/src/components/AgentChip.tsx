@@ -2,7 +2,7 @@ import { cn } from '../lib/cn.ts'
 import { providerColour } from './provider.ts'
 import { ProviderDot } from './ProviderDot.tsx'
 
-export interface AgentChipProps {
+interface AgentChipProps {
   readonly provider: string
   /** The model, as people call it. */
   readonly label: string

@@ -3,7 +3,7 @@ import { useRef, type RefObject } from 'react'
 import { ATTACHMENT_ACCEPT } from '../../../shared/attachmentTypes.ts'
 import { Button, type ButtonProps } from '../kit/Button.tsx'
 
-export interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
+interface AttachButtonProps extends Omit<ButtonProps, 'onClick' | 'icon' | 'variant'> {
   readonly onFiles: (files: readonly File[]) => void
   /** Where the user writes to go with the files. Goes on with the keyboard after the choice. */
   readonly field?: RefObject<HTMLElement | null>

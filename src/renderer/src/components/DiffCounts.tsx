@@ -1,6 +1,6 @@
 import { cn } from '../lib/cn.ts'
 
-export interface DiffCountsProps {
+interface DiffCountsProps {
   readonly insertions: number
   readonly deletions: number
   /** In a list: the deletions of all rows stand in one column. */

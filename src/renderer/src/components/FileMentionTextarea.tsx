@@ -4,7 +4,7 @@ import { useFileSearch } from './useFileSearch.ts'
 import { MentionList } from './MentionList.tsx'
 import { Textarea, type TextareaProps } from '../kit/Textarea.tsx'
 
-export interface FileMentionTextareaProps extends Omit<TextareaProps, 'value' | 'onChange' | 'defaultValue'> {
+interface FileMentionTextareaProps extends Omit<TextareaProps, 'value' | 'onChange' | 'defaultValue'> {
   readonly value: string
   readonly onValueChange: (value: string) => void
   /** Whose files can be mentioned; without it no list opens. */

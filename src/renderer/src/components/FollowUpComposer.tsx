@@ -13,7 +13,7 @@ import { ThumbStrip } from './ThumbStrip.tsx'
 
 const ATTACH_TITLE = 'Attach images or documents (or paste images / drop files)'
 
-export interface FollowUpComposerProps {
+interface FollowUpComposerProps {
   readonly task: Task
   readonly placeholder: string
   /** The core has taken the message. */

@@ -1,6 +1,6 @@
 import { Dialog } from '../kit/Dialog.tsx'
 
-export interface ImagePreviewProps {
+interface ImagePreviewProps {
   /** The picture as a URL; null while none is open. */
   readonly url: string | null
   readonly name: string

@@ -7,7 +7,7 @@ const WIDTH = 420
 const GAP = 4
 const MARGIN = 8
 
-export interface MentionListProps {
+interface MentionListProps {
   readonly id: string
   readonly paths: readonly string[]
   readonly query: string

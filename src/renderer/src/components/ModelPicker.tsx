@@ -9,7 +9,7 @@ import { Select } from '../kit/Select.tsx'
 
 const NO_HOSTED_MODELS = 'OpenRouter (choose models in OpenRouter settings)'
 
-export interface ModelPickerProps {
+interface ModelPickerProps {
   readonly models: readonly ModelOption[]
   readonly value: AgentConfig
   readonly onChange: (value: AgentConfig) => void

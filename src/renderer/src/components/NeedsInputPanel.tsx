@@ -17,7 +17,7 @@ import type { RunFeed } from './timeline/runFeed.ts'
 import { ROLE_TITLE } from './timeline/runLabels.ts'
 import { useTaskRuns } from './timeline/useTaskRuns.ts'
 
-export interface NeedsInputPanelProps {
+interface NeedsInputPanelProps {
   readonly task: Task
   /** The core has taken the answer. */
   readonly onAnswered?: (() => void) | undefined

@@ -1,6 +1,6 @@
 import { cn } from '../lib/cn.ts'
 
-export interface ProjectBadgeProps {
+interface ProjectBadgeProps {
   readonly id: string
   readonly name: string
   readonly active?: boolean

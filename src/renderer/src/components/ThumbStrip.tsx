@@ -4,7 +4,7 @@ import { cn } from '../lib/cn.ts'
 import { Skeleton } from '../kit/Skeleton.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 
-export interface ThumbStripItem {
+interface ThumbStripItem {
   readonly id: string
   readonly name?: string
   readonly mimeType?: string
@@ -13,7 +13,7 @@ export interface ThumbStripItem {
   readonly url?: string | undefined
 }
 
-export interface ThumbStripProps {
+interface ThumbStripProps {
   readonly items: readonly ThumbStripItem[]
   readonly onRemove?: ((id: string) => void) | undefined
   /** Opens an image. */

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { usePendingAttachments, type PendingAttachments } from './pendingAttachments.ts'
 
 /** What is written to the agents of a task and not yet sent. */
-export interface MessageDraft {
+interface MessageDraft {
   readonly text: string
   readonly setText: Dispatch<SetStateAction<string>>
   readonly files: PendingAttachments

@@ -3,7 +3,7 @@ import { useAnswer } from '../lib/useAnswer.ts'
 const PAUSE_MS = 80
 const NONE: readonly string[] = []
 
-export interface FileQuery {
+interface FileQuery {
   readonly query: string
   /** Stays the same while the user types on. */
   readonly serial: number

@@ -7,7 +7,7 @@ const TONES: Readonly<Record<string, string>> = {
   C: 'bg-failed/13 text-failed',
 }
 
-export interface ChangeBadgeProps {
+interface ChangeBadgeProps {
   /** Git's letter: A added, M modified, D deleted, R renamed, U untracked, C conflict. */
   readonly letter: string
   readonly title?: string

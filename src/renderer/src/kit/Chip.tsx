@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { TONE_TEXT, type Tone } from './tone.ts'
 
-export interface ChipProps {
+interface ChipProps {
   readonly children: ReactNode
   /** Makes it a badge that asks for attention, such as "5 uncommitted". */
   readonly tone?: Tone

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface ComposerProps {
+interface ComposerProps {
   /** A `Textarea` with `bare`. */
   readonly children: ReactNode
   /** Attach and send, as ghost buttons of size `icon-sm`. */

@@ -2,7 +2,7 @@ import { useId, type ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { Modal } from './Modal.tsx'
 
-export interface DialogProps {
+interface DialogProps {
   readonly open: boolean
   /** Escape, a press beside the panel, or the close button. The owner decides whether it may close now. */
   readonly onClose: () => void

@@ -1,7 +1,7 @@
 import { Children, type ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface DialogFootProps {
+interface DialogFootProps {
   /** At the left; on a line of its own beside three or more actions. */
   readonly note?: ReactNode
   /** The actions, the main one last. */

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface LabelProps {
+interface LabelProps {
   readonly children: ReactNode
   /** Stands at the right end of the line. */
   readonly hint?: ReactNode

@@ -3,7 +3,7 @@ import ReactMarkdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { cn } from '../lib/cn.ts'
 
-export interface MarkdownProps {
+interface MarkdownProps {
   readonly children: string
   /** In the size of a page to read, without its HTML. Elsewhere a tag is something that people and agents talk about. */
   readonly document?: boolean

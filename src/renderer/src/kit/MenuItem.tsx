@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { Kbd } from './Kbd.tsx'
 
-export interface MenuItemProps extends ComponentProps<'button'> {
+interface MenuItemProps extends ComponentProps<'button'> {
   readonly icon?: ReactNode
   /** The key that does the same. */
   readonly hotkey?: string | undefined

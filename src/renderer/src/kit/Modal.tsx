@@ -8,7 +8,7 @@ import { useOverlay } from './overlays.ts'
 import { pressBeside } from './pressBeside.ts'
 import { Unchanged, useWayOut } from './wayOut.tsx'
 
-export interface ModalProps {
+interface ModalProps {
   readonly open: boolean
   readonly onClose: () => void
   readonly onEscape?: (() => void) | undefined

@@ -19,7 +19,7 @@ const TONES = {
   },
 }
 
-export interface NoticeProps {
+interface NoticeProps {
   readonly tone?: keyof typeof TONES
   readonly title?: ReactNode
   readonly children?: ReactNode

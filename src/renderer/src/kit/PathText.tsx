@@ -1,6 +1,6 @@
 import { cn } from '../lib/cn.ts'
 
-export interface PathTextProps {
+interface PathTextProps {
   readonly children: string
   readonly title?: string
   readonly className?: string

@@ -8,7 +8,7 @@ import { useOverlay } from './overlays.ts'
 const GAP = 4
 const MARGIN = 8
 
-export interface PopupProps {
+interface PopupProps {
   readonly open: boolean
   readonly onClose: () => void
   /** The button or field that it belongs to; presses on it don't close it. */

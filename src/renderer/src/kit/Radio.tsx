@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface RadioProps {
+interface RadioProps {
   /** The same for all choices of one question. */
   readonly name: string
   readonly checked: boolean

@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface Segment<Value extends string> {
+interface Segment<Value extends string> {
   readonly value: Value
   readonly label: string
   readonly icon?: ReactNode
 }
 
-export interface SegmentedProps<Value extends string> {
+interface SegmentedProps<Value extends string> {
   readonly label: string
   readonly segments: readonly Segment<Value>[]
   readonly value: Value

@@ -2,7 +2,7 @@ import { ChevronsUpDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { cn } from '../lib/cn.ts'
 
-export interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'size'> {
+interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'size'> {
   readonly value: string
   readonly onChange: (value: string) => void
   readonly size?: 'md' | 'sm'

@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react'
 import { Modal } from './Modal.tsx'
 
-export interface SheetProps {
+interface SheetProps {
   readonly open: boolean
   readonly onClose: () => void
   /** Escape, where that should do something else than `onClose`. */

@@ -1,6 +1,6 @@
 import { cn } from '../lib/cn.ts'
 
-export interface SpinnerProps {
+interface SpinnerProps {
   readonly size?: 12 | 16
   readonly className?: string | undefined
 }

@@ -1,7 +1,7 @@
 import { cn } from '../lib/cn.ts'
 import { SwitchMark } from './SwitchMark.tsx'
 
-export interface SwitchProps {
+interface SwitchProps {
   readonly checked: boolean
   readonly onChange: (checked: boolean) => void
   /** What it switches, for those who can't see the text beside it. */

@@ -15,7 +15,7 @@ export interface TabItem<Id extends string> {
   readonly title?: string
 }
 
-export interface TabsProps<Id extends string> {
+interface TabsProps<Id extends string> {
   readonly label: string
   readonly tabs: readonly TabItem<Id>[]
   readonly value: Id

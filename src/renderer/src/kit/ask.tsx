@@ -4,7 +4,7 @@ import { Button } from './Button.tsx'
 import { Dialog } from './Dialog.tsx'
 import { DialogFoot } from './DialogFoot.tsx'
 
-export interface Question {
+interface Question {
   readonly title: string
   readonly description?: string
   /** The button that goes on: what will happen, as a verb. */

@@ -5,7 +5,7 @@ import { errorText } from '../../../shared/texts.ts'
 import { cn } from '../lib/cn.ts'
 import { Button } from './Button.tsx'
 
-export interface ToastOptions {
+interface ToastOptions {
   readonly description?: string | undefined
   readonly action?: { readonly label: string; readonly onClick: () => void }
 }

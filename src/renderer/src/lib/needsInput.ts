@@ -1,7 +1,7 @@
 import { stripNeedsInputTags } from '../../../shared/needsInput.ts'
 import { cut } from '../../../shared/texts.ts'
 
-export type ContextLabel = 'Follow-up request' | 'Plan revision request'
+type ContextLabel = 'Follow-up request' | 'Plan revision request'
 
 export interface NeedsInputSplit {
   readonly question: string

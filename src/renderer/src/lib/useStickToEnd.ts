@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 
-export interface StickOptions {
+interface StickOptions {
   /** How far from its end the list still follows. */
   readonly nearPx?: number
   /** For whoever moves the list elsewhere, and would be pulled back by what comes. */

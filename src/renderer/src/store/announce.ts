@@ -2,7 +2,7 @@ import type { Task } from '../../../shared/types.ts'
 import { toast } from '../kit/toast.tsx'
 import { needsInputPreview } from '../lib/needsInput.ts'
 
-export interface TaskNotice {
+interface TaskNotice {
   readonly description: string
   /** The title of the desktop notification. */
   readonly headline: string

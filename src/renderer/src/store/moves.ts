@@ -1,7 +1,7 @@
 import type { Task } from '../../../shared/types.ts'
 import type { Store, StoreData, TaskMap } from './state.ts'
 
-export interface FailedMove {
+interface FailedMove {
   readonly taskId: string
   readonly orderedIds: readonly string[]
   readonly before: TaskMap

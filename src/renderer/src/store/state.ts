@@ -78,7 +78,7 @@ export interface StoreData {
   readonly keepAwake: KeepAwakeState
 }
 
-export interface StoreActions {
+interface StoreActions {
   readonly setWorkers: (roster: readonly AgentConfig[]) => Promise<void>
   readonly setRoleDefaults: (defaults: RoleDefaults) => Promise<void>
   readonly setKeepAwake: (enabled: boolean) => Promise<void>

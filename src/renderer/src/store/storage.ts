@@ -1,5 +1,5 @@
 /** What this window remembers across restarts. */
-export interface SavedState {
+interface SavedState {
   readonly activeProject: string | null
   readonly drawerExpanded: boolean
   readonly projectTab: Readonly<Record<string, ProjectTabId>>

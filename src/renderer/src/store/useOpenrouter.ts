@@ -6,7 +6,7 @@ const BURST_MS = 50
 
 const NO_CATALOG: OpenRouterCatalog = { models: [], enabled: [], tiers: {}, fallback: true, migratedModels: [] }
 
-export interface OpenRouterState {
+interface OpenRouterState {
   readonly connection?: OpenRouterConnection
   readonly budget?: OpenRouterBudget
   /** Only loaded on request: hundreds of models. */

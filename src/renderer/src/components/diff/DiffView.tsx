@@ -5,7 +5,7 @@ import { FileDiffCard, LINE_HEIGHT } from '../FileDiffCard.tsx'
 const HEADER_HEIGHT = 32
 const BODY_PADDING = 12
 
-export interface DiffViewProps {
+interface DiffViewProps {
   /** In git's format. */
   readonly patch: string
   /** Shown when the patch has no file. */

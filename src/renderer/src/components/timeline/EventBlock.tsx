@@ -6,7 +6,7 @@ const ROW_HEIGHT = 24
 /** How far from sight rows are drawn, so that a quick scroll finds them there. */
 const AHEAD = '1000px'
 
-export interface EventBlockProps {
+interface EventBlockProps {
   readonly rows: readonly RunEvent[]
   /** Where a run goes on; drawn from the start. */
   readonly last: boolean

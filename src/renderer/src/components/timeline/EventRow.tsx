@@ -12,7 +12,7 @@ import { markdownBlocks } from './markdownBlocks.ts'
 import { readable } from './readable.ts'
 import { parseQuestionSystemEvent, withoutAnsweredQuestion } from './timelineEvents.ts'
 
-export interface EventRowProps {
+interface EventRowProps {
   readonly event: StoredEvent
 }
 

@@ -17,7 +17,7 @@ const DOT: Readonly<Record<Exclude<RunStatus, 'cancelled'>, string>> = {
   failed: 'bg-failed',
 }
 
-export interface RunSectionProps {
+interface RunSectionProps {
   readonly run: Run
   readonly events: readonly RunEvent[]
   /** The model, as people call it. */

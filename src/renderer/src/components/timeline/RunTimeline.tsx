@@ -8,7 +8,7 @@ import { modelLabel } from './runLabels.ts'
 import { RunSection } from './RunSection.tsx'
 import { useTaskRuns } from './useTaskRuns.ts'
 
-export interface RunTimelineProps {
+interface RunTimelineProps {
   readonly taskId: string
   readonly className?: string
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { applyChanges, EMPTY_FEED, withLoaded, type FeedChange, type RunFeed } from './runFeed.ts'
 
-export interface TaskRuns extends RunFeed {
+interface TaskRuns extends RunFeed {
   /** The stored runs are still on their way. */
   readonly loading: boolean
 }

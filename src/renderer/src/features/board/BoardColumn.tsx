@@ -30,7 +30,7 @@ const COLUMN_ACCENT: Readonly<Record<TaskColumn, string>> = {
   done: 'bg-success',
 }
 
-export interface BoardColumnProps {
+interface BoardColumnProps {
   readonly id: TaskColumn
   readonly ids: readonly string[]
   /** Under this name its place is kept. */

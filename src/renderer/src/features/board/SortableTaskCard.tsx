@@ -20,7 +20,7 @@ const PADDING = 20
 
 type Place = 'far' | 'near' | 'focused'
 
-export interface SortableTaskCardProps {
+interface SortableTaskCardProps {
   readonly id: string
   /** Surely in sight, or nearly. */
   readonly inFront: boolean

@@ -17,7 +17,7 @@ import { preplannedTier } from './preplannedTier.ts'
 /** `loading`: there will be one, and its place is kept. */
 export type CardAction = ReviewAction | 'loading' | null
 
-export interface TaskCardViewProps extends ComponentProps<'article'> {
+interface TaskCardViewProps extends ComponentProps<'article'> {
   readonly task: Task
   readonly action: CardAction
   /** The drawer shows it. */

@@ -26,7 +26,7 @@ interface Held {
   readonly action: CardAction
 }
 
-export interface CardDrag {
+interface CardDrag {
   readonly held: Held | null
   readonly context: DndContextProps
 }

@@ -8,7 +8,7 @@ import { Count } from '../../kit/Count.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { useStore } from '../../store/useStore.ts'
 
-export interface ChatHeaderProps {
+interface ChatHeaderProps {
   readonly project: Project
   readonly mode: ChatMode
   /** A reply is being written, or its end is being worked on. */

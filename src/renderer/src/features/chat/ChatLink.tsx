@@ -1,7 +1,7 @@
 import { ArrowUpRight } from 'lucide-react'
 import { useStore } from '../../store/useStore.ts'
 
-export interface ChatLinkProps {
+interface ChatLinkProps {
   readonly children: string
   readonly onClick: () => void
   readonly disabled?: boolean
@@ -23,7 +23,7 @@ export function ChatLink({ children, onClick, disabled }: ChatLinkProps) {
   )
 }
 
-export interface TaskLinkProps {
+interface TaskLinkProps {
   readonly taskId: string
   /** Stands for a task that is no longer there. */
   readonly missing: string

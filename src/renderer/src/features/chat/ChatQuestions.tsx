@@ -14,7 +14,7 @@ export type ChatQuestion =
   | { readonly about: 'delete'; readonly conversation: ChatConversation }
   | { readonly about: 'undo'; readonly messageId: string }
 
-export interface ChatQuestionsProps {
+interface ChatQuestionsProps {
   readonly chatStore: ChatStore
   readonly project: Project
   readonly question: ChatQuestion | null

@@ -17,7 +17,7 @@ import { useChat } from './useChat.ts'
 import { useChatSettings } from './useChatSettings.ts'
 import { useConnection } from './useConnection.ts'
 
-export interface ChatViewProps {
+interface ChatViewProps {
   readonly project: Project
   readonly chatStore?: ChatStore
 }

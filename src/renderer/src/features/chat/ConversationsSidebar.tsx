@@ -11,7 +11,7 @@ import { isConversationBusy } from '../../store/chat/rules.ts'
 import type { ChatStore } from '../../store/chat/state.ts'
 import { useChat } from './useChat.ts'
 
-export interface ConversationsSidebarProps {
+interface ConversationsSidebarProps {
   readonly chatStore: ChatStore
   readonly projectId: string
   readonly onCreated: () => void

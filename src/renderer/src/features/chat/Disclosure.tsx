@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 
-export interface DisclosureProps {
+interface DisclosureProps {
   readonly title: string
   readonly children: ReactNode
   readonly className?: string

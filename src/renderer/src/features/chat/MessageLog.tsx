@@ -20,7 +20,7 @@ const NO_APPROVALS: readonly ChatApproval[] = []
 /** For messages without approvals, which need not be drawn when something happens to one. */
 const NO_DECISIONS = { approvalActions: {}, reloadingApprovals: false, highlightedApprovalId: null }
 
-export interface MessageLogProps {
+interface MessageLogProps {
   readonly chatStore: ChatStore
   readonly project: Project
   readonly mode: ChatMode

@@ -4,7 +4,7 @@ import type { ChatStore } from '../../store/chat/state.ts'
 import { ChatSchedules } from './schedules/ChatSchedules.tsx'
 import { useChat } from './useChat.ts'
 
-export interface SchedulesPanelProps {
+interface SchedulesPanelProps {
   readonly chatStore: ChatStore
   readonly projectId: string
   readonly mode: ChatMode

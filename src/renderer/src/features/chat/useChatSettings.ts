@@ -7,7 +7,7 @@ import { readProject } from '../../store/projectRecords.ts'
 import { useStore } from '../../store/useStore.ts'
 import { chatNow } from './useChat.ts'
 
-export interface ChatSettings {
+interface ChatSettings {
   readonly saving: 'mode' | 'model' | null
   /** True when the mode has been saved. */
   readonly applyMode: (mode: ChatMode) => Promise<boolean>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type RefObject } from 'react'
 import type { ChatStore } from '../../store/chat/state.ts'
 import { chatNow } from './useChat.ts'
 
-export interface Connection {
+interface Connection {
   /** The number of this view's own connection; null while there is none. */
   readonly epoch: RefObject<number | null>
   readonly reconnect: () => void

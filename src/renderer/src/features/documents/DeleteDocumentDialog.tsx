@@ -4,7 +4,7 @@ import { Dialog } from '../../kit/Dialog.tsx'
 import { DialogFoot } from '../../kit/DialogFoot.tsx'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 
-export interface DeleteDocumentDialogProps {
+interface DeleteDocumentDialogProps {
   readonly projectId: string
   /** Null: nothing is to be deleted. */
   readonly entry: DocumentEntry | null

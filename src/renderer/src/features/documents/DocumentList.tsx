@@ -12,7 +12,7 @@ import { useInSight } from '../../lib/useInSight.ts'
 import { useStore } from '../../store/useStore.ts'
 import { selectDocument, type Documents } from './useDocuments.ts'
 
-export interface DocumentListProps {
+interface DocumentListProps {
   readonly project: Project
   readonly documents: Documents
   readonly selected: DocumentEntry | undefined

@@ -15,7 +15,7 @@ import { openTask } from './openTask.ts'
 import { taskFromPlan } from './taskFromPlan.ts'
 import { useDocumentText, type DocumentText } from './useDocumentText.ts'
 
-export interface DocumentReaderProps {
+interface DocumentReaderProps {
   readonly project: Project
   readonly entry: DocumentEntry
   readonly revisionsOpen: boolean

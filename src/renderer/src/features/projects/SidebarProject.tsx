@@ -8,7 +8,7 @@ import { shortPath } from '../../lib/format.ts'
 import { useStore } from '../../store/useStore.ts'
 import { countStates, type StateCounts } from './sidebarTasks.ts'
 
-export interface SidebarProjectProps {
+interface SidebarProjectProps {
   readonly project: Project
   readonly active: boolean
 }

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { Textarea } from '../../kit/Textarea.tsx'
 
-export interface CommitFormProps {
+interface CommitFormProps {
   /** How many files would go into the commit. */
   readonly staged: number
   /** A merge is open and has no conflicts left: it can be committed without any file. */

@@ -11,7 +11,7 @@ import type { DeployState } from './useDeployments.ts'
 
 const NEAR_END_PX = 24
 
-export interface DeployOutputDialogProps {
+interface DeployOutputDialogProps {
   /** The repository's; null while the dialog is closed. */
   readonly name: string | null
   readonly state: DeployState | undefined

@@ -6,7 +6,7 @@ import { PathText } from '../../kit/PathText.tsx'
 import { cn } from '../../lib/cn.ts'
 import { FileRows, ROW_HEIGHT } from './FileRows.tsx'
 
-export interface FileGroupProps {
+interface FileGroupProps {
   readonly title: string
   readonly files: readonly RepoFile[]
   /** What the button for all files says. */

@@ -4,7 +4,7 @@ import type { RepoFile } from '../../../../shared/types.ts'
 const BLOCK = 100
 export const ROW_HEIGHT = 26
 
-export interface FileRowsProps {
+interface FileRowsProps {
   readonly files: readonly RepoFile[]
   readonly row: (file: RepoFile) => ReactNode
 }

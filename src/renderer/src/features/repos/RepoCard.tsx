@@ -7,7 +7,7 @@ import { useInSight } from '../../lib/useInSight.ts'
 import { BranchName } from './BranchName.tsx'
 import { RepoBadges } from './RepoBadges.tsx'
 
-export interface RepoCardProps {
+interface RepoCardProps {
   readonly repo: RepoStatus
   /** Its detail is open. */
   readonly active: boolean

@@ -10,7 +10,7 @@ import { FileGroup } from './FileGroup.tsx'
 import { RepoBadges } from './RepoBadges.tsx'
 import { RepoDiff } from './RepoDiff.tsx'
 
-export interface RepoDetailProps {
+interface RepoDetailProps {
   readonly projectId: string
   readonly repo: RepoStatus
   /** Reads the repository's state again and ends when it is there. */

@@ -5,12 +5,12 @@ import { Loading } from '../../kit/Loading.tsx'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
 /** A changed file and the group it was chosen in: a file can have changes in both. */
-export interface FileChoice {
+interface FileChoice {
   readonly file: RepoFile
   readonly staged: boolean
 }
 
-export interface RepoDiffProps {
+interface RepoDiffProps {
   readonly projectId: string
   readonly repo: RepoStatus
   /** Null: everything that is not staged. */

@@ -8,7 +8,7 @@ export interface DeployState {
   readonly status: 'running' | 'ok' | 'failed'
 }
 
-export type Deployments = ReadonlyMap<string, DeployState>
+type Deployments = ReadonlyMap<string, DeployState>
 
 const NONE: Deployments = new Map()
 

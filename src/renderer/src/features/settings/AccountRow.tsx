@@ -22,7 +22,7 @@ const STATUS: Readonly<Record<LoginStatus, { readonly text: string; readonly ton
   },
 }
 
-export interface AccountRowProps {
+interface AccountRowProps {
   readonly account: SubscriptionAccount
   /** The tool's command. */
   readonly command: string

@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useBorrowedFocus } from './useBorrowedFocus.ts'
 
-export interface InPlaceConfirmProps {
+interface InPlaceConfirmProps {
   readonly label: string
   /** What is lost. */
   readonly children: ReactNode

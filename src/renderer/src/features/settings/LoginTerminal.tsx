@@ -3,7 +3,7 @@ import { addFit, afterFont, createTerminalEmulator, openTerminalEmulator } from 
 import { Button } from '../../kit/Button.tsx'
 import { loginOf, watchLogin } from './logins.ts'
 
-export interface LoginTerminalProps {
+interface LoginTerminalProps {
   readonly id: string
   readonly title: string
   readonly onClose: () => void

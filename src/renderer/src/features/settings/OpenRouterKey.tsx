@@ -10,7 +10,7 @@ import type { Perform } from './useAction.ts'
 import { box } from './parts.tsx'
 import type { Action } from './useAction.ts'
 
-export interface OpenRouterKeyProps {
+interface OpenRouterKeyProps {
   readonly connection: OpenRouterConnection
   readonly doing: Action['doing']
   readonly perform: Perform

@@ -11,7 +11,7 @@ import { callsTools, compact, visibleModels } from './catalogView.ts'
 import { openBox } from './parts.tsx'
 import type { Action } from './useAction.ts'
 
-export interface OpenRouterModelChooserProps {
+interface OpenRouterModelChooserProps {
   readonly catalog: OpenRouterCatalog
   readonly connection: OpenRouterConnection
   readonly doing: Action['doing']

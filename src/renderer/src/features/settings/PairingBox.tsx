@@ -5,7 +5,7 @@ import { openBox } from './parts.tsx'
 import type { Act } from './useAction.ts'
 import type { Pairing } from './usePairing.ts'
 
-export interface PairingBoxProps {
+interface PairingBoxProps {
   readonly pairing: Pairing
   readonly connected: boolean
   readonly doing: string | null

@@ -8,7 +8,7 @@ import { InPlaceConfirm } from './InPlaceConfirm.tsx'
 import { box } from './parts.tsx'
 import type { Act } from './useAction.ts'
 
-export interface PhoneRowProps {
+interface PhoneRowProps {
   readonly phone: PhoneView
   readonly doing: string | null
   readonly act: Act

@@ -5,7 +5,7 @@ import { Input } from '../../kit/Input.tsx'
 import { Label } from '../../kit/Label.tsx'
 import { Select } from '../../kit/Select.tsx'
 
-export interface RelayChoiceProps {
+interface RelayChoiceProps {
   readonly settings: RemoteAccessSettings
   readonly doing: string | null
   readonly onSave: (settings: RemoteAccessSettings) => void

@@ -14,7 +14,7 @@ export const REMOTE_PROBLEMS: Readonly<Record<NonNullable<RemoteAccessStatus['er
   unknown: 'Could not connect securely. Please retry.',
 }
 
-export interface RemoteStatusProps {
+interface RemoteStatusProps {
   readonly status: RemoteAccessStatus
   /** As saved. */
   readonly enabled: boolean

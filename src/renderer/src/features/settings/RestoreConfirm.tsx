@@ -5,7 +5,7 @@ import { formatBytes } from './formatBytes.ts'
 import { openBox, Warning } from './parts.tsx'
 import { useBorrowedFocus } from './useBorrowedFocus.ts'
 
-export interface RestoreConfirmProps {
+interface RestoreConfirmProps {
   readonly preview: RestorePreview
   /** Where the present data lies. */
   readonly folder: string | undefined

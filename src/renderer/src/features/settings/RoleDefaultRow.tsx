@@ -5,7 +5,7 @@ import { useStore } from '../../store/useStore.ts'
 import { formatAgent, poolNote, ROLE_REQUIREMENTS, roleFallbacks, type HostedModels } from './fallbackPreview.ts'
 import { box } from './parts.tsx'
 
-export interface RoleDefaultRowProps {
+interface RoleDefaultRowProps {
   readonly role: keyof RoleDefaults
   readonly title: string
   readonly hint: string

@@ -9,7 +9,7 @@ import { useStore } from '../../store/useStore.ts'
 import { box } from './parts.tsx'
 import { nextModelForTier, swapped, tierEntries, withAdded, type Roster, type TierEntry } from './rosterEdits.ts'
 
-export interface TierCardProps {
+interface TierCardProps {
   readonly tier: Tier
   readonly hint: string
   readonly roster: Roster

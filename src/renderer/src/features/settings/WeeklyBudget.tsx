@@ -6,7 +6,7 @@ import { Label } from '../../kit/Label.tsx'
 import type { Perform } from './useAction.ts'
 import type { Action } from './useAction.ts'
 
-export interface WeeklyBudgetProps {
+interface WeeklyBudgetProps {
   readonly budget: OpenRouterBudget | undefined
   readonly doing: Action['doing']
   readonly perform: Perform

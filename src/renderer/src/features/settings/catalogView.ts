@@ -4,7 +4,7 @@ export function callsTools({ openrouter }: ModelOption): boolean {
   return openrouter?.supportedParameters.includes('tools') ?? false
 }
 
-export interface CatalogFilter {
+interface CatalogFilter {
   readonly query: string
   /** Leaves out what can't work for agents, unless it is enabled all the same. */
   readonly onlyCompatible: boolean

@@ -10,7 +10,7 @@ interface Login {
   readonly exitCode?: number
 }
 
-export interface LoginView {
+interface LoginView {
   readonly onData: (data: string) => void
   readonly onExit: (code: number) => void
 }

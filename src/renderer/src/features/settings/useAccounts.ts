@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../../shared/texts.ts'
 import type { AccountListing, SubscriptionAccount } from '../../../../shared/types.ts'
 
-export interface Accounts {
+interface Accounts {
   readonly listing: AccountListing | undefined
   /** Why the last list did not come. */
   readonly error: string

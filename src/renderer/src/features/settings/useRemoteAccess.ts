@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { PhoneView, RemoteAccessSettings, RemoteAccessStatus } from '../../../../shared/remoteAccess.ts'
 
-export interface RemoteAccess {
+interface RemoteAccess {
   readonly settings: RemoteAccessSettings | null
   readonly status: RemoteAccessStatus | null
   readonly phones: readonly PhoneView[]

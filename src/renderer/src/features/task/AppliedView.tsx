@@ -12,7 +12,7 @@ import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 
 const MAX_OUTPUT = 204_800
 
-export interface AppliedViewProps {
+interface AppliedViewProps {
   readonly task: Task
   readonly project: Project
   /** Empty when main held the changes already. */

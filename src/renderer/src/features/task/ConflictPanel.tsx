@@ -24,7 +24,7 @@ export function ConflictPanel({ task, conflicts }: { readonly task: Task; readon
   )
 }
 
-export interface ConflictBoxProps {
+interface ConflictBoxProps {
   readonly title: string
   readonly files: readonly string[]
   readonly children?: React.ReactNode

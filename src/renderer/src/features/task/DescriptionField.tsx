@@ -6,7 +6,7 @@ import { afterPress } from '../../lib/afterPress.ts'
 import { cn } from '../../lib/cn.ts'
 import type { TaskTexts } from './useTaskTexts.ts'
 
-export interface DescriptionFieldProps {
+interface DescriptionFieldProps {
   readonly texts: TaskTexts
   readonly projectId: string
   readonly expanded: boolean

@@ -27,7 +27,7 @@ import { useConflicts } from './useConflicts.ts'
 import { useTaskTexts } from './useTaskTexts.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
-export interface DrawerContentProps {
+interface DrawerContentProps {
   readonly task: Task
   readonly expanded: boolean
   readonly images: AttachmentImages

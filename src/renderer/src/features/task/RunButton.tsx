@@ -13,7 +13,7 @@ import { useStore } from '../../store/useStore.ts'
 const WITHOUT_ORCHESTRATOR = 'Skip orchestrator, run with'
 const NO_WORKERS: readonly AgentConfig[] = []
 
-export interface RunButtonProps {
+interface RunButtonProps {
   readonly task: Task
   /** Another action is the next step. */
   readonly secondary: boolean

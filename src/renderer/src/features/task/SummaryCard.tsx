@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-export interface SummaryCardProps {
+interface SummaryCardProps {
   readonly title: string
   /** Stands at the right end of the heading. */
   readonly right?: ReactNode

@@ -9,7 +9,7 @@ import { RunButton } from './RunButton.tsx'
 import { isSettled, taskFacts } from './taskFacts.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
-export interface TaskActionsProps {
+interface TaskActionsProps {
   readonly task: Task
   readonly diff: DiffSummaryState
   /** Conflicts have to be dealt with before anything lands. */

@@ -9,7 +9,7 @@ import { errorToast } from '../../kit/toast.tsx'
 import { downloadDataUrl } from '../../lib/downloadDataUrl.ts'
 import type { AttachmentImages } from './useAttachmentImages.ts'
 
-export interface TaskAttachmentsProps {
+interface TaskAttachmentsProps {
   readonly task: Task
   readonly images: AttachmentImages
   /** Agents at work have read them already: they stay as they are. */

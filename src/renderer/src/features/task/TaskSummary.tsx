@@ -26,7 +26,7 @@ import { taskFacts } from './taskFacts.ts'
 
 const MAX_FILES = 8
 
-export interface TaskSummaryProps {
+interface TaskSummaryProps {
   readonly task: Task
   readonly diff: DiffSummary | null
   /** There may be changes, but nobody can tell. */

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../shared/types.ts'
 
 /** What the drawer asks of a task again and again. */
-export interface TaskFacts {
+interface TaskFacts {
   readonly isPlan: boolean
   readonly running: boolean
   readonly done: boolean

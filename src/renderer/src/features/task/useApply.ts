@@ -5,7 +5,7 @@ import { useAnswer } from '../../lib/useAnswer.ts'
 
 type Refusal = Exclude<ApplyResult, { readonly ok: true }>
 
-export interface Conflicts {
+interface Conflicts {
   readonly files: readonly string[]
   /** `forecast`: nothing has been tried yet. `worktree`: an earlier merge waits there to be resolved. */
   readonly source: 'forecast' | 'worktree' | 'attempt'

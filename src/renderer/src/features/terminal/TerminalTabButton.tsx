@@ -4,7 +4,7 @@ import type { TerminalTab } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
 import { disposeEntry } from './entries.ts'
 
-export interface TerminalTabButtonProps {
+interface TerminalTabButtonProps {
   readonly projectId: string
   readonly tab: TerminalTab
   readonly active: boolean

@@ -6,7 +6,7 @@ import type { TerminalTab } from '../../store/state.ts'
 import { addFit, afterFont, createTerminalEmulator, openTerminalEmulator } from '../../components/terminal/emulator.ts'
 
 /** A terminal as the window keeps it, shown or not, for as long as it is open. */
-export interface TerminalEntry {
+interface TerminalEntry {
   readonly id: string
   readonly term: Terminal
   readonly fit: FitAddon

@@ -2,7 +2,7 @@ import type { UsageWindow } from '../../../../shared/types.ts'
 import { Meter } from '../../kit/Meter.tsx'
 import { dateAndTime, resetIn } from '../../lib/format.ts'
 
-export interface UsageRowProps {
+interface UsageRowProps {
   readonly label: string
   readonly percent: number | null
   readonly resetsAt: number | null

@@ -34,7 +34,7 @@ export function createChats(api: ChatApi): Chats {
   }
 }
 
-export interface SwitchCount {
+interface SwitchCount {
   readonly now: (projectId: string) => number
   /** Gives the new number. */
   readonly raise: (projectId: string) => number
@@ -58,7 +58,7 @@ type Happening = 'connected' | 'announced' | 'cleared' | 'removed'
  * Remembers what makes earlier answers wrong. An answer can be put together before something happens and arrive after it:
  * whoever asks notes the time, and looks here what has happened since.
  */
-export interface Past {
+interface Past {
   readonly now: () => number
   /** To a conversation, a schedule or the whole project. */
   readonly note: (what: Happening, id: string) => void

@@ -1,7 +1,7 @@
 import type { Chats } from './chats.ts'
 import { openConversation } from './conversations.ts'
 
-export interface Focus {
+interface Focus {
   readonly focusApproval: (projectId: string, approvalId: string, conversationId?: string) => void
   readonly clearFocusApproval: (nonce?: number) => void
   readonly bindOpenChat: (navigate: (projectId: string) => void) => () => void

@@ -22,7 +22,7 @@ export type HistoryEvent =
   /** Null: the whole project's. */
   | { readonly kind: 'cleared'; readonly conversationId: string | null }
 
-export interface HistoryAnswer {
+interface HistoryAnswer {
   readonly snapshot: ChatSnapshot
   readonly asked: number
   /** What was announced since the question, in this order. */

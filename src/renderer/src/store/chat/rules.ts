@@ -117,7 +117,7 @@ function byId(a: { readonly id: string }, b: { readonly id: string }): number {
   return a.id < b.id ? -1 : Number(a.id > b.id)
 }
 
-export interface ApprovalPartition {
+interface ApprovalPartition {
   /** Those of the messages on show. */
   readonly byMessageId: ById<readonly ChatApproval[]>
   /** Those whose message is gone: first what is still open, then the newest. */

@@ -113,7 +113,7 @@ export const EMPTY_CHAT: ChatProjectState = {
 }
 
 /** Asks the chat to bring an approval into view. A later request has a higher nonce. */
-export interface ApprovalFocus {
+interface ApprovalFocus {
   readonly projectId: string
   readonly approvalId: string
   readonly conversationId?: string

@@ -7,7 +7,7 @@ import { Points } from '../confirm/Points.tsx'
 import { AgentUnavailableNotice } from './AgentUnavailableNotice.tsx'
 import { useAgentAvailability } from './useAgentAvailability.ts'
 
-export interface AgentModeConfirmDialogProps {
+interface AgentModeConfirmDialogProps {
   readonly open: boolean
   readonly project: Project
   readonly saving: boolean

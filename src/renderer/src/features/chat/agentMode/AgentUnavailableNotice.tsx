@@ -1,7 +1,7 @@
 import { Notice } from '../../../kit/Notice.tsx'
 import { Disclosure } from '../Disclosure.tsx'
 
-export interface AgentUnavailableNoticeProps {
+interface AgentUnavailableNoticeProps {
   readonly reason: string
   readonly className?: string
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Project } from '../../../../../shared/types.ts'
 
-export type AgentModeAvailability = Awaited<ReturnType<typeof kivo.chat.agentAvailability>>
+type AgentModeAvailability = Awaited<ReturnType<typeof kivo.chat.agentAvailability>>
 
 /**
  * Whether any agent of the project's chat may run in Agent mode. Null while nobody asks or knows. The last answer

@@ -2,7 +2,7 @@ import type { ChatApproval } from '../../../../../shared/types.ts'
 import type { ApprovalActionState, ById } from '../../../store/chat/state.ts'
 import { ChatApprovalCard, type ApprovalCallbacks, type RegisterApproval } from './ChatApprovalCard.tsx'
 
-export interface OrphanApprovalsSectionProps extends ApprovalCallbacks {
+interface OrphanApprovalsSectionProps extends ApprovalCallbacks {
   readonly approvals: readonly ChatApproval[]
   readonly approvalActions: ById<ApprovalActionState>
   readonly reloadingApprovals: boolean

@@ -2,7 +2,7 @@ import { ArrowDown, ShieldAlert } from 'lucide-react'
 import type { ChatApproval } from '../../../../../shared/types.ts'
 import { plainOrder } from './approvalActions.ts'
 
-export interface PendingApprovalsBarProps {
+interface PendingApprovalsBarProps {
   /** What waits for the user. */
   readonly pending: readonly ChatApproval[]
   /** The same, and what is being executed. */

@@ -20,7 +20,7 @@ export function actionLabel({ kind }: ApprovalAction): string {
   return ACTION_LABEL[kind] ?? kind
 }
 
-export interface TokenRequest {
+interface TokenRequest {
   readonly server: string
   /** Absent: it is sent as a bearer token. */
   readonly header?: string

@@ -21,7 +21,7 @@ import { useSend } from './useSend.ts'
 
 const MAX_LENGTH = 32_000
 
-export interface ChatComposerProps {
+interface ChatComposerProps {
   readonly chatStore: ChatStore
   readonly project: Project
   readonly mode: ChatMode

@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../../../../shared/types.ts'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { SOURCE_BADGE } from '../message/sourceBadge.ts'
 
-export interface ComposerStatusProps {
+interface ComposerStatusProps {
   /** Files are being put back. */
   readonly undoing: boolean
   /** The reply that is being written in the conversation on show. */

@@ -4,7 +4,7 @@ import { Dialog } from '../../../kit/Dialog.tsx'
 import { DialogFoot } from '../../../kit/DialogFoot.tsx'
 import { Points } from './Points.tsx'
 
-export interface ClearConfirmDialogProps {
+interface ClearConfirmDialogProps {
   readonly open: boolean
   readonly pendingApprovalCount: number
   /** Of schedules that are not finished. */

@@ -5,7 +5,7 @@ import { Dialog } from '../../../kit/Dialog.tsx'
 import { DialogFoot } from '../../../kit/DialogFoot.tsx'
 import { Points } from './Points.tsx'
 
-export interface DeleteConversationConfirmDialogProps {
+interface DeleteConversationConfirmDialogProps {
   readonly open: boolean
   readonly conversation: ChatConversation | null
   readonly deleting: boolean

@@ -6,7 +6,7 @@ import { Dialog } from '../../../kit/Dialog.tsx'
 import { DialogFoot } from '../../../kit/DialogFoot.tsx'
 import { CHANGE_BADGE, changeCount, formatChangePath } from '../message/changes.ts'
 
-export interface UndoConfirmDialogProps {
+interface UndoConfirmDialogProps {
   readonly open: boolean
   /** The reply whose files would be restored. */
   readonly message: ChatMessage | null

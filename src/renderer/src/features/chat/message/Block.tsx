@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-export interface BlockProps {
+interface BlockProps {
   readonly title: string
   /** At the right end of the title's line. */
   readonly right?: ReactNode

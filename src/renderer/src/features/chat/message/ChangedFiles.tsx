@@ -10,7 +10,7 @@ import { timeOfDay } from '../../../lib/format.ts'
 import { Block } from './Block.tsx'
 import { CHANGE_BADGE, changeCount, formatChangePath } from './changes.ts'
 
-export interface ChangedFilesProps {
+interface ChangedFilesProps {
   readonly message: ChatMessage
   /** Undo must not start now. */
   readonly undoBusy: boolean

@@ -14,7 +14,7 @@ import { MessageAttachments } from './MessageAttachments.tsx'
 import { SOURCE_BADGE, speakerOf } from './sourceBadge.ts'
 import { ToolActions } from './ToolActions.tsx'
 
-export interface ChatMessageCardProps {
+interface ChatMessageCardProps {
   readonly message: ChatMessage
   /** Those that this message has asked for. */
   readonly approvals: readonly ChatApproval[]

@@ -6,7 +6,7 @@ import { errorToast } from '../../../kit/toast.tsx'
 import { downloadDataUrl } from '../../../lib/downloadDataUrl.ts'
 import { useLatest } from '../../../lib/useLatest.ts'
 
-export interface MessageAttachmentsProps {
+interface MessageAttachmentsProps {
   readonly message: Pick<ChatMessage, 'id' | 'attachments'>
 }
 

@@ -4,7 +4,7 @@ import { cn } from '../../../lib/cn.ts'
 import { ChatLink, TaskLink } from '../ChatLink.tsx'
 import { Block } from './Block.tsx'
 
-export interface ToolActionsProps {
+interface ToolActionsProps {
   readonly actions: readonly ChatAction[]
   readonly onOpenTask: (taskId: string) => void
   readonly onJumpApproval: (approvalId: string) => void

@@ -1,7 +1,7 @@
 import { WORKSPACE_TARGET } from '../../../../../shared/settings.ts'
 import type { ChangeRecord } from '../../../../../shared/types.ts'
 
-export interface ChangeLook {
+interface ChangeLook {
   /** Git's letter. */
   readonly code: string
   readonly label: string

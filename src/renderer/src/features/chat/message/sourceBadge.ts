@@ -1,7 +1,7 @@
 import type { ChatMessage, ChatSource } from '../../../../../shared/types.ts'
 import type { Tone } from '../../../kit/tone.ts'
 
-export interface SourceBadge {
+interface SourceBadge {
   readonly label: string
   readonly tone: Tone
 }

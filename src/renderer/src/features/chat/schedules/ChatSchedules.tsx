@@ -13,7 +13,7 @@ import { ScheduleEditor } from './ScheduleEditor.tsx'
 import { emptyForm, formFromSchedule, type ScheduleForm } from './scheduleForm.ts'
 import { localTimeZoneLabel } from './scheduleSummary.ts'
 
-export interface ChatSchedulesProps {
+interface ChatSchedulesProps {
   readonly projectId: string
   readonly projectChatMode: ChatMode
   readonly schedules: readonly ChatSchedule[]

@@ -5,7 +5,7 @@ import { useStore } from '../../../store/useStore.ts'
 import { ScheduleFrame } from './ScheduleCard.tsx'
 import { formatScheduleSummary } from './scheduleSummary.ts'
 
-export interface FollowUpCardProps {
+interface FollowUpCardProps {
   readonly schedule: ChatSchedule
   readonly timeZone: string
   readonly locked: boolean

@@ -19,7 +19,7 @@ const STATUS_BADGE: Readonly<
   finished: { label: 'Finished', className: 'text-faint' },
 }
 
-export interface ScheduleFrameProps {
+interface ScheduleFrameProps {
   readonly schedule: ChatSchedule
   readonly icon?: ReactNode
   readonly when: string
@@ -58,7 +58,7 @@ export function ScheduleFrame({ schedule, icon, when, badge, children }: Schedul
   )
 }
 
-export interface ScheduleCardProps {
+interface ScheduleCardProps {
   readonly schedule: ChatSchedule
   readonly timeZone: string
   readonly projectChatMode: ChatMode

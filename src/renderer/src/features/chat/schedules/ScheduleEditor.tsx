@@ -23,7 +23,7 @@ const WEEKDAYS = [
   ['Sun', 0],
 ] as const
 
-export interface ScheduleEditorProps {
+interface ScheduleEditorProps {
   readonly projectId: string
   readonly projectChatMode: ChatMode
   readonly timeZone: string

@@ -21,7 +21,7 @@ export interface ScheduleForm {
   readonly mode: ChatMode
 }
 
-export interface ScheduleContent {
+interface ScheduleContent {
   readonly title: string
   readonly prompt: string
   readonly mode: ChatMode

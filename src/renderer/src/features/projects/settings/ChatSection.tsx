@@ -7,7 +7,7 @@ import { Select } from '../../../kit/Select.tsx'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
-export interface ChatSectionProps {
+interface ChatSectionProps {
   readonly project: Project
   readonly draft: ProjectDraft
   /** The assistant works, or may do so. */

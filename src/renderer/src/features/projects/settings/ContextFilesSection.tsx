@@ -10,7 +10,7 @@ const FILES = [
   { field: 'agentsMd', name: 'AGENTS.md' },
 ] as const
 
-export interface ContextFilesSectionProps {
+interface ContextFilesSectionProps {
   readonly context: ProjectContext | null
   /** Agents read the files when they need them. */
   readonly onDemand: boolean

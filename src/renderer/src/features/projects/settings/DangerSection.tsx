@@ -8,7 +8,7 @@ import { withDefaultAgents } from './projectEdits.ts'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
-export interface DangerSectionProps {
+interface DangerSectionProps {
   readonly project: Project
   readonly draft: ProjectDraft
 }

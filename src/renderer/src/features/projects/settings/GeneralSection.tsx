@@ -9,7 +9,7 @@ import type { ProjectDraft } from './useProjectDraft.ts'
 
 export type FolderFacts = Pick<ProjectContext, 'isGitRepo' | 'repos'>
 
-export interface GeneralSectionProps {
+interface GeneralSectionProps {
   readonly draft: ProjectDraft
   readonly folder: FolderFacts | null
 }

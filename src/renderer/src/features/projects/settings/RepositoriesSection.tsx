@@ -14,7 +14,7 @@ import { RepositoryCard } from './RepositoryCard.tsx'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
-export interface RepositoriesSectionProps {
+interface RepositoriesSectionProps {
   readonly project: Project
   readonly draft: ProjectDraft
   /** Outlives the tab, so that no second search begins beside a running one. */

@@ -9,7 +9,7 @@ import { Textarea } from '../../../kit/Textarea.tsx'
 import { cn } from '../../../lib/cn.ts'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
-export interface RepositoryCardProps {
+interface RepositoryCardProps {
   /** Below the project folder. */
   readonly path: string
   /** The project folder. */

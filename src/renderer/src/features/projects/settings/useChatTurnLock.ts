@@ -4,7 +4,7 @@ import { getChatStore } from '../../../store/chat/chatStore.ts'
 import { isChatTurnBusy } from '../../../store/chat/rules.ts'
 import { EMPTY_CHAT } from '../../../store/chat/state.ts'
 
-export interface ChatTurnLock {
+interface ChatTurnLock {
   readonly locked: boolean
   /** As it is at this moment, which may not have been drawn yet. */
   readonly isLockedNow: () => boolean

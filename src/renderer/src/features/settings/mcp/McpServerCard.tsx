@@ -17,7 +17,7 @@ const STATUS: Readonly<Record<McpAuthStatus, { readonly text: string; readonly t
   'n/a': { text: 'No authentication', tone: 'muted' },
 }
 
-export interface McpServerCardProps {
+interface McpServerCardProps {
   readonly server: McpServerView
   /** The name of the action that is under way. */
   readonly doing: string | null

@@ -8,7 +8,7 @@ import { Select } from '../../../kit/Select.tsx'
 import { Textarea } from '../../../kit/Textarea.tsx'
 import { newAuth, withTransport, type ServerDraft } from './serverDraft.ts'
 
-export interface McpServerFormProps {
+interface McpServerFormProps {
   readonly draft: ServerDraft
   readonly onChange: (draft: ServerDraft) => void
   /** The saved token stays when the field for it is left empty. */
