@@ -8,6 +8,9 @@ export function cutFront(text: string, max: number): string {
   return text.length <= max ? text : text.slice(text.length - max).replace(/^[\uDC00-\uDFFF]/, '')
 }
 
+/** Whatever begins a new line on some screen. */
+export const LINE_BREAK_RE = /\r\n|[\n\v\f\r\u0085\u2028\u2029]/g
+
 /** How Node and the database say that there is no room left, or none for this user. */
 const DISK_FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL']
 

@@ -286,7 +286,12 @@ test('an approval takes each step once and always shows its whole command', () =
   const approval = ask('rm x', 'Removes a file')
   expect(approval).toMatchObject({ preview: 'rm x\nRemoves a file', status: 'pending', conversationId: null })
   expect(approval).not.toHaveProperty('fingerprint')
-  expect(ask('rm x', 'run rm x').preview).toBe('run rm x')
+  for (const [command, shown] of [
+    ['rm x', 'run rm x'],
+    ['rm x\n\n\nrm y', '│ rm x\n⋮ 2 empty lines\n│ rm y'],
+  ] as const) {
+    expect(ask(command, shown).preview).toBe(shown)
+  }
   expect(ask('ls', `${'a'.repeat(20_000)}ls`).preview).toMatch(/^ls\na+$/)
   expect(() => ask('x'.repeat(20_001), '')).toThrow('Approved command exceeds preview limit')
 

@@ -3,7 +3,7 @@ import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'
 import { type Patch, Table } from './table.ts'
-import { cut } from '../../shared/texts.ts'
+import { cut, LINE_BREAK_RE } from '../../shared/texts.ts'
 import { outputTail } from '../base/outputTail.ts'
 
 interface NewChatApproval {
@@ -135,7 +135,9 @@ function approvalPreview({ kind, command }: ApprovalAction, preview: string): st
   const shown = cut(preview, MAX_PREVIEW)
   if (kind !== 'command' || typeof command !== 'string') return shown
   if (command.length > MAX_PREVIEW) throw new Error('Approved command exceeds preview limit')
-  return shown.includes(command) ? shown : cut(`${command}\n${preview}`, MAX_PREVIEW)
+  // Each line may stand behind a mark that tells it from ours.
+  const isWhole = command.split(LINE_BREAK_RE).every((line) => shown.includes(line))
+  return isWhole ? shown : cut(`${command}\n${preview}`, MAX_PREVIEW)
 }
 
 function chatApproval(row: unknown): ChatApproval {

@@ -1,4 +1,4 @@
-import { cut } from '../../../shared/texts.ts'
+import { cut, LINE_BREAK_RE } from '../../../shared/texts.ts'
 import { sha256 } from '../../base/digest.ts'
 import { MAX_PREVIEW } from '../../db/chatApprovals.ts'
 
@@ -18,8 +18,6 @@ const SHORTENED = 'Shortened: some lists above are too long to be shown whole.'
 export function description(state: object, pieces: readonly Piece[]): ApprovalDescription {
   return { preview: previewOf(pieces), fingerprint: sha256(JSON.stringify(state)) }
 }
-
-const LINE_BREAK_RE = /\r\n|[\n\v\f\r\u0085\u2028\u2029]/g
 
 /** An agent's own text, told apart from our lines. Empty ones could move the end of it out of sight. */
 export function quoted(text: string): string {

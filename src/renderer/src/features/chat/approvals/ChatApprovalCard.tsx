@@ -105,14 +105,16 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
       </header>
       <div data-section="kivo-preview">
         <Caption icon={<ShieldCheck size={12} aria-hidden />} title="kIVO preview" source="Computed by kIVO" />
-        {/* What is still to be decided shows more of itself. */}
-        <OutputBlock className={status === 'pending' ? 'max-h-[187px]' : 'max-h-[102px]'}>
-          {plainOrder(preview)}
+        {/* What is still to be decided shows more of itself; a command all of it, for its end counts as much. */}
+        <OutputBlock
+          className={cn(status !== 'pending' ? 'max-h-[102px]' : approval.action.kind !== 'command' && 'max-h-[187px]')}
+        >
+          <PreviewLines text={plainOrder(preview)} />
         </OutputBlock>
       </div>
       <div data-section="agent-reason">
         <Caption title="Agent's reason" source="Quoted from agent" />
-        <blockquote className="border-l-2 border-line-strong pl-2.5 text-sm wrap-anywhere whitespace-pre-wrap text-soft select-text">
+        <blockquote className="max-h-[102px] overflow-y-auto border-l-2 border-line-strong pl-2.5 text-sm wrap-anywhere whitespace-pre-wrap text-soft select-text">
           {plainOrder(reason)}
         </blockquote>
       </div>
@@ -120,6 +122,15 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
     </section>
   )
 })
+
+/** A long line of an agent goes on below, where it could pass for one of ours: a bar runs along all of it. */
+function PreviewLines({ text }: { readonly text: string }) {
+  return text.split('\n').map((line, position) => (
+    <span key={position} className={cn('block min-h-[1lh]', line.startsWith('│') && 'border-l border-soft pl-[1ch]')}>
+      {line.replace(/^│ ?/, '')}
+    </span>
+  ))
+}
 
 interface CaptionProps {
   readonly icon?: ReactNode
