@@ -276,7 +276,7 @@ describe('applying', () => {
       repo.git('add', '--', ...staged)
       expect(await apply(repo, tree, { stash: true })).toMatchObject({
         message:
-          'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy.',
+          'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy. Then move the task to Done and discard its worktree.',
       })
       expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
       expect([repo.read('a'), repo.read('b')]).toEqual([expect.stringContaining('<<<<<<< '), 'mine'])

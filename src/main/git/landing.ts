@@ -213,7 +213,9 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     }
     const notRestored = await tryRestore(repo, ready.stash)
     if (notRestored !== undefined) {
-      return refusal(`Changes were applied, but restoring your stashed changes conflicted. ${notRestored}`)
+      return refusal(
+        `Changes were applied, but restoring your stashed changes conflicted. ${notRestored} Then move the task to Done and discard its worktree.`,
+      )
     }
     const [late, short] = await Promise.all([
       // The work has landed, also when git can't read what is there now.
