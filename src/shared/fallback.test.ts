@@ -28,7 +28,8 @@ describe('fallbackChain', () => {
       { ...sol, tier: 'hard' },
       'worker',
       { workers: roster },
-      'gpt-6.1-sol/hard claude-opus-5-5/hard gemini-4-neon-high/hard composer-2.5/hard hosted-hard/hard',
+      'gpt-6.1-sol/hard claude-opus-5-5/hard gemini-4-neon-high/hard composer-2.5/hard ' +
+        'claude-sonnet-5-5/hard gpt-6.1-terra/hard gemini-4-neon-medium/hard grok-4.7-high/hard hosted-hard/hard',
     ],
     [
       'a standard worker falls back to its tier first, then to the top models',
@@ -47,25 +48,28 @@ describe('fallbackChain', () => {
         'claude-opus-5-5/light gpt-6.1-sol/light gemini-4-neon-high/light composer-2.5/light hosted-light/light',
     ],
     [
-      'a reviewer asks for standard hosted models',
+      'a reviewer asks for standard models after the top ones',
       opus,
       'reviewer',
       { workers: roster },
-      'claude-opus-5-5/- gpt-6.1-sol/hard gemini-4-neon-high/- composer-2.5/- hosted-standard/standard',
+      'claude-opus-5-5/- gpt-6.1-sol/hard gemini-4-neon-high/- composer-2.5/- ' +
+        'claude-sonnet-5-5/- gpt-6.1-terra/- gemini-4-neon-medium/- grok-4.7-high/- hosted-standard/standard',
     ],
     [
       'an image generator never uses hosted models',
       sol,
       'imageGenerator',
       { workers: withHosted },
-      'gpt-6.1-sol/- claude-opus-5-5/- gemini-4-neon-high/- composer-2.5/-',
+      'gpt-6.1-sol/- claude-opus-5-5/- gemini-4-neon-high/- composer-2.5/- ' +
+        'claude-sonnet-5-5/- gpt-6.1-terra/- gemini-4-neon-medium/- grok-4.7-high/-',
     ],
     [
       'a Claude model of Antigravity does not stand for its Gemini models',
       { provider: 'gemini', model: 'claude-opus-5-5-high' },
       'worker',
       {},
-      'claude-opus-5-5-high/- claude-opus-5-5/- gpt-6.1-sol/- gemini-4-neon-high/- composer-2.5/- hosted-standard/standard',
+      'claude-opus-5-5-high/- claude-opus-5-5/- gpt-6.1-sol/- gemini-4-neon-high/- composer-2.5/- ' +
+        'claude-sonnet-5-5/- gpt-6.1-terra/- gemini-4-neon-medium/- grok-4.7-high/- hosted-standard/standard',
     ],
     [
       'a hosted model waits for the configured subscriptions',

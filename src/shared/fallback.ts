@@ -68,6 +68,8 @@ export function fallbackChain(
       ...own,
       ...targets(uncovered(SUBSCRIPTION_ORDER, own), capabilityTier),
       ...targets(SUBSCRIPTION_ORDER, 'hard'),
+      // A limit can be that of a top model alone.
+      ...targets(SUBSCRIPTION_ORDER, 'standard'),
       ...openRouterPool,
       ...(role === 'imageGenerator' ? [] : openRouterSource(openRouterTier)),
     ])
@@ -243,7 +245,8 @@ export function nextUsableIndex(chain: readonly AgentConfig[], tracker: Exhausti
 
 /**
  * Where to go on after the entry at `current` has failed; its failure must be in the tracker already.
- * A subscription ahead wins; before a paid hosted model, a subscription behind that has been reset gets one more turn.
+ * A subscription ahead wins; before a paid hosted model, or another model of a subscription that was tried already, one
+ * behind that has been reset gets one more turn.
  */
 export function nextFallbackIndex(
   chain: readonly AgentConfig[],
@@ -255,9 +258,11 @@ export function nextFallbackIndex(
   const usable = (agent: AgentConfig): boolean => !skip(agent) && !tracker.isExhausted(agent, now)
   const ahead = chain.findIndex((agent, index) => index > current && usable(agent))
   const forward = chain[ahead]
-  if (forward && forward.provider !== 'openrouter') return { index: ahead, wrapped: false }
+  const behind = chain.slice(0, Math.max(0, current))
+  const isBehind = behind.some((agent) => agent.provider === forward?.provider && usable(agent))
+  if (forward && forward.provider !== 'openrouter' && !isBehind) return { index: ahead, wrapped: false }
 
-  for (const [index, agent] of chain.slice(0, Math.max(0, current)).entries()) {
+  for (const [index, agent] of behind.entries()) {
     if (!usable(agent) || (forward && agent.provider === 'openrouter')) continue
     const tokens = tracker.resetTokens(agent, now)
     if (tokens.length === 0 || tokens.some((token) => tracker.wrappedFor(token))) continue
