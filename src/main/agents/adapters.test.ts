@@ -309,6 +309,15 @@ it.each([
   expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
 })
 
+it("says for which of the user's servers Claude Code waits", async () => {
+  const server = { transport: 'stdio', command: 'true', headers: {} } as const
+  const mcpServers = ['kivo_project', 'docs', 'shop'].map((name) => ({ ...server, name }))
+  const { events } = await run('claude', {}, { mcpServers })
+  expect(events[0]).toEqual({ type: 'status', text: 'Waiting for MCP servers: docs, shop' })
+  const { events: others } = await run('claude', {}, { mcpServers: mcpServers.slice(0, 1) })
+  expect(others[0]).toMatchObject({ type: 'session' })
+})
+
 it('stops Claude Code where it may not write, and can still be stopped by the user', async () => {
   const init = JSON.stringify({ type: 'system', subtype: 'init', session_id: 's', permissionMode: 'default' })
   installTool('claude', `echo '${init}'; exec sleep 600`)

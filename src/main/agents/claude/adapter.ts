@@ -27,6 +27,7 @@ import {
   readableFolderArgs,
   refuseForeignSession,
   runProgram,
+  safeListener,
   withInstructions,
 } from '../run.ts'
 
@@ -105,6 +106,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const servers = permittedMcpServers(options, guarded)
     const mcp = claudeMcpConfig(servers)
     files.add(mcp.cleanup)
+    tellOfWait(servers, onEvent)
     running = runProgram(
       {
         command: 'claude',
@@ -155,6 +157,13 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     files.removeAll()
     throw error
   }
+}
+
+/** Claude Code says nothing until the last of its servers has answered, or half a minute is over. */
+function tellOfWait(servers: readonly ResolvedMcpServer[], onEvent: AgentListener): void {
+  const builtIn = [...PRE_ALLOWED_SERVERS, AGENT_TOOLS_SERVER]
+  const names = servers.map(({ name }) => name).filter((name) => !builtIn.includes(name))
+  if (names.length > 0) safeListener(onEvent)({ type: 'status', text: `Waiting for MCP servers: ${names.join(', ')}` })
 }
 
 function modelArgs({ model }: AgentRunOptions, { file }: ClaudeMcpConfig): readonly string[] {

@@ -171,12 +171,13 @@ The sandbox couldn't start, so this command didn't run. Bubblewrap, which the sa
 })
 
 it('names the tool servers that did not start', () => {
-  const states = { docs: 'connected', missing: 'failed', shop: 'needs-auth', crash: 'failed' }
+  const states = { docs: 'connected', missing: 'failed', shop: 'needs-auth', crash: 'failed', slow: 'pending' }
   const init = { type: 'system', subtype: 'init', session_id: 's' }
   const servers = Object.entries(states).map(([name, status]) => ({ name, status }))
   expect(parse({ ...init, mcp_servers: servers }).events).toEqual([
     { type: 'session', sessionId: 's' },
     { type: 'system', text: 'Could not start: missing, crash.' },
+    { type: 'system', text: 'No answer yet: slow.' },
   ])
   expect(parse({ ...init, mcp_servers: servers.slice(0, 1) }).events).toHaveLength(1)
 })

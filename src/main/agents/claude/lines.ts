@@ -47,11 +47,14 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
 }
 
 function missingServers(servers: unknown): readonly AgentEvent[] {
-  const failed = listOf(servers)
-    .map(asRecord)
-    .filter(({ status }) => status === 'failed')
-  if (failed.length === 0) return []
-  return [{ type: 'system', text: `Could not start: ${failed.map(({ name }) => stringOf(name)).join(', ')}.` }]
+  const tell = (status: string, what: string): readonly AgentEvent[] => {
+    const names = listOf(servers)
+      .map(asRecord)
+      .filter((server) => server['status'] === status)
+      .map(({ name }) => stringOf(name))
+    return names.length === 0 ? [] : [{ type: 'system', text: `${what}: ${names.join(', ')}.` }]
+  }
+  return [...tell('failed', 'Could not start'), ...tell('pending', 'No answer yet')]
 }
 
 /** The other models of the subscription can go on. */
