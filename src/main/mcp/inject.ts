@@ -94,12 +94,13 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
 
 /**
  * The same server, started where no agent can write. It runs outside the agent's sandbox, and "npx" prefers packages that
- * it finds in the folder that it starts in, above it or in its cache.
+ * it finds in the folder that it starts in, above it or in its cache. Not in "/": a server for the files in "." would open
+ * the whole disk to the agent.
  */
 function outOfReach(server: StoredMcpServer): StoredMcpServer {
   const { transport, command, args = [] } = server
   if (transport !== 'stdio' || command === undefined) return server
-  const script = `[ "$npm_config_cache" != ${shellQuote(agentNpmCache())} ] || unset npm_config_cache; cd / && exec "$0" "$@"`
+  const script = `[ "$npm_config_cache" != ${shellQuote(agentNpmCache())} ] || unset npm_config_cache; cd /usr/bin && exec "$0" "$@"`
   return { ...server, command: '/bin/sh', args: ['-c', script, command, ...args] }
 }
 

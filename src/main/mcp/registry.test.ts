@@ -111,13 +111,13 @@ test.each<[string, Partial<McpRunRequest>, readonly string[], readonly RegExp[]]
   if (docs) expect(docs.headers).toEqual({ Authorization: 'Bearer secret' })
 })
 
-test('in a guarded run the user’s server starts where no agent can have put a package for it', async () => {
+test('in a guarded run the user’s server starts where no agent can have put a package for it, nor gets at files by it', async () => {
   const say = { command: 'sh', args: ['-c', 'echo "$PWD $npm_config_cache $1"', 'sh', 'an argument'] }
   saveServer({ ...local, ...say, allowAgent: true })
   const { id: projectId } = newProject()
   const { servers } = await resolveMcpForRun({ projectId, readOnly: false, provider: 'claude', agent: true })
   const { command = '', args } = servers[0]!
   const started = (env: Env): string => spawnSync(command, args, { cwd: tmpdir(), env }).stdout.toString()
-  expect(started({ ...agentEnv(), npm_config_cache: agentNpmCache() })).toBe('/  an argument\n')
-  expect(started({ ...agentEnv(), npm_config_cache: '/own' })).toBe('/ /own an argument\n')
+  expect(started({ ...agentEnv(), npm_config_cache: agentNpmCache() })).toBe('/usr/bin  an argument\n')
+  expect(started({ ...agentEnv(), npm_config_cache: '/own' })).toBe('/usr/bin /own an argument\n')
 })
