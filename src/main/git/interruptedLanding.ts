@@ -19,7 +19,7 @@ import {
   runGit,
 } from './run.ts'
 import { findStash, restoreStash, type StashEntry } from './stash.ts'
-import { forkPoint, mergeFrom } from './taskBase.ts'
+import { copiedTree, forkPoint, mergeFrom } from './taskBase.ts'
 import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
 
 /**
@@ -88,7 +88,7 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   const stashKept =
     entry !== undefined &&
     (isTheirs ||
-      !(await restoreStash(repo, entry).then(
+      !(await restoreStash(repo, entry, await copiedTree(repo, branch)).then(
         () => true,
         () => false,
       )))

@@ -477,6 +477,32 @@ describe('copying', () => {
     expect(repo.git('status', '--porcelain')).toBe('M  a\n M b')
   })
 
+  test.each(['squash', 'merge'] as const)('is followed by edits that outlive the landing (%s)', async (strategy) => {
+    const [repo, tree] = diverged({ a: '1\n', b: '1\n' }, { a: '2\n', b: '2\n', brought: '1\n' }, { c: '1' })
+    expect(await copy(repo, tree)).toMatchObject({ ok: true })
+    repo.write({ a: '2\nmine\n' })
+    // One who has taken the copy back means their own text.
+    repo.git('checkout', '--quiet', 'HEAD', '--', 'b')
+    repo.git('reset', '--quiet', '--', 'a', 'brought')
+    const before = snapshot(repo)
+    addHook(repo.path, 'pre-merge-commit', 'exit 1')
+    expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({ ok: false })
+    expect(snapshot(repo)).toEqual(before)
+    rmSync(join(repo.path, '.git/hooks/pre-merge-commit'))
+    expect(await apply(repo, tree, { stash: true, strategy })).toMatchObject({ ok: true })
+    expect([repo.read('a'), repo.read('b'), repo.read('brought')]).toEqual(['2\nmine\n', '2\n', '1\n'])
+    expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a', ''])
+  })
+
+  test('does not hide a conflict with what the user has put in place of the copy', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n3\n' }, { c: '1' })
+    expect(await copy(repo, tree)).toMatchObject({ ok: true })
+    repo.git('checkout', '--quiet', 'HEAD', '--', 'a')
+    repo.write({ a: 'mine\n' })
+    const message = expect.stringContaining('Resolve the conflicts in a.')
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ message })
+  })
+
   test('leaves conflicts to be resolved, and the stash with a warning', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n', b: '1' })
     repo.write({ a: 'mine\n', b: 'mine' })

@@ -11,6 +11,7 @@ import {
   type ChangesInTheWay,
   changesInTheWay,
   changesToSetAside,
+  copiesAmong,
   hasRoomFor,
   operationInProgress,
   overlookedEdits,
@@ -41,7 +42,16 @@ import { writeConflicts } from './sparse.ts'
 import { findStash, RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
-import { bringsOthers, type ForkPoint, forkPoint, isAncestor, mergeFrom, rememberBase } from './taskBase.ts'
+import {
+  bringsOthers,
+  copiedTree,
+  type ForkPoint,
+  forkPoint,
+  isAncestor,
+  mergeFrom,
+  rememberBase,
+  rememberCopy,
+} from './taskBase.ts'
 import { takeBackWritten } from './unfinished.ts'
 import { commitAll, ConflictMarkersError } from './commitAll.ts'
 import { assertWorktree } from './validateWorktree.ts'
@@ -161,16 +171,19 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     if (!main.ok) return main
     const ready = await setAside(options, main, `kivo: before copying ${branch}`)
     let conflicts: readonly string[] = []
+    let copied: string | undefined
     try {
       const clean = await squash(repo, ready, state)
       // For the user's next commit, as git does it.
       if (clean !== undefined) writeFileSync(join(resolveGitDir(repo), 'SQUASH_MSG'), `${subjectLine(options.title)}\n`)
+      copied = clean
     } catch (error) {
       conflicts = await unmergedFiles(repo)
       if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
       await writeConflicts(repo, conflicts)
     }
-    const warning = await tryRestore(repo, ready.stash)
+    const warning = await tryRestore(repo, ready)
+    if (copied !== undefined) await rememberCopy(repo, branch, copied)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
 }
@@ -211,7 +224,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       if (conflicts.length === 0 || remains.length > 0) return refusal(failureText(error), ...remains)
       return { ok: false, reason: 'conflict', files: conflicts }
     }
-    const notRestored = await tryRestore(repo, ready.stash)
+    const notRestored = await tryRestore(repo, ready)
     if (notRestored !== undefined) {
       return refusal(
         `Changes were applied, but restoring your stashed changes conflicted. ${notRestored} Then move the task to Done and discard its worktree.`,
@@ -277,6 +290,10 @@ interface SafeMain {
   readonly touched: readonly string[] | undefined
   /** What the user has changed where the landing writes. */
   readonly inTheWay: ChangesInTheWay
+  /** Untracked files that equal those that the task brings. */
+  readonly copies: readonly string[]
+  /** What an earlier copy has made of the checkout. */
+  readonly copied: string | undefined
 }
 
 interface ReadyMain extends SafeMain {
@@ -312,7 +329,9 @@ async function prepareMain(
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
-  const occupied = await untrackedInTheWay(repo, brought)
+  const untracked = await untrackedInTheWay(repo, brought)
+  const copies = await copiesAmong(repo, revision, untracked)
+  const occupied = untracked.filter((path) => !copies.includes(path))
   if (occupied.length > 0) {
     return refusal(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
@@ -337,7 +356,8 @@ async function prepareMain(
   if (tree !== undefined && !(await hasRoomFor(repo, tree, touched ?? [], inTheWay.files))) {
     return refusal('The disk is full. Free some space and try again.')
   }
-  return { ok: true, committer, revision, brought, head, foreseen, touched, inTheWay }
+  const copied = await copiedTree(repo, branch)
+  return { ok: true, committer, revision, brought, head, foreseen, touched, inTheWay, copies, copied }
 }
 
 /** From here on the main checkout changes. */
@@ -346,11 +366,12 @@ async function setAside(
   main: SafeMain,
   stashMessage: string,
 ): Promise<ReadyMain> {
+  const { copies } = main
   const { files, isStaged } = main.inTheWay
-  const stashes = files.length > 0 || isStaged
+  const stashes = files.length > 0 || isStaged || copies.length > 0
   const olderStash = stashes ? (await findStash(repo, stashMessage))?.commit : undefined
   noteLanding(repo, { branch, worktree, head: main.head, stash: stashes ? stashMessage : null, olderStash })
-  return { ...main, stash: stashes ? await stashChanges(repo, stashMessage, files) : undefined }
+  return { ...main, stash: stashes ? await stashChanges(repo, stashMessage, files, copies) : undefined }
 }
 
 /** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
@@ -506,11 +527,8 @@ export function isUnsettled(result: ApplyResult | CopyResult): boolean {
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
-async function undoLanding(
-  repo: string,
-  { brought, foreseen, stash }: ReadyMain,
-  failure: unknown,
-): Promise<readonly string[]> {
+async function undoLanding(repo: string, ready: ReadyMain, failure: unknown): Promise<readonly string[]> {
+  const { brought, foreseen, stash } = ready
   // The user has changed something meanwhile: git has touched nothing then, and a reset would lose what they staged.
   const untouched =
     failure instanceof NothingLanded || /would be overwritten by merge|not uptodate/.test(failureText(failure))
@@ -527,14 +545,14 @@ async function undoLanding(
   } catch (error) {
     return [failureText(error), NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
   }
-  const notRestored = await tryRestore(repo, stash)
+  const notRestored = await tryRestore(repo, ready)
   return notRestored === undefined ? [] : [notRestored]
 }
 
 /** Gives what is left for the user to do. */
-async function tryRestore(repo: string, stash: StashEntry | undefined): Promise<string | undefined> {
+async function tryRestore(repo: string, { stash, copied }: ReadyMain): Promise<string | undefined> {
   if (!stash) return undefined
-  return restoreStash(repo, stash).then(
+  return restoreStash(repo, stash, copied).then(
     () => undefined,
     (error: unknown) =>
       error instanceof RestoreConflict

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
 import { brokenParent, isGarbled, look, lookInside, otherSpelling } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
+import { blobIds } from './originals.ts'
 import {
   git,
   gitWithoutHooks,
@@ -155,6 +156,22 @@ export async function untrackedInTheWay(repo: string, brought: readonly BroughtP
   const spelled = otherSpelling(repo, tracked)
   const isTracked = (path: string): boolean => tracked.has(path) || spelled(path) !== undefined
   return [...found].flatMap((path) => untrackedAt(repo, path, isTracked))
+}
+
+/** Those of the paths in which the checkout holds just what the branch brings: a copy that was taken out of the index. */
+export async function copiesAmong(
+  repo: string,
+  revision: string,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  const files = paths.filter((path) => !path.includes('\n') && lookInside(repo, path)?.isFile())
+  if (files.length === 0) return []
+  const input = files.map((path) => `${revision}:${path}\n`).join('')
+  const [brought, ids] = await Promise.all([
+    git(repo, ['cat-file', '--batch-check=%(objectname)'], { env: READ_ONLY_ENV, input }),
+    blobIds(repo, files),
+  ])
+  return files.filter((_, at) => ids[at] !== '' && brought.split('\n')[at] === ids[at])
 }
 
 /** A tracked folder gives way to a file with all that is in it. */

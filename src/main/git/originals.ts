@@ -69,7 +69,7 @@ async function isSameText(one: string, other: string): Promise<boolean> {
 }
 
 /** Under which names git would keep these files now. A landing can bring rules by which they would get others. */
-async function blobIds(repo: string, files: readonly string[]): Promise<readonly string[]> {
+export async function blobIds(repo: string, files: readonly string[]): Promise<readonly string[]> {
   const ids: string[] = []
   for (let start = 0; start < files.length; start += AT_ONCE) {
     const some = files.slice(start, start + AT_ONCE)

@@ -13,6 +13,7 @@ import {
   isUnknownToGit,
   NOT_IN_SUBMODULES,
   readGit,
+  runGit,
   splitNul,
 } from './run.ts'
 
@@ -20,6 +21,9 @@ import {
 
 export const STASH_KEPT =
   'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
+
+/** What the user has added to a folder stays there, also when the task has renamed it. */
+const KEEP_FOLDERS = ['-c', 'merge.directoryRenames=false']
 
 export interface StashEntry {
   readonly commit: string
@@ -30,7 +34,12 @@ export interface StashEntry {
  * Sets the user's changes in these files aside, and all that is staged; every other file stays as it is. Git's own
  * "stash push" would clear the checkout of whatever it finds there in the end, saved since or not.
  */
-export async function stashChanges(repo: string, message: string, files: readonly string[]): Promise<StashEntry> {
+export async function stashChanges(
+  repo: string,
+  message: string,
+  files: readonly string[],
+  untracked: readonly string[] = [],
+): Promise<StashEntry> {
   const replaced = files.find((path) => !canBeMoved(repo, path))
   if (replaced !== undefined) {
     throw new GitError(
@@ -45,13 +54,13 @@ export async function stashChanges(repo: string, message: string, files: readonl
       `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`,
     )
   }
-  await keepOriginals(repo, files)
-  const entry = { commit: await stashCommit(repo, message, files), subject: message }
+  await keepOriginals(repo, [...files, ...untracked])
+  const entry = { commit: await stashCommit(repo, message, files, untracked), subject: message }
   await git(repo, ['stash', 'store', '--quiet', '-m', message, entry.commit])
   const taken: [string, () => void][] = []
   try {
     await stageTree(repo, 'HEAD')
-    for (const path of files) taken.push([path, await takeOriginal(repo, path)])
+    for (const path of [...files, ...untracked]) taken.push([path, await takeOriginal(repo, path)])
     const known = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
     const gone = files.filter((path) => known.has(path))
     const saved = gone.find((path) => look(repo, path))
@@ -72,21 +81,36 @@ function canBeMoved(repo: string, path: string): boolean {
   return !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory()
 }
 
-/** A stash as git makes it: the files, with the last commit and the index as its parents. */
-async function stashCommit(repo: string, message: string, files: readonly string[]): Promise<string> {
-  const commit = async (tree: string, ...parents: readonly string[]): Promise<string> => {
-    const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
-    return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
-  }
+/** A stash as git makes it: the files, with the last commit, the index and untracked files as its parents. */
+async function stashCommit(
+  repo: string,
+  message: string,
+  files: readonly string[],
+  untracked: readonly string[],
+): Promise<string> {
+  const commit = async (tree: string, ...parents: readonly string[]): Promise<string> =>
+    commitTree(repo, message, tree, ...parents)
   const head = await headCommit(repo)
   const staged = await commit((await git(repo, ['write-tree'])).trim(), head)
-  const tree = await withIndexCopy(repo, async (env) => {
-    await git(repo, ['read-tree', head], { env })
-    const input = files.join('\0')
-    await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input })
-    return (await git(repo, ['write-tree'], { env })).trim()
-  })
-  return commit(tree, head, staged)
+  const treeOf = async (start: string, paths: readonly string[]): Promise<string> =>
+    withIndexCopy(repo, async (env) => {
+      await git(repo, ['read-tree', start], { env })
+      const input = paths.join('\0')
+      await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input })
+      return (await git(repo, ['write-tree'], { env })).trim()
+    })
+  const others = untracked.length > 0 ? [await commit(await treeOf('--empty', untracked))] : []
+  return commit(await treeOf(head, files), head, staged, ...others)
+}
+
+async function commitTree(repo: string, message: string, tree: string, ...parents: readonly string[]): Promise<string> {
+  const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
+  return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
+}
+
+/** What is staged now, as if it were committed. */
+async function indexCommit(repo: string): Promise<string> {
+  return commitTree(repo, 'Index', (await git(repo, ['write-tree'])).trim(), 'HEAD')
 }
 
 /** Undoes a stash that failed halfway. What has been saved since stays. */
@@ -114,16 +138,19 @@ export async function findStash(repo: string, message: string): Promise<StashEnt
   return (await stashEntries(repo)).find(({ subject }) => subject.endsWith(message))
 }
 
-/** Brings exactly these changes back and stages again what was staged, beside what a landing has staged. */
-export async function restoreStash(repo: string, { commit }: StashEntry): Promise<void> {
+/**
+ * Brings exactly these changes back and stages again what was staged, beside what a landing has staged. `copied` is the
+ * tree that an earlier copy of the task has made of the checkout.
+ */
+export async function restoreStash(repo: string, { commit }: StashEntry, copied?: string): Promise<void> {
+  const applied = copied === undefined ? commit : await sinceCopy(repo, commit, copied).catch(() => commit)
   const index = await indexWithStaged(repo, commit)
   const landed = new Set(await changedPaths(repo, '--cached', `${commit}^1`))
   const conflictsBefore = await unmergedFiles(repo)
   let said = ''
   try {
     // By its own id: a position in the list means another entry as soon as somebody else stashes.
-    // What the user has added to a folder stays there, also when the task has renamed it.
-    said = await git(repo, ['-c', 'merge.directoryRenames=false', 'stash', 'apply', '--quiet', commit])
+    said = await git(repo, [...KEEP_FOLDERS, 'stash', 'apply', '--quiet', applied])
   } catch (error) {
     if (!(await allIsBack(repo, commit, error))) {
       const conflicts = await unmergedFiles(repo)
@@ -137,6 +164,38 @@ export async function restoreStash(repo: string, { commit }: StashEntry): Promis
   await putBackOriginals(repo, commit, (path) => !landed.has(path))
   removeSecondCopies(repo, said)
   await dropStash(repo, commit)
+}
+
+/**
+ * The same stash, but with the copy as the last commit of those files that conflict otherwise: what a copy has brought is no
+ * change of the user's. Where they have taken the copy back since, it stays as it is.
+ */
+async function sinceCopy(repo: string, stash: string, copied: string): Promise<string> {
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', await indexCommit(repo), stash]
+  const { code, stdout } = await runGit(repo, [...KEEP_FOLDERS, ...merge])
+  if (code !== 1) return stash
+  const [, ...conflicts] = splitNul(stdout)
+  const changedLines = async (from: string): Promise<ReadonlyMap<string, number>> => {
+    const diff = await readGit(repo, ['diff', '--numstat', '--no-renames', '-z', from, stash, '--'])
+    return new Map(
+      splitNul(diff).map((line) => {
+        const [added, deleted, ...path] = line.split('\t')
+        return [path.join('\t'), added === '-' ? 1 : Number(added) + Number(deleted)]
+      }),
+    )
+  }
+  const [sinceHead, since] = await Promise.all([changedLines(`${stash}^1`), changedLines(copied)])
+  const files = conflicts.filter((path) => (since.get(path) ?? 0) < (sinceHead.get(path) ?? 0))
+  if (files.length === 0) return stash
+  const [head = '', ...others] = (await readGit(repo, ['rev-parse', `${stash}^@`])).trim().split('\n')
+  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', copied, '--', ...files])
+  const tree = await withIndexCopy(repo, async (env) => {
+    await git(repo, ['read-tree', head], { env })
+    await git(repo, ['update-index', '-z', '--index-info'], { env, input })
+    return (await git(repo, ['write-tree'], { env })).trim()
+  })
+  const base = await commitTree(repo, 'Copy', tree, head)
+  return commitTree(repo, 'Since the copy', `${stash}^{tree}`, base, ...others)
 }
 
 const MOVED_ASIDE = /^WARNING: Untracked file in way of tracked file! +Renaming\n +(.+) -> (.+)\n +to make room\.$/gm
@@ -168,19 +227,10 @@ export class RestoreConflict extends Error {
 async function indexWithStaged(repo: string, stash: string): Promise<string | undefined> {
   const [before, staged] = (await readGit(repo, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])).split('\n')
   if (before === staged) return undefined
-  const tree = (await git(repo, ['write-tree'])).trim()
-  const now = await git(repo, [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Index', tree])
+  const now = await indexCommit(repo)
   try {
-    const merge = [
-      '-c',
-      'merge.directoryRenames=false',
-      'merge-tree',
-      '--write-tree',
-      '--no-messages',
-      now.trim(),
-      `${stash}^2`,
-    ]
-    return (await readGit(repo, merge)).trim()
+    const merge = ['merge-tree', '--write-tree', '--no-messages', now, `${stash}^2`]
+    return (await readGit(repo, [...KEEP_FOLDERS, ...merge])).trim()
   } catch (error) {
     // Otherwise git has printed a tree with conflicts, or can't merge without a checkout yet.
     if (error instanceof GitError && (error.stdout !== '' || isUnknownToGit(error))) return undefined

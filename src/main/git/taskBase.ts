@@ -22,6 +22,17 @@ export async function rememberBase(repo: string, branch: string, commit: string)
   await git(repo, ['config', '--add', settingOf(branch), commit])
 }
 
+const copyOf = (branch: string): string => `branch.${branch}.kivoCopy`
+
+/** Remembers what copying the task has made of the main checkout, uncommitted as it is. */
+export async function rememberCopy(repo: string, branch: string, tree: string): Promise<void> {
+  await git(repo, ['config', copyOf(branch), tree])
+}
+
+export async function copiedTree(repo: string, branch: string): Promise<string | undefined> {
+  return (await readGit(repo, ['config', copyOf(branch)]).catch(() => '')).trim() || undefined
+}
+
 /** The latest last. Tasks of earlier versions have none. */
 async function knownBases(worktree: string): Promise<readonly string[]> {
   const args = ['config', '--get-all', settingOf(await checkedOutBranch(worktree))]
