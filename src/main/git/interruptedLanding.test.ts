@@ -116,6 +116,14 @@ test('forgets a merge that was committed', async () => {
   expect(repo.read('.git/MERGE_HEAD')).toBeNull()
 })
 
+test('takes back a merge of which git knows nothing yet', async () => {
+  const [, repo] = await settleAfter({ c: '1\n' }, (main) => {
+    squash(main)
+    main.write({ '.git/MERGE_HEAD': '' })
+  })
+  expect([repo.git('status', '--porcelain'), repo.read('.git/MERGE_HEAD')]).toEqual(['', null])
+})
+
 test('drops a stash that was brought back already', async () => {
   const own = { a: 'mine\n', new: 'x\n' }
   const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {

@@ -103,8 +103,9 @@ async function isInOperationOfTheirs(repo: string, branch: string): Promise<bool
 }
 
 async function isMergeOf(repo: string, branch: string): Promise<boolean> {
-  const [merged, ours] = (await readGit(repo, ['rev-parse', 'MERGE_HEAD', `refs/heads/${branch}`])).split('\n')
-  return merged === ours
+  const merged = readFileSync(join(resolveGitDir(repo), 'MERGE_HEAD'), 'utf8').trim()
+  // Killed before it had written the name: git itself can't go on with such a merge.
+  return merged === '' || merged === (await readGit(repo, ['rev-parse', `refs/heads/${branch}`])).trim()
 }
 
 /** All that the landing may have been writing when it was killed. */
