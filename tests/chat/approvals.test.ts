@@ -11,11 +11,12 @@ import {
   requestApproval,
   requestScheduleApproval,
 } from '../../src/main/chat/approvals/approvals.ts'
+import { runDueTurns } from '../../src/main/chat/schedules/scheduler.ts'
 import { createSchedule } from '../../src/main/chat/schedules/schedules.ts'
 import { type ActiveChatTurn, enterTurn, leaveTurn } from '../../src/main/chat/turns/activeTurns.ts'
 import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
 import { endChatTurn } from '../../src/main/db/chatMessages.ts'
-import { getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
+import { createChatSchedule, getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { getProject, updateProject } from '../../src/main/db/projects.ts'
@@ -185,6 +186,16 @@ test('a reply that waits for an endless deployment says so and can be stopped, a
     status: 'cancelled',
     activity: [{ text: 'Waiting for the approved action to end: May I?' }],
   })
+  const later = createChatSchedule({
+    projectId: project.id,
+    title: 'Look',
+    prompt: 'Look',
+    mode: 'agent',
+    spec: { kind: 'once', at: Date.now() },
+    nextRunAt: Date.now(),
+  })
+  await runDueTurns({ budgetReached: vi.fn(), agentUnavailable: vi.fn() })
+  expect(getChatSchedule(later.id)).toMatchObject({ status: 'active', lastRunAt: null })
   updateProject(project.id, { settings: { ...project.settings, chatMode: 'consult' } })
   expect(await replyTo(await chat.send(project.id, 'Are you there?'))).toMatchObject({ content: 'Here.' })
   expect(await repos.list(project.id)).toMatchObject([{ path: '.', deploying: true }])

@@ -112,8 +112,9 @@ async function runPlan(id: string, now: number, { budgetLimited, canAct }: PlanR
   }
   const project = getProject(projectId)
   if ((due.mode === 'agent' && project.settings.chatMode !== 'agent') || chatBusy(projectId)) return
-  // What the user has agreed to comes first.
+  // What the user has agreed to comes first. A turn that only waited for its end would keep the user from the chat.
   if (chatApprovalsIn('approved', projectId).length > 0) return
+  if (due.mode === 'agent' && chatApprovalsIn('running', projectId).length > 0) return
   const limit = exhaustedBudget(getChatAutonomousBudget(projectId, now), 'schedule', [])
   if (limit) return budgetLimited(projectId, limit)
   if (due.mode === 'agent') {
