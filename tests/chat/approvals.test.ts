@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -174,7 +174,9 @@ test('an action waits for a reply that begins in the last moment', async () => {
 
 test('a reply that waits for an endless deployment says so and can be stopped, and a reader waits for none', async () => {
   const repo = makeRepo()
-  const { project, ask } = newProject(repo.path, { deployCommands: { '.': 'sleep 600' } })
+  const end = join(makeFolder(), 'end')
+  const deployCommands = { '.': `until [ -e '${end}' ]; do sleep 0.1; done` }
+  const { project, ask } = newProject(repo.path, { deployCommands })
   core.agents.play({ rules: [{ when: { role: 'chat' }, reply: { reply: 'Here.', tasks: [] } }] })
   const { id } = await ask({ kind: 'repo_deploy', repo: '.' })
   approve(id)
@@ -200,6 +202,8 @@ test('a reply that waits for an endless deployment says so and can be stopped, a
   expect(await replyTo(await chat.send(project.id, 'Are you there?'))).toMatchObject({ content: 'Here.' })
   expect(await repos.list(project.id)).toMatchObject([{ path: '.', deploying: true }])
   expect(getChatApproval(id)).toMatchObject({ status: 'running' })
+  writeFileSync(end, '')
+  await ended(id)
 })
 
 test('a rejected action never runs', async () => {
