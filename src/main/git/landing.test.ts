@@ -13,6 +13,7 @@ import {
   type TestRepo,
 } from '../../../tests/support/repos.ts'
 import { type ApplyOptions, applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { rememberBase } from './taskBase.ts'
 import { appliedDiff, diffSummary, fullDiff, parseNumstat } from './taskDiff.ts'
 
 const BRANCH = 'kivo/work-abcde'
@@ -536,6 +537,7 @@ describe('merging main into a worktree', () => {
 
   test('leaves conflicts in place, and no landing gets past them', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n' })
+    await rememberBase(repo.path, BRANCH, repo.git('rev-parse', 'HEAD~'))
     expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
     expect(await checkConflicts(repo.path, tree.path, BRANCH)).toMatchObject({ inWorktree: ['a'] })
     tree.git('add', 'a')

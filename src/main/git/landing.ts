@@ -173,7 +173,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
     let conflicts: readonly string[] = []
     let copied: string | undefined
     try {
-      const clean = await squash(repo, ready, state)
+      const clean = await squash(repo, ready)
       // For the user's next commit, as git does it.
       if (clean !== undefined) writeFileSync(join(resolveGitDir(repo), 'SQUASH_MSG'), `${subjectLine(options.title)}\n`)
       copied = clean
@@ -217,7 +217,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     try {
       // A merge would bring back commits that the user has taken out of the branch, or never had in it.
       const merges = strategy === 'merge' && !(await bringsOthers(repo, worktree))
-      commit = await (merges ? landAsMerge(repo, ready, message) : landAsOne(repo, ready, state, message))
+      commit = await (merges ? landAsMerge(repo, ready, message) : landAsOne(repo, ready, message))
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
       const remains = await undoLanding(repo, ready, error)
@@ -283,6 +283,7 @@ interface SafeMain {
   readonly committer: readonly string[]
   /** The task's branch, for git. */
   readonly revision: string
+  readonly fork: ForkPoint
   readonly brought: readonly BroughtPath[]
   readonly head: string
   readonly foreseen: ForeseenMerge
@@ -303,9 +304,10 @@ interface ReadyMain extends SafeMain {
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 async function prepareMain(
   { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
-  { fork, pending }: TaskState,
+  { fork: begun, pending }: TaskState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
+  const merging = isMerging(worktree)
   // Processes start one after the other, so the longest way comes first.
   const [, mainBranch, head, dirty, overlooked, committer] = await Promise.all([
     asCommitted || commitAll(worktree, `kivo: ${title}`, pending),
@@ -321,6 +323,8 @@ async function prepareMain(
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }
   const revision = await branchRevision(repo, branch)
+  // A merge of main that the user has resolved is in the task's branch only now.
+  const fork = merging ? await forkPoint(repo, worktree) : begun
   const brought = await pathsNewToMain(repo, fork.commit, revision)
   const links = await linksToNowhere(worktree, brought)
   if (links.length > 0) {
@@ -357,7 +361,7 @@ async function prepareMain(
     return refusal('The disk is full. Free some space and try again.')
   }
   const copied = await copiedTree(repo, branch)
-  return { ok: true, committer, revision, brought, head, foreseen, touched, inTheWay, copies, copied }
+  return { ok: true, committer, revision, fork, brought, head, foreseen, touched, inTheWay, copies, copied }
 }
 
 /** From here on the main checkout changes. */
@@ -396,8 +400,8 @@ async function treeToLand(repo: string, { foreseen }: ReadyMain): Promise<string
 }
 
 /** Brings the changes into files and index. Gives the tree that they make when it was known beforehand. */
-async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Promise<string | undefined> {
-  const { committer, revision, head } = ready
+async function squash(repo: string, ready: ReadyMain): Promise<string | undefined> {
+  const { committer, revision, fork, head } = ready
   const tree = await treeToLand(repo, ready)
   if (tree !== undefined) {
     await moveFiles(repo, head, tree)
@@ -410,10 +414,10 @@ async function squash(repo: string, ready: ReadyMain, { fork }: TaskState): Prom
 }
 
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
-async function landAsOne(repo: string, ready: ReadyMain, state: TaskState, message: string): Promise<string> {
+async function landAsOne(repo: string, ready: ReadyMain, message: string): Promise<string> {
   const { head } = ready
   const foreseen = await treeToLand(repo, ready)
-  if (foreseen === undefined) await squash(repo, ready, state)
+  if (foreseen === undefined) await squash(repo, ready)
   const tree = foreseen ?? (await git(repo, ['write-tree'])).trim()
   const commit = await commitTree(repo, ready, tree, message, [head])
   const record = async (): Promise<void> => {
