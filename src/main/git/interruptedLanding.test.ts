@@ -44,9 +44,13 @@ test.each<readonly [string, Files]>([
   ['a folder in place of a file', { d: null, 'd/x': '1\n' }],
   ['conflicts whose line ends git converts', { e: '3\r\n', '.gitattributes': 'e text eol=crlf\n' }],
 ])('takes back %s that nobody has touched', async (_, task) => {
-  const [settled, repo] = await settleAfter(task, squash)
+  const [settled, repo] = await settleAfter(task, (main) => {
+    main.write({ '*announced': 'mine\n' })
+    main.git('add', '--intent-to-add', '.')
+    squash(main)
+  })
   expect(settled).toEqual({ stashKept: false })
-  expect(repo.git('status', '--porcelain')).toBe('')
+  expect(repo.git('status', '--porcelain')).toBe(' A *announced')
 })
 
 test.each<readonly [string, Files, (repo: TestRepo) => void]>([

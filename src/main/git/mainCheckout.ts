@@ -65,6 +65,12 @@ export async function changesToSetAside(repo: string): Promise<readonly string[]
   return dirty.filter((path) => !path.endsWith('/') || holdingFiles.has(path))
 }
 
+/** New files that the user has told git of with "git add -N". */
+export async function announcedFiles(repo: string): Promise<readonly string[]> {
+  const diff = ['diff', '--no-renames', '--name-only', '--diff-filter=A', NOT_IN_SUBMODULES, '-z']
+  return splitNul(await readGit(repo, diff))
+}
+
 export interface ChangesInTheWay {
   /** Files with changes of the user's that the landing would write. */
   readonly files: readonly string[]

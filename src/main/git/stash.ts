@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
 import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
+import { announcedFiles } from './mainCheckout.ts'
 import { keepOriginals, putBackOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
 import {
   commitArgs,
@@ -46,9 +47,7 @@ export async function stashChanges(
       `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`,
     )
   }
-  const [announced] = splitNul(
-    await readGit(repo, ['diff', '--no-renames', '--name-only', '--diff-filter=A', NOT_IN_SUBMODULES, '-z']),
-  )
+  const [announced] = await announcedFiles(repo)
   if (announced !== undefined) {
     throw new GitError(
       `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`,

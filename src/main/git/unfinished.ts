@@ -6,8 +6,18 @@ import { probe } from '../base/processes.ts'
 import { processTableArgs } from '../base/processTable.ts'
 import { brokenParent, deleteFile, look, lookInside, otherSpelling, removeEmptyFolders } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { commonGitDir, gitWithoutHooks, isMerging, NOT_IN_SUBMODULES, readGit, resolveGitDir, splitNul } from './run.ts'
-import { skippedFiles } from './sparse.ts'
+import { announcedFiles } from './mainCheckout.ts'
+import {
+  commonGitDir,
+  gitWithoutHooks,
+  isMerging,
+  NOT_IN_SUBMODULES,
+  PATHS_FROM_INPUT,
+  readGit,
+  resolveGitDir,
+  splitNul,
+} from './run.ts'
+import { skippedFiles, sparseArgs } from './sparse.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -94,7 +104,7 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
   const isOurs = ({ path, id, state }: ChangedEntry): boolean =>
     state === 'U' ? asWritten.has(path) : (written.get(path)?.has(id) ?? false)
   if (!staged.every(isOurs)) return
-  // It would also forget which new files the user has announced with "git add -N".
+  const announced = await announcedFiles(repo)
   if (staged.length > 0 || isMerging(repo)) {
     await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
   }
@@ -118,6 +128,12 @@ export async function takeBackWritten(repo: string, trees: readonly WrittenTree[
     await withPlainIndex('HEAD', async (env) => gitWithoutHooks(repo, replace, { env, input: hidden.join('\0') }))
   }
   await forgetSizes(repo)
+  // The reset has forgotten them.
+  const own = announced.filter((path) => look(repo, path))
+  if (own.length > 0) {
+    const add = ['--literal-pathspecs', 'add', '--force', '--intent-to-add', ...sparseArgs(repo), ...PATHS_FROM_INPUT]
+    await gitWithoutHooks(repo, add, { input: own.join('\0') })
+  }
 }
 
 /** Those of the paths whose files hold only the beginning of what the index has: git was killed, or the disk was full. */
