@@ -19,7 +19,7 @@ test.runIf(display)('a second start brings the window forward, and closing it en
   launch(home, { env })
   await vi.waitUntil(() => xdotool('search', '--onlyvisible', '--class', 'kIVO') === window, PATIENCE)
 
-  const ended = new Promise((resolve) => app.process.once('exit', resolve))
-  xdotool('windowactivate', '--sync', window, 'key', 'alt+F4')
-  expect(await ended).toBe(0)
+  // While the window still comes forward, no window may have the keys.
+  const close = (): void => void xdotool('windowactivate', window, 'key', 'alt+F4')
+  await vi.waitFor(() => (close(), expect(app.process.exitCode).toBe(0)), { ...PATIENCE, interval: 1000 })
 })
