@@ -1,4 +1,5 @@
 import { isRecord } from './json.ts'
+import { dateAndTime } from './localTime.ts'
 import type { ScheduleSpec } from './types.ts'
 
 const MINUTE = 60_000
@@ -113,7 +114,7 @@ export function describeSchedule(spec: ScheduleSpec): string {
   validateScheduleSpec(spec)
   switch (spec.kind) {
     case 'once':
-      return `Once at ${new Date(spec.at).toLocaleString()}`
+      return `Once at ${dateAndTime(spec.at)}`
     case 'interval':
       return `Every ${spec.everyMinutes} minutes`
     case 'daily': {

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { dateAndTime } from '../../../shared/localTime.ts'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Task } from '../../../shared/types.ts'
@@ -65,7 +66,7 @@ export function describeSchedule(
 }
 
 export function scheduleTimes({ spec, nextRunAt }: ChatSchedule): readonly string[] {
-  const next = nextRunAt === null ? [] : [`Next run: ${new Date(nextRunAt).toLocaleString()}`]
+  const next = nextRunAt === null ? [] : [`Next run: ${dateAndTime(nextRunAt)}`]
   return [`When: ${scheduleSummary(spec)}`, ...next]
 }
 

@@ -1,4 +1,5 @@
 import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
+import { dateAndTime } from '../../../shared/localTime.ts'
 import type { OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
@@ -287,7 +288,7 @@ function stateOf(agent: AgentConfig, { exhausted }: PipelineControl): string {
 
 async function reviewersOutOfUsageError(reviewers: readonly AgentConfig[]): Promise<Error> {
   const resetsAt = await cachedQuotaResetAt([...new Set(reviewers.map(exhaustionKey))])
-  const reset = resetsAt === null ? '' : ` (resets ${new Date(resetsAt).toLocaleString()})`
+  const reset = resetsAt === null ? '' : ` (resets ${dateAndTime(resetsAt)})`
   return new Error(`Reviewers are out of usage${reset}; worker changes were kept.`)
 }
 
