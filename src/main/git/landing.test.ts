@@ -514,6 +514,10 @@ describe('copying', () => {
     })
     expect(repo.read('a')).toContain('<<<<<<< ')
     expect([repo.git('show', 'stash@{0}:a'), repo.read('b')]).toEqual(['mine', 'mine'])
+    // Until then nothing else can land.
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({
+      message: 'The main checkout has conflicts in a. Resolve them and run `git add` first.',
+    })
   })
 })
 

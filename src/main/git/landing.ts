@@ -319,6 +319,11 @@ async function prepareMain(
   ])
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
+  // Such as those of a copied task. Git can't stash them.
+  const unmerged = dirty.length > 0 ? await unmergedFiles(repo) : []
+  if (unmerged.length > 0) {
+    return refusal(`The main checkout has conflicts in ${nameSome(unmerged)}. Resolve them and run \`git add\` first.`)
+  }
   if (onBranch && mainBranch === 'HEAD') {
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }
