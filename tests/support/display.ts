@@ -13,8 +13,9 @@ export interface Display {
 }
 
 export async function startDisplay(): Promise<Display> {
-  // The server chooses a free number and writes it to the descriptor.
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+  // The server chooses a free number and writes it to the descriptor. Whenever its last client leaves it would start anew, and
+  // lose a window manager that connects at that moment.
+  const server = spawn('Xvfb', ['-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const [number] = (await once(server.stdio[3] as Readable, 'data')) as [Buffer]
