@@ -72,7 +72,7 @@ export function checkConflicts(repo: string, worktree: string, branch: string): 
 
 async function conflictsWithMain(repo: string, worktree: string, branch: string): Promise<readonly string[]> {
   const revision = await branchRevision(repo, branch)
-  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree))).conflicts
+  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree), 'HEAD')).conflicts
 }
 
 interface ForeseenMerge {
@@ -81,10 +81,10 @@ interface ForeseenMerge {
   readonly conflicts: readonly string[]
 }
 
-async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<ForeseenMerge> {
-  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', 'HEAD', revision]
+async function foreseeMerge(repo: string, revision: string, fork: ForkPoint, head: string): Promise<ForeseenMerge> {
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', head, revision]
   try {
-    const merged = await mergeFrom(repo, fork, ['HEAD', revision], async (options) => git(repo, merge, options))
+    const merged = await mergeFrom(repo, fork, [head, revision], async (options) => git(repo, merge, options))
     return { tree: splitNul(merged)[0], conflicts: [] }
   } catch (error) {
     if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
@@ -183,7 +183,8 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       await writeConflicts(repo, conflicts)
     }
     const warning = await tryRestore(repo, ready)
-    if (copied !== undefined) await rememberCopy(repo, branch, copied)
+    // Without it a later landing may find conflicts, but this copy is there.
+    if (copied !== undefined) await rememberCopy(repo, branch, copied).catch(() => undefined)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
 }
@@ -233,7 +234,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const [late, short] = await Promise.all([
       // The work has landed, also when git can't read what is there now.
       unsavedFiles(worktree).catch(() => []),
-      readGit(repo, ['rev-parse', '--short', commit]),
+      readGit(repo, ['rev-parse', '--short', commit]).catch(() => commit),
     ])
     if (late.length === 0) return { ok: true, commit: short.trim() }
     // Whoever is told that all has landed removes the worktree.
@@ -346,7 +347,8 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
     )
   }
-  const foreseen = await foreseeMerge(repo, revision, fork)
+  // The user may commit meanwhile; what they do is never the task's.
+  const foreseen = await foreseeMerge(repo, revision, fork, head)
   const { tree, conflicts } = foreseen
   const touched = tree === undefined ? undefined : [...(await changedBetween(repo, head, tree)), ...conflicts]
   const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)

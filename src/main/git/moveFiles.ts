@@ -78,7 +78,11 @@ async function withLockedIndex(repo: string, fn: (index: string, copy: string) =
       writeFileSync(lock, GIT_MARK, { flag: 'wx' })
       break
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {
+        // A full disk has room for a file, but not for what it is to hold.
+        rmSync(lock, { force: true })
+        throw new NothingLanded(failureText(error))
+      }
       if (attempt === LOCK_ATTEMPTS) {
         throw new NothingLanded(
           `Another git command is using the main checkout. Try again when it has ended. (${lock})`,
@@ -95,8 +99,8 @@ async function withLockedIndex(repo: string, fn: (index: string, copy: string) =
     copyIndex(index, join(folder, 'index'))
     await fn(index, join(folder, 'index'))
   } finally {
-    rmSync(folder, { recursive: true, force: true })
     rmSync(lock, { force: true })
+    rmSync(folder, { recursive: true, force: true })
   }
 }
 
@@ -152,8 +156,17 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     }
   }
   const steps: (() => void)[] = []
+  // One file that can't be taken back must not keep the others from it.
   const undo = async (): Promise<void> => {
-    for (const step of steps.reverse()) step()
+    const failures = steps.reverse().flatMap((step) => {
+      try {
+        step()
+        return []
+      } catch (error) {
+        return [error]
+      }
+    })
+    if (failures.length > 0) throw failures[0]
   }
   try {
     await move('-u', '-n', from, to).catch((error: GitError) => {
