@@ -35,8 +35,8 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
   const { epoch, reconnect } = useConnection(chatStore, id)
   const field = useRef<HTMLTextAreaElement>(null)
   const following = useRef(true)
-  const approvalFocus = useApprovalFocus(chatStore, id, epoch, () => {
-    setSchedulesOpen(false)
+  const approvalFocus = useApprovalFocus(chatStore, id, epoch, (isFirst) => {
+    if (isFirst) setSchedulesOpen(false)
     following.current = false
   })
 

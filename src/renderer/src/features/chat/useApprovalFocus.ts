@@ -24,8 +24,8 @@ export function useApprovalFocus(
   chatStore: ChatStore,
   projectId: string,
   connectedEpoch: RefObject<number | null>,
-  /** The log is about to move to a card. */
-  onShow: () => void,
+  /** The log is about to move to a card. It may do so several times, and the user may have opened something since the first. */
+  onShow: (isFirst: boolean) => void,
 ): ApprovalFocusing {
   const cards = useRef(new Map<string, HTMLElement>())
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -47,7 +47,7 @@ export function useApprovalFocus(
 
   const show = useCallback(
     (approvalId: string, opened = false): void => {
-      latestOnShow.current()
+      latestOnShow.current(true)
       const last = performance.now() + DRAWN_WITHIN_MS
       let aims = opened ? AIMS : 1
       const aim = (): void => {
@@ -55,7 +55,7 @@ export function useApprovalFocus(
         if (card) {
           aims--
           // A miss near its end has the log follow again what comes.
-          latestOnShow.current()
+          latestOnShow.current(false)
           scrollToMiddle(card, opened)
           setHighlighted(approvalId)
           clearTimeout(timer.current)
@@ -77,7 +77,7 @@ export function useApprovalFocus(
         show(approvalId)
         return
       }
-      latestOnShow.current()
+      latestOnShow.current(true)
       chatStore.focusApproval(projectId, approvalId, conversationId)
     },
     [chatStore, projectId, show, latestOnShow],
