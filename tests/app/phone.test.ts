@@ -39,12 +39,21 @@ test.runIf(process.platform === 'linux')(
     let settings = await openSettings(app, 'Remote access')
     await settings.getByRole('switch', { name: 'Enable remote access' }).click()
     await settings.getByRole('status').getByText('connected').waitFor()
+    const codes = ['']
     const newCode = async (): Promise<string> => {
       await settings.getByRole('button', { name: 'Pair phone' }).click()
-      return scan(page, (await settings.getByAltText('Scan to pair this desktop').getAttribute('src'))!)
+      const picture = settings.getByAltText('Scan to pair this desktop')
+      // The one before may still stand there for a moment.
+      await vi.waitFor(async () => {
+        const code = await scan(page, (await picture.getAttribute('src'))!)
+        expect(codes).not.toContain(code)
+        codes.push(code)
+      }, PATIENCE)
+      return codes.at(-1)!
     }
     const photographed = [await newCode()]
     await settings.getByRole('button', { name: 'Close settings' }).click()
+    await settings.waitFor({ state: 'detached' })
     settings = await openSettings(app, 'Remote access')
     photographed.push(await newCode())
     await page.reload()
