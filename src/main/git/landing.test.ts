@@ -435,10 +435,21 @@ exec "$GIT" "$@"`)
     expect(readFileSync(nameIn(repo.path), 'utf8')).toBe('task')
   })
 
-  test('has landed also when git can’t read the worktree afterwards', async () => {
+  test.each([
+    ['a submodule', '*untracked-files=normal*', { ok: true }],
+    [
+      'anything',
+      '*untracked-files=normal*|*ignore-submodules=all*',
+      {
+        ok: false,
+        message: expect.stringMatching(/^Changes were applied, but the task worktree can’t be read/) as string,
+      },
+    ],
+  ])('has landed also when git can’t read %s in the worktree afterwards', async (_, unreadable, answer) => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
-    fakeGit('case "$*" in *untracked-files=normal*) exit 128;; esac; exec "$GIT" "$@"')
-    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    fakeGit(`case "$*" in ${unreadable}) exit 128;; esac; exec "$GIT" "$@"`)
+    expect(await apply(repo, tree)).toMatchObject(answer)
+    expect(repo.git('show', 'HEAD:a')).toBe('2')
   })
 
   test('lands a page that explains conflicts', async () => {

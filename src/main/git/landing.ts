@@ -11,6 +11,7 @@ import {
   type ChangesInTheWay,
   changesInTheWay,
   changesToSetAside,
+  dirtyFiles,
   copiesAmong,
   hasRoomFor,
   operationInProgress,
@@ -232,10 +233,17 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       )
     }
     const [late, short] = await Promise.all([
-      // The work has landed, also when git can't read what is there now.
-      unsavedFiles(worktree).catch(() => []),
+      unsavedFiles(worktree)
+        // A submodule that can't be read keeps the rest from being looked at.
+        .catch(() => dirtyFiles(worktree, '--ignore-submodules=all'))
+        .catch(() => undefined),
       readGit(repo, ['rev-parse', '--short', commit]).catch(() => commit),
     ])
+    if (late === undefined) {
+      return refusal(
+        'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
+      )
+    }
     if (late.length === 0) return { ok: true, commit: short.trim() }
     // Whoever is told that all has landed removes the worktree.
     return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
