@@ -141,6 +141,7 @@ test('a newcomer without any agent tool is told what to install, and nothing els
   // Until the chat has been read, the key does nothing.
   await page.getByRole('button', { name: 'Send', exact: true }).click({ trial: true })
   await page.keyboard.press('Enter')
-  await page.getByText(NO_AGENT_TOOL).waitFor()
+  // A notice may say the same of the task.
+  await page.getByRole('log').getByText(NO_AGENT_TOOL).waitFor()
   await app.quit()
 })
