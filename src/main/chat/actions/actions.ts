@@ -5,12 +5,12 @@ import { type AgentToolInput, inputSchemas } from '../../toolServers/assistant/i
 import { publishMessage } from '../turns/activity.ts'
 import { AgentToolError, type AgentToolsOptions } from '../turns/agentTools.ts'
 import type { AgentToolDispatcher } from './bridge.ts'
+import { laterTools } from './laterTools.ts'
 import { otherTools } from './otherTools.ts'
-import { planTools } from './planTools.ts'
 import { taskTools } from './taskTools.ts'
 import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './toolCall.ts'
 
-const tools: Tools<AgentToolName> = { ...taskTools, ...planTools, ...otherTools }
+const tools: Tools<AgentToolName> = { ...taskTools, ...laterTools, ...otherTools }
 
 /** Carries out the calls of one turn. What they have changed stands in the turn's log, for the agent that may take over. */
 export function createAgentToolActions(options: AgentToolsOptions): AgentToolDispatcher {

@@ -72,7 +72,7 @@ function filledTexts(
   return filled.length === 0 ? undefined : Object.fromEntries(filled.map(([path, text]) => [path, clean(text)]))
 }
 
-/** Who works and how, as in a new project. What belongs to the repositories and the chat mode stay. */
+/** All settings as in a new project, but for those picked out here: the documents folder and the checks go back too. */
 export function withDefaultAgents(settings: ProjectSettingsData, roleDefaults: RoleDefaults): ProjectSettingsData {
   const { codexApps, chatMode, agentWatch, repos, hiddenRepos, repoScanDepth, deployCommands, repoDescriptions } =
     settings

@@ -6,10 +6,11 @@ import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50
 
-type PlanTool =
+type LaterTool =
   'list_schedules' | 'create_schedule' | 'pause_schedule' | 'schedule_follow_up' | 'request_approval' | 'list_approvals'
 
-export const planTools: Tools<PlanTool> = {
+/** What happens at a later time, or once the user agrees. */
+export const laterTools: Tools<LaterTool> = {
   list_schedules: (_input, { session }) => ({ schedules: listSchedules(session.projectId) }),
 
   /** The schedule rests until the user agrees to it. */
