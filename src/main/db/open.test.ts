@@ -24,6 +24,12 @@ function contents(): string {
   return JSON.stringify([getDb().prepare('SELECT type, name, sql FROM sqlite_schema').all(), rows])
 }
 
+/** Every column of every table. */
+function columns(): readonly unknown[] {
+  const all = `SELECT t.name || '.' || c.name FROM sqlite_schema t, pragma_table_info(t.name) c WHERE t.type = 'table'`
+  return getDb().prepare(`${all} ORDER BY 1`).pluck().all()
+}
+
 function reopen(): void {
   getDb().close()
   initDb(folder())
@@ -45,6 +51,7 @@ test('a new file has its final shape, and opening it again changes nothing', () 
 })
 
 test('brings a file of the first version up to date, once', () => {
+  const wanted = columns()
   getDb().close()
   const old = new Database(join(folder(), 'kivo.db'))
   old.pragma('foreign_keys = OFF')
@@ -72,6 +79,7 @@ test('brings a file of the first version up to date, once', () => {
   old.close()
   initDb(folder())
 
+  expect(columns()).toEqual(wanted)
   expect(listProjects().map((project) => project.id)).toEqual(['a', 'b'])
   expect(listTasks('a')).toMatchObject([
     { id: 'newer', order: 0, mode: 'implement', attachments: [], agentGuard: false },
