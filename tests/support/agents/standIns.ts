@@ -93,7 +93,7 @@ export interface StandIns {
   /** For `startApp({ path: agents.path, env: agents.env })`. */
   readonly path: readonly string[]
   readonly env: { readonly AGENT_STUB_SCENARIO: string }
-  /** Plays another scenario from the next run on. */
+  /** Plays another scenario from the next run on, in later tests too: `play({})` begins one that needs nothing special. */
   readonly play: (scenario: Scenario) => void
   readonly journal: () => readonly PlayedRun[]
   /** The runs in the order they began. */
