@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises'
-import { promisify } from 'node:util'
-import { processTableArgs } from './processTable.ts'
+import { findOnMac, forgetGroups } from './macProcesses.ts'
 
 /**
  * Processes inherit this variable from whoever starts them. It finds what a program has left running even where that has
@@ -13,26 +11,24 @@ export const MARK_VARIABLE = 'KIVO_RUN_MARK'
 const LOOK_AGAIN_MS = 50
 const KILL_LIMIT_MS = 1000
 const READ_AT_ONCE = 50
-const PS_OPTIONS = { timeout: 5000, killSignal: 'SIGKILL', maxBuffer: 64 * 1024 * 1024 } as const
 
-/**
- * Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. On macOS also what is in the group,
- * for there the mark of the system's own programs can't be seen. Never rejects.
- */
-export async function endMarkedProcesses(mark: string, graceMs = 1000, group?: number): Promise<void> {
+/** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
+export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<void> {
   try {
-    await endAll(`${MARK_VARIABLE}=${mark}`, group, graceMs)
+    await endAll(mark, graceMs)
   } catch (error) {
     console.warn('Could not look for what an agent left running', error)
+  } finally {
+    forgetGroups(mark)
   }
 }
 
-async function endAll(entry: string, group: number | undefined, graceMs: number): Promise<void> {
+async function endAll(mark: string, graceMs: number): Promise<void> {
   const asked = new Set<number>()
   const killFrom = Date.now() + graceMs
   const giveUpAt = killFrom + KILL_LIMIT_MS
   while (Date.now() < giveUpAt) {
-    const found = await findMarked(entry, group)
+    const found = await findMarked(mark)
     if (found.length === 0) return
     const time = Date.now() < killFrom
     for (const pid of found.filter((each) => !time || !asked.has(each))) {
@@ -51,11 +47,9 @@ function signal(pid: number, name: NodeJS.Signals): void {
   }
 }
 
-async function findMarked(entry: string, group: number | undefined): Promise<readonly number[]> {
-  if (process.platform === 'linux') return findInProc(entry)
-  const args = ['-E', ...processTableArgs('pid', 'ppid', 'pgid', 'command')]
-  const { stdout } = await promisify(execFile)('ps', args, PS_OPTIONS)
-  return markedInTable(stdout, entry, group)
+function findMarked(mark: string): Promise<readonly number[]> {
+  const entry = `${MARK_VARIABLE}=${mark}`
+  return process.platform === 'linux' ? findInProc(entry) : findOnMac(mark, entry)
 }
 
 /**
@@ -79,22 +73,4 @@ function environmentHolds(pid: string, entry: string): boolean {
     // Other users' processes can't be read, and any may end meanwhile.
     return false
   }
-}
-
-/**
- * macOS hides the environment of its own programs, such as the shell: they are found in the group, and as children of one
- * that shows it.
- */
-export function markedInTable(table: string, entry: string, group?: number): readonly number[] {
-  const rows = table.split('\n').flatMap((line) => {
-    const [, pid, parent, leader, command = ''] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? []
-    const marked = command.includes(entry) || Number(leader) === group
-    return pid === undefined ? [] : [{ pid: Number(pid), parent: Number(parent), marked }]
-  })
-  const found = new Set(rows.filter(({ marked }) => marked).map(({ pid }) => pid))
-  for (let before = 0; found.size > before;) {
-    before = found.size
-    for (const { pid, parent } of rows) if (found.has(parent)) found.add(pid)
-  }
-  return [...found]
 }

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { PATIENCE } from '../../../tests/support/patience.ts'
-import { isAlive } from '../../../tests/support/processes.ts'
+import { farProgram, isAlive } from '../../../tests/support/processes.ts'
 import { runPastLimit } from '../../../tests/support/timeLimit.ts'
-import { markedInTable } from './markedProcesses.ts'
+import { familyInTable } from './macProcesses.ts'
 import { probe, startProcess, stopAllProcesses } from './processes.ts'
 
 const until = (condition: () => boolean): Promise<unknown> => vi.waitUntil(condition, PATIENCE)
@@ -57,9 +57,8 @@ test('stop also ends what a process that obeys has left running with output of i
 
 test('ends what a process has left running far from its group, also when that ignores SIGTERM', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
-  const stubborn = `sh -c 'trap "" TERM; while true; do sleep 1; done'`
-  const leave = `(setsid sleep 600 & echo $! > a); (setsid ${stubborn} & echo $! > b)`
-  const running = startProcess('sh', ['-c', `{ ${leave}; } >/dev/null 2>&1 </dev/null`], {
+  const leave = `${farProgram('a')} & ${farProgram('b', 'process.on("SIGTERM", () => {})')} &`
+  const running = startProcess('sh', ['-c', `{ ${leave} } >/dev/null 2>&1; until test -s a && test -s b; do :; done`], {
     cwd: folder,
     endDescendants: true,
   })
@@ -67,31 +66,52 @@ test('ends what a process has left running far from its group, also when that ig
   expect(['a', 'b'].map((name) => isAlive(Number(readFileSync(join(folder, name), 'utf8'))))).toEqual([false, false])
 })
 
-test('ends what is left in the group where a Mac hides the mark', async () => {
+test('ends what has a group of its own where a Mac hides the mark', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
-  // Knows no "-E", and so shows the environment of nobody.
-  writeFileSync(join(folder, 'ps'), `#!/bin/sh\nshift\nPATH=${process.env['PATH']}\nexec ps "$@"\n`, { mode: 0o755 })
+  const ps = `#!/bin/sh
+PATH=${process.env['PATH']}
+echo >> ${folder}/looks
+ps -A -o pid= -o ppid= -o pgid= | sed 's/$/ Thu Dec  4 10:00:00 2025 sleep/'`
+  writeFileSync(join(folder, 'ps'), ps, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
   const { platform } = process
   Object.defineProperty(process, 'platform', { value: 'darwin' })
-  const running = startProcess('sh', ['-c', 'sleep 600 >/dev/null 2>&1 & echo $! > a'], {
+  // One look may have begun before there was anything to see, and the last one may end too late.
+  const untilSeen = 'seen=$(($(wc -l < looks) + 2)); until [ $(wc -l < looks) -ge $seen ]; do sleep 0.05; done'
+  const leave = 'sleep 600 & echo $! > near; setsid sleep 600 & echo $! > far'
+  const running = startProcess('sh', ['-c', `touch looks; { ${leave}; } >/dev/null 2>&1; ${untilSeen}`], {
     cwd: folder,
     endDescendants: true,
   })
   expect(await running.end).toMatchObject({ code: 0, stopped: false })
   Object.defineProperty(process, 'platform', { value: platform })
   vi.unstubAllEnvs()
-  expect(isAlive(Number(readFileSync(join(folder, 'a'), 'utf8')))).toBe(false)
+  expect(['near', 'far'].filter((name) => isAlive(Number(readFileSync(join(folder, name), 'utf8'))))).toEqual([])
 })
 
-test('finds marked processes and their children in the process table', () => {
+test('finds in the process table what belongs to a mark', () => {
+  const [early, late] = ['Thu Dec  4 10:00:00 2025   ', 'Thu Dec  4 10:00:01 2025   ']
   const table = [
-    '  10     1    10 node server.js KIVO_RUN_MARK=a PATH=/bin',
-    '  11    10    11 /bin/sh',
-    '  12    11    11 sleep 9',
-    '13 1 13 x',
-  ]
-  expect(markedInTable(table.join('\n'), 'KIVO_RUN_MARK=a')).toEqual([10, 11, 12])
+    `  10     1    10 ${early} node server.js KIVO_RUN_MARK=a PATH=/bin`,
+    `  11    10    10 ${early} /bin/sh`,
+    `  12    11    12 ${late} sleep 9`,
+    `  13     1    12 ${late} sleep 9`,
+    `  14     1    10 ${late} sleep 9`,
+    `  20     1    20 ${late} sleep 9`,
+    `  31     1    30 ${late} sleep 9`,
+    '41 1 41 x',
+  ].join('\n')
+  const entry = 'KIVO_RUN_MARK=a'
+  expect(familyInTable(table, entry).pids).toEqual([10, 11, 12])
+  const known = new Map([
+    [10, early.trim()],
+    // Its number has been given to another process since.
+    [20, early.trim()],
+    [30, late.trim()],
+  ])
+  const { pids, groups } = familyInTable(table, entry, known)
+  expect(new Set(pids)).toEqual(new Set([10, 11, 12, 13, 14, 31]))
+  expect(new Set(groups.keys())).toEqual(new Set([10, 12, 30]))
 })
 
 test('tells a missing program from a missing working folder', async () => {

@@ -4,6 +4,7 @@ import { statSync } from 'node:fs'
 import type { Writable } from 'node:stream'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
+import { watchGroup } from './macProcesses.ts'
 import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
 import { furtherFiles } from './withheldFiles.ts'
@@ -30,6 +31,8 @@ export interface ProcessOptions {
   readonly endGroup?: boolean
   /** Also end whatever the process has started and left running, in its group or anywhere else. */
   readonly endDescendants?: boolean
+  /** Lets `endMarkedProcesses` end what several processes have left running. */
+  readonly mark?: string | undefined
 }
 
 export interface ProcessEnd {
@@ -81,7 +84,7 @@ export function startProcess(command: string, args: readonly string[], options: 
   if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
   }
-  const mark = options.endDescendants ? randomUUID() : undefined
+  const mark = options.endDescendants ? randomUUID() : options.mark
   const child = spawn(command, args, {
     ...(cwd === undefined ? {} : { cwd }),
     env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
@@ -89,7 +92,10 @@ export function startProcess(command: string, args: readonly string[], options: 
     stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe', ...furtherFiles()],
   })
   const { pid } = child
-  if (pid !== undefined && ownGroups) noteProcess(pid, mark)
+  if (pid !== undefined && ownGroups) {
+    noteProcess(pid, mark)
+    if (mark !== undefined) watchGroup(mark, pid)
+  }
 
   let over = false
   let stopped = false
@@ -148,7 +154,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     if (options.endGroup || stopping) signal('SIGKILL')
     settled = true
     clearTimeout(killTimer)
-    if (mark !== undefined && pid !== undefined) await endMarkedProcesses(mark, undefined, ownGroups ? pid : undefined)
+    if (options.endDescendants && mark !== undefined && pid !== undefined) await endMarkedProcesses(mark)
     child.stdout?.destroy()
     child.stderr?.destroy()
     if (pid !== undefined && ownGroups) forgetProcess(pid)

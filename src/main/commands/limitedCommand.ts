@@ -3,7 +3,7 @@ import type { Env } from '../base/env.ts'
 import { OutputTail } from '../base/outputTail.ts'
 import { type ProcessEnd, type ProcessOptions, startProcess } from '../base/processes.ts'
 
-export interface LimitedCommand extends Pick<ProcessOptions, 'trailingOutputMs' | 'graceMs' | 'endGroup'> {
+export interface LimitedCommand extends Pick<ProcessOptions, 'trailingOutputMs' | 'graceMs' | 'endGroup' | 'mark'> {
   readonly cwd: string
   readonly executable: string
   readonly args: readonly string[]

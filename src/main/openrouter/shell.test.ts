@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { PATIENCE } from '../../../tests/support/patience.ts'
-import { isAlive } from '../../../tests/support/processes.ts'
+import { farProgram, isAlive } from '../../../tests/support/processes.ts'
 import { allows, type Attempt } from '../../../tests/support/sandbox.ts'
 import { runPastLimit } from '../../../tests/support/timeLimit.ts'
 import { endMarkedProcesses } from '../base/markedProcesses.ts'
@@ -63,7 +63,7 @@ test('stop ends a group that ignores SIGTERM', async () => {
 
 test('what has left the group holds nothing up, and is found at the end of the run', async () => {
   const abort = new AbortController()
-  const running = run('setsid sh -c "echo \\$\\$ > far; sleep 600"', { signal: abort.signal, runMark: 'a-run' })
+  const running = run(farProgram('far'), { signal: abort.signal, runMark: 'a-run' })
   await untilWritten('far')
   abort.abort()
   expect(await running).toMatchObject({ cancelled: true })

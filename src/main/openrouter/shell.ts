@@ -4,7 +4,6 @@ import type { GuardContext } from '../agentGuard/context.ts'
 import { DEVICE_FILTERS, isMacSandboxAvailable, realSubpath } from '../agentGuard/sandboxProfiles.ts'
 import { tempSandboxRules } from '../agentGuard/tempRoots.ts'
 import type { Env } from '../base/env.ts'
-import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { startBoundedCommand, type ShellResult } from '../commands/boundedCommand.ts'
@@ -59,7 +58,8 @@ export async function spawnShellBounded(options: BoundedShellOptions): Promise<S
     executable,
     args,
     cwd,
-    env: runMark === undefined ? env : { ...env, [MARK_VARIABLE]: runMark },
+    env,
+    mark: runMark,
     timeoutSec,
     signal,
     outputLimit,

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { isAlive } from '../../../../tests/support/processes.ts'
+import { farProgram, isAlive } from '../../../../tests/support/processes.ts'
 import { makeFolder, makeHome } from '../../../../tests/support/repos.ts'
 import { prepareGuard } from '../../agentGuard/prepare.ts'
 import { clearLeftovers } from '../../startup/leftovers.ts'
@@ -157,13 +157,14 @@ test('a search for files ends, whatever its pattern', async () => {
   expect(await says('Glob', { pattern: `${'*a'.repeat(12)}b` })).toBe('No files matched.')
 })
 
+const LEAVE_SERVER = `${farProgram('pid')} > /dev/null 2>&1 & until test -s pid; do :; done`
+
 test('runs commands, and ends with the run whatever they have left', async () => {
   const { says, suite, read } = workspace()
   expect(await says('Bash', { command: 'exit 3' })).toBe('Error: Command exited with code 3.')
   expect(await says('Bash', { command: 'sleep 9', timeout: 0 })).toBe('Error: Command timed out after 1 seconds.')
   expect(await says('Bash', { command: 'true', run_in_background: true })).toMatch(/^Error: Background Bash/)
-  const server = "sh -c 'echo $$ > pid; exec sleep 600' > /dev/null 2>&1"
-  expect(await says('Bash', { command: `setsid ${server} & until test -s pid; do :; done` })).toBe('(no output)')
+  expect(await says('Bash', { command: LEAVE_SERVER })).toBe('(no output)')
   const pid = Number(read('pid'))
   expect(isAlive(pid)).toBe(true)
   await suite.close()
@@ -175,7 +176,7 @@ test('the next start ends what a command had detached before the application was
   const { says, suite, read } = workspace()
   await suite.init()
   await says('Bash', {
-    command: `setsid sh -c 'echo $$ > pid; exec sleep 600' > /dev/null 2>&1 & until test -s pid; do :; done`,
+    command: LEAVE_SERVER,
   })
   const pid = Number(read('pid'))
   expect(isAlive(pid)).toBe(true)
