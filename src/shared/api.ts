@@ -38,6 +38,7 @@ import type {
   SubscriptionAccount,
   SubscriptionProvider,
   SubscriptionUsageReport,
+  UsageRequest,
   Task,
   TaskColumn,
   TaskCreateInput,
@@ -310,7 +311,7 @@ export interface KivoApi {
     readonly reveal: (projectId: string, path: string) => Promise<void>
   }
   readonly models: () => Promise<readonly ModelOption[]>
-  readonly usage: (options?: { readonly force?: boolean }) => Promise<SubscriptionUsageReport>
+  readonly usage: (options?: UsageRequest) => Promise<SubscriptionUsageReport>
   readonly keepAwake: {
     readonly get: () => Promise<KeepAwakeState>
     readonly set: (enabled: boolean) => Promise<KeepAwakeState>

@@ -364,6 +364,12 @@ export interface SubscriptionUsage {
   readonly quotaGroups?: readonly QuotaGroup[]
 }
 
+export interface UsageRequest {
+  readonly force?: boolean
+  /** The user has asked for it, and may be asked for the keychain's password in turn. */
+  readonly pressed?: boolean
+}
+
 export type SubscriptionUsageReport = Readonly<Record<SubscriptionProvider, SubscriptionUsage>>
 
 export interface KeepAwakeState {

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Locator, type Page } from 'playwright-core'
 import type { KivoApi } from '../../src/shared/api.ts'
 import { PATIENCE } from './patience.ts'
+import { STAND_INS } from './temporaryFolder.ts'
 
 const root = join(import.meta.dirname, '../..')
 
@@ -83,7 +84,6 @@ export function launch(home: string, { path = [], env = {} }: AppOptions = {}): 
   if (over) throw new Error('The tests are over')
   for (const folder of ['home', 'tmp', 'desktop']) mkdirSync(join(home, folder), { recursive: true })
   writeFileSync(join(home, 'home/.gitconfig'), '[user]\n\tname = Tester\n\temail = tester@example.com\n')
-  const bin = join(import.meta.dirname, 'bin')
   // The test runner's own variables would change how the application and its agents behave.
   const { NODE_ENV: _mode, TEST: _test, VITEST: _runner, DISPLAY: _display, ...inherited } = process.env
   const child = spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
@@ -94,8 +94,8 @@ export function launch(home: string, { path = [], env = {} }: AppOptions = {}): 
       HOME: join(home, 'home'),
       TMPDIR: join(home, 'tmp'),
       TEST_DESKTOP: join(home, 'desktop'),
-      SHELL: join(bin, 'login-shell'),
-      PATH: [...path, bin, inherited['PATH']].join(delimiter),
+      SHELL: join(STAND_INS, 'login-shell'),
+      PATH: [...path, STAND_INS, inherited['PATH']].join(delimiter),
       KIVO_USER_DATA: join(home, 'data'),
       KIVO_RT_HEADLESS: '1',
       ...env,

@@ -1,6 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
+/** Stand-ins for the programs of the desktop. */
+export const STAND_INS = join(import.meta.dirname, 'bin')
+
 /**
  * Gives all tests of a run one temporary folder, which goes with whatever they and their programs have left in it, and
  * stand-ins for the programs of the desktop: nobody answers dialogs, and no test may touch the developer's own keychain.
@@ -10,7 +13,7 @@ export default function makeTemporaryFolder(): void {
   const folder = mkdtempSync('/tmp/tests-')
   process.env['TMPDIR'] = folder
   process.env['TEST_DESKTOP'] = folder
-  process.env['PATH'] = [join(import.meta.dirname, 'bin'), process.env['PATH']].join(delimiter)
+  process.env['PATH'] = [STAND_INS, process.env['PATH']].join(delimiter)
   process.once('exit', () => {
     try {
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

@@ -16,6 +16,7 @@ import {
   storedAccounts,
 } from './store.ts'
 import { PATIENCE } from '../../../tests/support/patience.ts'
+import { STAND_INS } from '../../../tests/support/temporaryFolder.ts'
 
 let folder: string
 
@@ -41,7 +42,7 @@ beforeEach(() => {
   const claims = { email: 'a@b.c', 'https://names.example/auth': { chatgpt_plan_type: 'pro' } }
   writeFileSync(join(folder, 'tokens'), JSON.stringify({ tokens: { access_token: 't', id_token: token(claims) } }))
   Object.assign(process.env, {
-    PATH: `${join(folder, 'bin')}:/usr/bin:/bin`,
+    PATH: `${join(folder, 'bin')}:${STAND_INS}:/usr/bin:/bin`,
     CODEX_HOME: join(folder, 'home'),
     CLAUDE_CONFIG_DIR: join(folder, 'home'),
     TOKENS: join(folder, 'tokens'),

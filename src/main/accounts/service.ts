@@ -11,6 +11,7 @@ import { findProgram } from '../base/findProgram.ts'
 import { probe } from '../base/processes.ts'
 import { ensureTerminal, killTerminal } from '../terminal/terminals.ts'
 import { invalidateUsageCache } from './usage/usage.ts'
+import { askKeychainAgain } from './programs/claudeKeychain.ts'
 import { PROGRAM_ACCOUNTS } from './programs/index.ts'
 import type { AccountInfo } from './programs/program.ts'
 import * as store from './store.ts'
@@ -24,7 +25,9 @@ export const onSubscriptionsChanged = accountsChange.subscribe
 /** What was last heard of each login. */
 const heard = new Map<string, AccountInfo>()
 
+/** For a user who looks at their logins. */
 export function listAccounts(): Promise<AccountListing> {
+  askKeychainAgain()
   return askEachProgram((provider) => listProvider(provider))
 }
 
@@ -107,7 +110,9 @@ export async function renameAccount(id: string, label: string | null): Promise<A
   return listKnownAccounts()
 }
 
+/** By the user. */
 function changed(): void {
+  askKeychainAgain()
   invalidateUsageCache()
   accountsChange.notify()
 }

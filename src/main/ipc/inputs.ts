@@ -54,4 +54,4 @@ export const mcpServer = z.custom<McpServerConfig>((value) => typeof value === '
 
 /** Checked by the operation itself, with a sentence of its own. */
 export const unchecked = z.any()
-export const usageRequest = z.object({ force: flag.exactOptional() }).optional()
+export const usageRequest = z.object({ force: flag.exactOptional(), pressed: flag.exactOptional() }).optional()

@@ -1,5 +1,5 @@
-import { chmodSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, realpathSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import { projectSandboxProfile } from '../agentGuard/sandboxProfiles.ts'
@@ -12,5 +12,6 @@ test('sandboxed commands get Apple’s real tools after the user’s own, and a 
   const env = await withSandboxTools({ PATH: '/opt/homebrew/bin:/usr/bin:/bin', LANG: 'C' })
   vi.unstubAllEnvs()
   expect(env).toMatchObject({ PATH: '/opt/homebrew/bin:/Developer/usr/bin:/usr/bin:/bin', LANG: 'C' })
-  expect(projectSandboxProfile(folder)).toContain(`(allow file-write* (subpath ${JSON.stringify(env['GOCACHE'])}))`)
+  const cache = join(realpathSync(dirname(env['GOCACHE']!)), basename(env['GOCACHE']!))
+  expect(projectSandboxProfile(folder)).toContain(`(allow file-write* (subpath ${JSON.stringify(cache)}))`)
 })

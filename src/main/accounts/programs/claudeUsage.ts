@@ -2,7 +2,8 @@ import { asRecord, isRecord, type JsonRecord, listOf, numberOf, present, textOf 
 import type { SubscriptionUsage, UsageResets, UsageWindow } from '../../../shared/types.ts'
 import { detectCliVersion } from '../../agentGuard/admission.ts'
 import { abortableFetch } from '../../base/abortableFetch.ts'
-import { claudeCredentials, type ClaudeLogin } from './claudeLogin.ts'
+import type { ClaudeLogin } from './claudeKeychain.ts'
+import { claudeCredentials } from './claudeLogin.ts'
 import { accountConfigDir, activeAccountId } from '../store.ts'
 import { freshestSnapshot, keepSnapshot, snapshotsOf } from './claudeSnapshots.ts'
 import {
@@ -25,9 +26,11 @@ const RETRY_BASE_MS = 60_000
 const RETRY_MAX_MS = 900_000
 const TRANSIENT_BACKOFF_MS = 30_000
 const REQUEST_TIMEOUT_MS = 8000
+/** Nothing but the button asks again. */
+const LOCKED = 'Keychain locked — press Refresh usage'
 const FALLBACK_VERSION = '2.1.329'
 
-type Reason = 'stale' | 'rate-limit' | 'error' | 'fresh'
+type Reason = 'locked' | 'stale' | 'rate-limit' | 'error' | 'fresh'
 
 interface Backoff {
   readonly since: number
@@ -42,12 +45,13 @@ const answeredAt = new Map<string, number>()
 
 export async function fetchClaude(transport: Transport = abortableFetch, now = Date.now()): Promise<SubscriptionUsage> {
   const account = activeAccountId('claude')
-  const { login } = await claudeCredentials(accountConfigDir(account) ?? undefined)
+  const { login, uncertain } = await claudeCredentials(accountConfigDir(account) ?? undefined)
   const plan = present({ plan: textOf(login?.subscriptionType) })
   const start = { ...base('claude', now), ...plan }
   const shown = (reason: Reason, retryAt?: number): SubscriptionUsage =>
     claudeFallback(start, account, now, reason, retryAt)
 
+  if (uncertain) return shown('locked')
   const state = tokenState(login, now)
   if (!login || state === 'missing') return { ...start, message: NOT_LOGGED_IN }
   if (state === 'expired') return { ...start, message: LOGIN_EXPIRED }
@@ -121,6 +125,7 @@ export function claudeFallback(
   if (!snapshot) {
     const seconds = Math.max(1, Math.ceil((retryAt - now) / 1000))
     const messages = {
+      locked: LOCKED,
       stale: 'Usage updates after your next Claude run',
       'rate-limit': `Usage temporarily rate-limited by Anthropic, retrying in ${seconds}s`,
       error: `Usage temporarily unavailable, retrying in ${seconds}s`,
@@ -131,6 +136,7 @@ export function claudeFallback(
   const age = formatAge(now - snapshot.fetchedAt)
   const resets = snapshots.api?.resets
   const message = ((): string | undefined => {
+    if (reason === 'locked') return LOCKED
     if (reason === 'stale') return 'Usage updates after your next Claude run'
     if (reason === 'rate-limit') return `Rate limited by Anthropic, showing data from ${age}`
     return reason === 'error' || now - snapshot.fetchedAt >= MIN_GAP_MS ? `Updated ${age}` : undefined

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -80,6 +80,20 @@ test('a restart shows the last readings, and a window that has reset since is em
   expect(await shown(now + 5 * MINUTE)).toMatchObject({ ...stale, fiveHour: { usedPercent: 80 } })
   expect(await shown(now + 180 * MINUTE)).toMatchObject({ ...stale, fiveHour: { usedPercent: 0, resetsAt: null } })
   expect(transport).not.toHaveBeenCalled()
+})
+
+test('a Mac’s locked keychain leaves the last reading in place, and says how to unlock it', async () => {
+  vi.resetModules()
+  const claude = await import('../programs/claudeUsage.ts')
+  await claude.fetchClaude(answers(used(80)), now)
+  rmSync(join(folder, '.credentials.json'))
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  // There is no program that could ask.
+  const shown = await claude.fetchClaude(answers(), now + 5 * MINUTE)
+  Object.defineProperty(process, 'platform', { value: platform })
+  const message = 'Keychain locked — press Refresh usage'
+  expect(shown).toMatchObject({ status: 'ok', fiveHour: { usedPercent: 80 }, message })
 })
 
 test('readings and pauses from ahead are ignored once the clock is right again', async () => {

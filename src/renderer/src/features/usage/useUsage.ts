@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { SubscriptionUsageReport } from '../../../../shared/types.ts'
+import type { SubscriptionUsageReport, UsageRequest } from '../../../../shared/types.ts'
 
 const POLL_MS = 300_000
 const COUNTDOWN_MS = 60_000
@@ -22,7 +22,7 @@ export function useUsage(): Usage {
   const asked = useRef(0)
   const shown = useRef(0)
 
-  const request = useCallback((force: boolean) => {
+  const request = useCallback((options?: UsageRequest) => {
     lastLoad.current = Date.now()
     const turn = ++asked.current
     const show = (report: SubscriptionUsageReport): void => {
@@ -32,15 +32,15 @@ export function useUsage(): Usage {
       setData(report)
     }
     kivo
-      .usage(force ? { force } : undefined)
+      .usage(options)
       // What was loaded last stays on show; the next occasion tries again.
       .then(show, () => undefined)
       .finally(() => turn === asked.current && setLoading(false))
   }, [])
   const load = useCallback(
-    (force: boolean) => {
+    (options?: UsageRequest) => {
       setLoading(true)
-      request(force)
+      request(options)
     },
     [request],
   )
@@ -48,19 +48,19 @@ export function useUsage(): Usage {
   useEffect(() => {
     let afterRun: ReturnType<typeof setTimeout> | undefined
     const onFocus = (): void => {
-      if (Date.now() - lastLoad.current >= FOCUS_GAP_MS) load(false)
+      if (Date.now() - lastLoad.current >= FOCUS_GAP_MS) load()
     }
     const stops = [
-      kivo.subscriptions.onChanged(() => load(false)),
+      kivo.subscriptions.onChanged(() => load()),
       // Runs that end together are counted with one request.
       kivo.on.runChanged((run) => {
         if (run.status === 'running' || run.endedAt === null) return
         clearTimeout(afterRun)
-        afterRun = setTimeout(() => load(true), AFTER_RUN_MS)
+        afterRun = setTimeout(() => load({ force: true }), AFTER_RUN_MS)
       }),
     ]
-    request(false)
-    const poll = setInterval(() => load(false), POLL_MS)
+    request()
+    const poll = setInterval(() => load(), POLL_MS)
     const countdown = setInterval(() => setTick((tick) => tick + 1), COUNTDOWN_MS)
     addEventListener('focus', onFocus)
     return () => {
@@ -72,5 +72,5 @@ export function useUsage(): Usage {
     }
   }, [load, request])
 
-  return { ...(data && { data }), loading, reload: useCallback(() => load(true), [load]) }
+  return { ...(data && { data }), loading, reload: useCallback(() => load({ force: true, pressed: true }), [load]) }
 }
