@@ -3,6 +3,7 @@ import { handleRequest, sendToWindows } from '../../platform/shell.ts'
 import type { KivoApi } from '../../shared/api.ts'
 import { CHANNELS, type Member, type Payload } from '../../shared/channels.ts'
 import { authorizeOperation } from '../base/operationContext.ts'
+import { asBegunByUser } from '../mcp/secrets.ts'
 import { checkInputs, type Inputs } from './inputs.ts'
 
 /** The operation that answers a request of the window, and a check for each of the request's arguments. */
@@ -49,7 +50,7 @@ function serve(member: Member, [operation, ...inputs]: AnyServed): void {
   handleRequest(channel, (_sender, ...args) => {
     authorizeOperation()
     checkInputs(channel, inputs, args)
-    return operation(...args.slice(0, inputs.length))
+    return asBegunByUser(() => operation(...args.slice(0, inputs.length)))
   })
 }
 

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import * as z from 'zod'
 import { setting, writeSetting } from '../db/settings.ts'
 
@@ -34,9 +35,23 @@ export function configureMcpStorage(secureStorage: McpSecureStorage): void {
   storage = secureStorage
 }
 
+/** Something that the user has begun, and whether it may still ask those who have refused before. */
+const begun = new AsyncLocalStorage<{ mayAsk: boolean }>()
+
+/**
+ * Runs what the user has begun. The first time that this needs a secret, be it hours later, they are asked for the keychain
+ * even if they have refused before.
+ */
+export function asBegunByUser<T>(work: () => T): T {
+  return begun.run({ mayAsk: true }, work)
+}
+
 /** To be awaited before a secret is read or stored. Who waits for it must not be who answers the window's other requests. */
 export async function openSecureStorage(pressed = false): Promise<void> {
-  await storage?.open?.(pressed)
+  const work = begun.getStore()
+  const again = pressed || work?.mayAsk === true
+  if (work) work.mayAsk = false
+  await storage?.open?.(again)
 }
 
 /** Asks for nothing where the user would have to answer. */
