@@ -41,7 +41,7 @@ export function askKeychainAgain(): boolean {
  */
 export function readKeychain(service: string): Promise<ClaudeCredentials> {
   const turn = lastTurn.then(() => readItem(service))
-  lastTurn = turn
+  lastTurn = turn.catch(() => undefined)
   return turn
 }
 
