@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { useImperativeHandle, useLayoutEffect, useRef, type ComponentProps } from 'react'
 import { cn } from '../lib/cn.ts'
 import { fieldFrame } from './field.ts'
 
@@ -9,11 +9,16 @@ export interface TextareaProps extends ComponentProps<'textarea'> {
 
 const BARE = 'block w-full min-w-0 bg-transparent px-2 py-1 text-sm/[18px] outline-none placeholder:text-faint'
 
-export function Textarea({ bare = false, className, ...rest }: TextareaProps) {
+export function Textarea({ bare = false, className, ref, ...rest }: TextareaProps) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  useImperativeHandle(ref, () => field.current!, [])
+  useLayoutEffect(() => {
+    // React writes the value there with each key. In the field's own one, the undo key would then take back one letter only.
+    Object.defineProperty(field.current!, 'defaultValue', { value: '', writable: true })
+  }, [])
   return (
     <textarea
-      // React would write the value there with each key, and the undo key then takes back that one letter.
-      defaultValue=""
+      ref={field}
       className={cn(bare ? BARE : [fieldFrame, 'px-2.5 py-[7px]'], 'resize-none', className)}
       {...rest}
     />
