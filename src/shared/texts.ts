@@ -11,6 +11,30 @@ export function cutFront(text: string, max: number): string {
 /** Whatever begins a new line on some screen. */
 export const LINE_BREAK_RE = /\r\n|[\n\v\f\r\u0085\u2028\u2029]/g
 
+/**
+ * What nobody sees, or what turns or hides the text beside it; several alike are taken together. Within words of other
+ * scripts and in emoji, some of these signs belong there.
+ */
+const UNSEEN_RE = /(?<=[^\0-\x7F\p{DI}]\p{VS}?)[\p{Join_C}\p{VS}]|(?!\t|\r?\n)([\p{Cc}\p{DI}\p{Zl}\p{Zp}\u2800])\1*/gu
+/** More than any table needs. They would move the rest of a line out of sight. */
+const BLANKS_RE = /[\p{Zs}\t]{80,}/gu
+/** Accents beyond those of any language, which would cover the lines around them. */
+const STACKED_RE = /(?<=\p{M}{5})\p{M}+/gu
+
+/** A stranger's text, in which nothing can hide: what would not be seen is written out. */
+export function visibleText(text: string): string {
+  return text
+    .replace(UNSEEN_RE, (signs: string, sign?: string) => (sign === undefined ? signs : writtenOut(signs, sign)))
+    .replace(BLANKS_RE, ({ length }) => ` <${length} spaces> `)
+    .replace(STACKED_RE, (marks) => ` <${marks.length} more accents> `)
+}
+
+function writtenOut(signs: string, sign: string): string {
+  const code = sign.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
+  const count = signs.length / sign.length
+  return count === 1 ? `<U+${code}>` : `<U+${code} ×${count}>`
+}
+
 /** How Node and the database say that there is no room left, or none for this user. */
 const DISK_FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL']
 

@@ -84,7 +84,7 @@ test('an approved commit takes exactly the listed files, once, and the chat goes
   const commit = (): Promise<ChatApproval> =>
     ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt', 'c.txt'] })
   const asked = await commit()
-  expect(asked.preview).toContain('Exact paths:\na.txt\nc.txt\n')
+  expect(asked.preview).toContain('Exact paths:\n│ a.txt\n│ c.txt\n')
   expect((await commit()).id).toBe(asked.id)
 
   expect([approve(asked.id), approve(asked.id)].map(({ status }) => status)).toEqual(['approved', 'approved'])
@@ -226,7 +226,7 @@ test('a task is applied as the user has seen it, and not once it has changed', a
   openRepo(worktreePath!).write({ 'new.txt': 'new\n' })
   const early = await ask({ kind: 'task_apply', taskId: id })
   expect(early.preview).toContain(
-    'Changes:\n new.txt      | 1 +\n stand-in.txt | 1 +\n 2 files changed, 2 insertions(+)\n',
+    'Changes:\n   new.txt      | 1 +\n   stand-in.txt | 1 +\n   2 files changed, 2 insertions(+)\n',
   )
   openRepo(worktreePath!).write({ 'late.txt': 'late\n' })
   approve(early.id)
@@ -344,7 +344,7 @@ test('a push tells of the commits that it removes, and of those in submodules', 
   repo.git('config', 'push.recurseSubmodules', 'on-demand')
   const { preview } = await newProject(repo.path).ask({ kind: 'repo_push', repo: '.' })
   expect(preview.replace(/[\da-f]{40} /g, '')).toMatch(
-    /Outgoing commits:\nMine\nFORCED PUSH\. .+:\nOf a colleague\n\nSubmodule pushed too: lib\nOutgoing commits:\nIn the library\n/,
+    /Outgoing commits:\n  Mine\nFORCED PUSH\. .+:\n  Of a colleague\n\nSubmodule pushed too: lib\nOutgoing commits:\n  In the library\n/,
   )
 })
 

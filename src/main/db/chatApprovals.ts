@@ -3,7 +3,7 @@ import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'
 import { type Patch, Table } from './table.ts'
-import { cut, LINE_BREAK_RE } from '../../shared/texts.ts'
+import { cut, LINE_BREAK_RE, visibleText } from '../../shared/texts.ts'
 import { outputTail } from '../base/outputTail.ts'
 
 interface NewChatApproval {
@@ -135,8 +135,8 @@ function approvalPreview({ kind, command }: ApprovalAction, preview: string): st
   const shown = cut(preview, MAX_PREVIEW)
   if (kind !== 'command' || typeof command !== 'string') return shown
   if (command.length > MAX_PREVIEW) throw new Error('Approved command exceeds preview limit')
-  // Each line may stand behind a mark that tells it from ours.
-  const isWhole = command.split(LINE_BREAK_RE).every((line) => shown.includes(line))
+  // Each line may stand behind a mark that tells it from ours, and has written out what nobody would see.
+  const isWhole = command.split(LINE_BREAK_RE).every((line) => shown.includes(visibleText(line)))
   return isWhole ? shown : cut(`${command}\n${preview}`, MAX_PREVIEW)
 }
 

@@ -260,18 +260,18 @@ Refspec: refs/heads/main:refs/heads/main
 Source: 4b1d9c0a1f6de2c7a4f5b8e3d2c1b0a9f8e7d6c5
 Target: 9f3c2e17b6a5d4c3b2a190f8e7d6c5b4a3928170
 Outgoing commits:
-4b1d9c0a1f6de2c7a4f5b8e3d2c1b0a9f8e7d6c5 Match sailings by line, day and departure
+  4b1d9c0a1f6de2c7a4f5b8e3d2c1b0a9f8e7d6c5 Match sailings by line, day and departure
 `
 
-const COMMIT = `Commit message:
-Update two packages with security fixes
+const COMMIT = `Branch: main
+Commit message:
+│ Update two packages with security fixes
 Exact paths:
-package.json
-package-lock.json
+│ package.json
+│ package-lock.json
 Staged / unstaged / untracked status:
- M package.json
- M package-lock.json
-
+   M package.json
+   M package-lock.json
 Commit hooks may have broader effects.`
 
 export const approvals: readonly ChatApproval[] = [
@@ -285,7 +285,7 @@ export const approvals: readonly ChatApproval[] = [
     'pending',
     'Weekly dependency check',
     { kind: 'schedule_activate', scheduleId: 'weekly' },
-    'Weekly dependency check\nUpdate packages with security fixes and run the tests.\n{"kind":"daily","time":"07:00","weekdays":[1]}\nMode: agent',
+    '│ Weekly dependency check\n│ Update packages with security fixes and run the tests.\nWhen: Mon at 07:00 (local time)\nMode: agent',
   ),
   approval(
     'token',

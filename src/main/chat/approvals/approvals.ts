@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { cut, errorText } from '../../../shared/texts.ts'
+import { cut, errorText, visibleText } from '../../../shared/texts.ts'
 import type { ChatApproval } from '../../../shared/types.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
 import {
@@ -36,7 +36,7 @@ export async function requestApproval(
   messageId: string,
   request: ApprovalRequest,
 ): Promise<ChatApproval> {
-  const { action, ...input } = requestSchema.parse(request)
+  const { action, ...input } = parseRequest(request)
   if (action.kind === 'schedule_activate') throw new Error('Schedule activation is internal only')
   assertTurnOf(projectId, messageId)
   const { preview, fingerprint } = await describeAction(projectId, action)
@@ -65,7 +65,7 @@ export async function requestScheduleApproval(
   messageId: string,
   request: ApprovalRequest,
 ): Promise<ChatApproval> {
-  const { action, ...input } = requestSchema.parse(request)
+  const { action, ...input } = parseRequest(request)
   if (action.kind !== 'schedule_activate') throw new Error('Only the activation of a schedule can be asked for here')
   assertTurnOf(projectId, messageId)
   authorizeOperation()
@@ -87,6 +87,12 @@ export async function requestScheduleApproval(
       expiresAt: Date.now() + APPROVAL_TTL_MS,
     })
   })
+}
+
+/** Title and reason are there to be read only: by the user, in the window, in notices and on phones. */
+function parseRequest(request: ApprovalRequest) {
+  const { title, reason, ...rest } = requestSchema.parse(request)
+  return { ...rest, title: visibleText(title.replace(/\s+/g, ' ')), reason: visibleText(reason) }
 }
 
 function assertTurnOf(projectId: string, messageId: string): void {

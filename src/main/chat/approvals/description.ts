@@ -1,4 +1,5 @@
-import { cut, LINE_BREAK_RE } from '../../../shared/texts.ts'
+import { LISTED, QUOTED } from '../../../shared/previewMarks.ts'
+import { cut, LINE_BREAK_RE, visibleText } from '../../../shared/texts.ts'
 import { sha256 } from '../../base/digest.ts'
 import { MAX_PREVIEW } from '../../db/chatApprovals.ts'
 
@@ -19,24 +20,22 @@ export function description(state: object, pieces: readonly Piece[]): ApprovalDe
   return { preview: previewOf(pieces), fingerprint: sha256(JSON.stringify(state)) }
 }
 
-/** An agent's own text, told apart from our lines. Empty ones could move the end of it out of sight. */
+/** An agent's own text, told apart from our lines. Many lines alike could move the end of it out of sight. */
 export function quoted(text: string): string {
-  const lines: string[] = []
-  let empty = 0
-  const fold = (): void => {
-    if (empty > 0) lines.push(empty === 1 ? '│' : `⋮ ${empty} empty lines`)
-    empty = 0
+  const runs: { readonly line: string; count: number }[] = []
+  for (const written of text.split(LINE_BREAK_RE)) {
+    const line = written.trim() === '' ? '' : written
+    const last = runs.at(-1)
+    if (last?.line === line) last.count += 1
+    else runs.push({ line, count: 1 })
   }
-  for (const line of text.split(LINE_BREAK_RE)) {
-    if (line.trim() === '') {
-      empty += 1
-      continue
-    }
-    fold()
-    lines.push(`│ ${line}`)
-  }
-  fold()
-  return lines.join('\n')
+  return runs.flatMap(({ line, count }) => quotedRun(line, count)).join('\n')
+}
+
+function quotedRun(line: string, count: number): readonly string[] {
+  if (line === '') return [count === 1 ? QUOTED : `⋮ ${count} empty lines`]
+  const shown = `${QUOTED} ${line}`
+  return count <= 3 ? Array.from({ length: count }, () => shown) : [shown, `⋮ the same line ${count - 1} more times`]
 }
 
 /** For names that stand within a line of ours. */
@@ -45,7 +44,10 @@ export function oneLine(text: string): string {
 }
 
 /** Nobody may approve what they can't see: what defines the action fits, or there is no preview. */
-export function previewOf(pieces: readonly Piece[]): string {
+export function previewOf(given: readonly Piece[]): string {
+  const pieces = given.map((piece) =>
+    typeof piece === 'string' ? visibleText(piece) : { list: visibleText(piece.list).replace(/^(?=.)/gm, LISTED) },
+  )
   const whole = pieces.map((piece) => (typeof piece === 'string' ? piece : piece.list)).join('\n')
   if (whole.length <= MAX_PREVIEW) return whole
   const lists = pieces.filter((piece) => typeof piece !== 'string')

@@ -112,7 +112,7 @@ function describeNewServer(action: NewServer, isKnown: boolean): readonly string
   const keys = Object.keys(env).sort()
   const start = [
     `Command: ${oneLine(command)}`,
-    ...(args.length > 0 ? [`Args: ${oneLine(args.join(' '))}`] : []),
+    ...(args.length > 0 ? [`Args: ${args.map(argumentText).join(' ')}`] : []),
     ...(keys.length > 0 ? [`Env keys: ${keys.join(', ')}`] : []),
   ]
   return [
@@ -126,6 +126,11 @@ function describeNewServer(action: NewServer, isKnown: boolean): readonly string
     ...(auth.kind === 'oauth' ? ['Approving will open your browser to complete OAuth login.'] : []),
     ...(allowAgent ? [AGENT_MCP_WARNING] : []),
   ]
+}
+
+/** Each ends where the user sees it end. */
+function argumentText(arg: string): string {
+  return /^\S+$/.test(arg) ? arg : JSON.stringify(arg)
 }
 
 function authSummary(auth: NewServer['auth']): string {

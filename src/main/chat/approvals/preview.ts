@@ -117,7 +117,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     'Commit message:',
     quoted(message),
     'Exact paths:',
-    ...paths.map(oneLine),
+    ...paths.map((path) => quoted(oneLine(path))),
     'Staged / unstaged / untracked status:',
     { list: statusLines(status) },
     'Commit hooks may have broader effects.',
@@ -236,9 +236,8 @@ function branchName(ref: string | null): string {
   return ref?.trim().replace(/^refs\/heads\//, '') ?? '(none)'
 }
 
-/** Git separates the entries with NUL. */
 function statusLines(status: string): string {
-  return status.replaceAll('\0', '\n')
+  return splitNul(status).map(oneLine).join('\n')
 }
 
 /** Of an entry of the index. */

@@ -1,15 +1,15 @@
 import { Clock } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { visibleText } from '../../../../../shared/texts.ts'
 import type { ChatApproval } from '../../../../../shared/types.ts'
 import { OutputBlock } from '../../../kit/OutputBlock.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { plainOutput } from '../../../lib/plainOutput.ts'
-import { plainOrder } from './approvalActions.ts'
 
 /** What became of an approval once it was decided. */
 export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval }) {
   const { status, continueAfter } = approval
-  const result = plainOrder(approval.result ?? '')
+  const result = visibleText(plainOutput(approval.result ?? ''))
   switch (status) {
     case 'pending':
       return null
@@ -81,5 +81,5 @@ function Line({ icon, children }: { readonly icon?: ReactNode; readonly children
 }
 
 function Result({ children, className }: { readonly children: string; readonly className?: string }) {
-  return <OutputBlock className={`mt-1.5 max-h-[102px] ${className ?? ''}`}>{plainOutput(children)}</OutputBlock>
+  return <OutputBlock className={`mt-1.5 max-h-[102px] ${className ?? ''}`}>{children}</OutputBlock>
 }

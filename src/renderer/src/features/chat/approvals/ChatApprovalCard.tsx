@@ -8,9 +8,10 @@ import type { Tone } from '../../../kit/tone.ts'
 import { cn } from '../../../lib/cn.ts'
 import { useLostFocus } from '../../../lib/useLostFocus.ts'
 import type { ApprovalActionState } from '../../../store/chat/state.ts'
-import { actionLabel, plainOrder } from './approvalActions.ts'
+import { actionLabel } from './approvalActions.ts'
 import { ApprovalDecision } from './ApprovalDecision.tsx'
 import { ApprovalOutcome } from './ApprovalOutcome.tsx'
+import { PreviewText } from './PreviewText.tsx'
 
 /** Tells where the card of an approval stands; null when it goes. */
 export type RegisterApproval = (approvalId: string, element: HTMLElement | null) => void
@@ -59,11 +60,14 @@ const STATUS_META: Readonly<Record<ApprovalStatus, StatusLook>> = {
   expired: { label: 'Expired', tone: 'muted', frame: 'inset-ring-line' },
 }
 
+export function approvalCardId(approvalId: string): string {
+  return `approval-card-${approvalId}`
+}
+
 /** What an agent asks to do, what that would change, and what came of it. */
 export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprovalCardProps) {
   const { approval, highlighted = false, orphaned = false, registerApprovalRef } = props
-  const { id, status, preview, reason } = approval
-  const title = plainOrder(approval.title)
+  const { id, status, title, preview, reason } = approval
   const { label, icon, tone, frame } = STATUS_META[status]
   const card = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
@@ -79,7 +83,7 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
   return (
     <section
       ref={card}
-      id={`approval-card-${id}`}
+      id={approvalCardId(id)}
       data-approval-id={id}
       data-status={status}
       aria-label={`Approval: ${title}`}
@@ -105,32 +109,21 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
       </header>
       <div data-section="kivo-preview">
         <Caption icon={<ShieldCheck size={12} aria-hidden />} title="kIVO preview" source="Computed by kIVO" />
-        {/* What is still to be decided shows more of itself; a command all of it, for its end counts as much. */}
-        <OutputBlock
-          className={cn(status !== 'pending' ? 'max-h-[102px]' : approval.action.kind !== 'command' && 'max-h-[187px]')}
-        >
-          <PreviewLines text={plainOrder(preview)} />
+        {/* Whoever decides passes all of it on the way to the buttons. */}
+        <OutputBlock className={cn(status !== 'pending' && 'max-h-[102px]')}>
+          <PreviewText text={preview} pending={status === 'pending'} />
         </OutputBlock>
       </div>
       <div data-section="agent-reason">
         <Caption title="Agent's reason" source="Quoted from agent" />
         <blockquote className="max-h-[102px] overflow-y-auto border-l-2 border-line-strong pl-2.5 text-sm wrap-anywhere whitespace-pre-wrap text-soft select-text">
-          {plainOrder(reason)}
+          {reason}
         </blockquote>
       </div>
       {status === 'pending' ? <ApprovalDecision {...props} /> : <ApprovalOutcome approval={approval} />}
     </section>
   )
 })
-
-/** A long line of an agent goes on below, where it could pass for one of ours: a bar runs along all of it. */
-function PreviewLines({ text }: { readonly text: string }) {
-  return text.split('\n').map((line, position) => (
-    <span key={position} className={cn('block min-h-[1lh]', line.startsWith('│') && 'border-l border-soft pl-[1ch]')}>
-      {line.replace(/^│ ?/, '')}
-    </span>
-  ))
-}
 
 interface CaptionProps {
   readonly icon?: ReactNode

@@ -1,6 +1,5 @@
 import { ArrowDown, ShieldAlert } from 'lucide-react'
 import type { ChatApproval } from '../../../../../shared/types.ts'
-import { plainOrder } from './approvalActions.ts'
 
 interface PendingApprovalsBarProps {
   /** What waits for the user. */
@@ -32,11 +31,11 @@ export function PendingApprovalsBar({ pending, active, onJump }: PendingApproval
           <li key={id} className="flex min-w-0">
             <button
               type="button"
-              title={plainOrder(title)}
+              title={title}
               onClick={() => onJump(id)}
               className="flex h-[18px] max-w-60 min-w-0 items-center gap-1 rounded-xs bg-waiting/11 px-1.5 text-cap/none text-waiting hover:bg-waiting/20"
             >
-              <span className="truncate leading-4">{plainOrder(title)}</span>
+              <span className="truncate leading-4">{title}</span>
               <ArrowDown size={12} aria-hidden className="flex-none" />
             </button>
           </li>

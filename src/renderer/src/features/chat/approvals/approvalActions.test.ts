@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest'
-import { plainOrder, tokenRequest } from './approvalActions.ts'
-
-test('nothing in a command can make it look like another', () => {
-  expect(plainOrder('echo \u202Emr\u202C ~ # שלום')).toBe('echo <U+202E>mr<U+202C> ~ # שלום')
-})
+import { tokenRequest } from './approvalActions.ts'
 
 test.each([
   [{ kind: 'mcp_add', name: 'tides', auth: { kind: 'bearer' } }, { server: 'tides' }],

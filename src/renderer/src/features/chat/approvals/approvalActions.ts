@@ -39,11 +39,3 @@ export function tokenRequest({ kind, name, auth }: ApprovalAction): TokenRequest
 export function opensToolsToAgents({ kind, allowAgent }: ApprovalAction): boolean {
   return (kind === 'mcp_add' || kind === 'mcp_enable') && allowAgent === true
 }
-
-/** The text in the order in which it will be read by programs: what would turn it around on the screen is written out. */
-export function plainOrder(text: string): string {
-  return text.replace(
-    /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g,
-    (mark) => `<U+${mark.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}>`,
-  )
-}

@@ -1,5 +1,6 @@
 import { Pause, Pencil, Play, ShieldAlert, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { visibleText } from '../../../../../shared/texts.ts'
 import type { ChatMode, ChatSchedule } from '../../../../../shared/types.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
@@ -7,7 +8,6 @@ import type { Tone } from '../../../kit/tone.ts'
 import { cn } from '../../../lib/cn.ts'
 import { dateAndTime } from '../../../lib/format.ts'
 import type { ScheduleLock } from '../../../store/chat/state.ts'
-import { plainOrder } from '../approvals/approvalActions.ts'
 import { formatScheduleSummary } from './scheduleSummary.ts'
 
 const STATUS_BADGE: Readonly<
@@ -31,8 +31,8 @@ interface ScheduleFrameProps {
 /** What recurring schedules and follow-ups have in common. */
 export function ScheduleFrame({ schedule, icon, when, badge, children }: ScheduleFrameProps) {
   const { status } = schedule
-  const title = plainOrder(schedule.title)
-  const prompt = plainOrder(schedule.prompt)
+  const title = visibleText(schedule.title)
+  const prompt = visibleText(schedule.prompt)
   const { label, ...look } = STATUS_BADGE[status]
   return (
     <li
