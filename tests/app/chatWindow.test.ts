@@ -28,6 +28,12 @@ async function sendByKey(): Promise<void> {
 }
 const log = () => app.page.getByRole('log')
 const reply = () => log().getByRole('article', { name: 'Assistant' }).last()
+/** For the page. */
+const isInSight = (element: Element): boolean => {
+  const view = element.closest('[role=log]')!.getBoundingClientRect()
+  const { top } = element.getBoundingClientRect()
+  return top >= view.top && top < view.bottom
+}
 const conversations = () => app.page.getByRole('region', { name: 'Conversations' })
 
 test('a reply comes in while the user writes on, and can be stopped', async () => {
@@ -130,6 +136,40 @@ test('another mode leaves alone what was changed elsewhere meanwhile', async () 
   expect(await change({})).toMatchObject({ chatMode: 'consult', maxReviewRounds: 4 })
 })
 
+test('what waits for approval shows from its beginning, and then leaves the log to the user', async () => {
+  const command = Array.from({ length: 200 }, (_, line) => `echo ${line}`).join('\n')
+  const request = { title: 'Count', reason: 'You asked for it.', action: { kind: 'command', command } }
+  const ask = { mcp: { server: 'kivo_agent', tool: 'request_approval', arguments: request } }
+  const goOn = join(makeFolder(), 'go-on')
+  const wait = { run: `until [ -e '${goOn}' ]; do sleep 0.1; done` }
+  await app.kivo(async (kivo) => {
+    const { id, settings } = (await kivo.projects.list())[0]!
+    const chatAgent = { provider: 'codex', model: 'gpt-6.1-sol' } as const
+    await kivo.projects.update(id, { settings: { ...settings, chatMode: 'agent', chatAgent } })
+  })
+  agents.play({ rules: [{ times: 1, do: [ask, wait], reply: { reply: 'Asked.', tasks: [] } }, {}] })
+  await composer().fill('Count')
+  await sendByKey()
+  const card = log().getByRole('region', { name: 'Approval: Count' })
+  const approve = card.getByRole('button', { name: 'Approve' })
+  await expect.poll(() => card.evaluate(isInSight)).toBe(true)
+  await log().evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  await expect.poll(() => approve.evaluate(isInSight)).toBe(true)
+  writeFileSync(goOn, '')
+  await reply().getByText('Asked.').waitFor({ state: 'attached' })
+  expect(await approve.evaluate(isInSight)).toBe(true)
+
+  await log().evaluate((element) => element.scrollBy(0, -1000))
+  await composer().fill('Not now')
+  await sendByKey()
+  await expect.poll(() => log().getByText('Not now').evaluate(isInSight)).toBe(true)
+  await app.kivo(async (kivo) => {
+    const [approval] = await kivo.chat.approvals((await kivo.projects.list())[0]!.id)
+    await kivo.chat.reject(approval!.id)
+  })
+  await button('Send').waitFor()
+})
+
 test('an approval far up in another conversation shows at the first press', async () => {
   const action = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['prices.ts'] }
   const request = { title: 'Renew the prices', reason: 'You asked for it.', action, continueAfter: false }
@@ -159,10 +199,5 @@ test('an approval far up in another conversation shows at the first press', asyn
   await card.and(app.page.locator(':focus')).waitFor()
   // By then the log has come to rest.
   await card.and(app.page.locator('.ring-accent')).waitFor({ state: 'detached' })
-  const beginsInSight = await card.evaluate((element) => {
-    const view = element.closest('[role=log]')!.getBoundingClientRect()
-    const { top } = element.getBoundingClientRect()
-    return top >= view.top && top < view.bottom
-  })
-  expect(beginsInSight).toBe(true)
+  expect(await card.evaluate(isInSight)).toBe(true)
 })

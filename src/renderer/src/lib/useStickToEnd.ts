@@ -1,11 +1,18 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
+import { useLatest } from './useLatest.ts'
 
 interface StickOptions {
   /** How far from its end the list still follows. */
   readonly nearPx?: number
   /** For whoever moves the list elsewhere, and would be pulled back by what comes. */
   readonly following?: RefObject<boolean>
+  /** What has to be read from its beginning: the list stops there, until the user goes on. */
+  readonly toRead?: () => readonly (Element | null)[]
 }
+
+const NOTHING = (): readonly Element[] => []
+/** Between the list's edge and what it has stopped at. */
+const STOP_GAP = 8
 
 /**
  * Keeps a growing list at its end, unless the user has scrolled up to read. `content` changes whenever the list does.
@@ -14,14 +21,24 @@ interface StickOptions {
 export function useStickToEnd(
   list: RefObject<HTMLElement | null>,
   content: unknown,
-  { nearPx = 60, following: given }: StickOptions = {},
+  { nearPx = 60, following: given, toRead = NOTHING }: StickOptions = {},
 ): void {
   const own = useRef(true)
   const following = given ?? own
+  const latestToRead = useLatest(toRead)
+  const stop = useRef<Stop>(null)
+  const read = useRef(new WeakSet<Element>())
+
+  const toEnd = useLatest((element: HTMLElement): void => {
+    element.scrollTop = element.scrollHeight
+    const cut = latestToRead.current().find((item) => item && !read.current.has(item) && isCut(item, element))
+    if (cut) element.scrollTop -= topOf(element) - topOf(cut) + STOP_GAP
+    stop.current = cut ? { at: cut, top: element.scrollTop } : null
+  })
 
   useLayoutEffect(() => {
-    if (following.current) toEnd(list.current)
-  }, [list, content, following])
+    if (following.current && list.current) toEnd.current(list.current)
+  }, [list, content, following, toEnd])
 
   useEffect(() => {
     const element = list.current
@@ -30,20 +47,25 @@ export function useStickToEnd(
     let top = element.scrollTop
     // The list may have grown since it was moved to its end: only a move upwards is the user's.
     const onScroll = (): void => {
+      const hasLeft = stop.current !== null && Math.abs(element.scrollTop - stop.current.top) > 2
+      if (hasLeft) {
+        read.current.add(stop.current!.at)
+        stop.current = null
+      }
       if (isNear()) following.current = true
-      else if (element.scrollTop < top) following.current = false
+      else if (hasLeft || element.scrollTop < top) following.current = false
       top = element.scrollTop
     }
     // What a press has unfolded is there to be read. It is drawn by the next frame.
     const onClick = (): void => {
       requestAnimationFrame(() => {
-        following.current = isNear()
+        following.current = isNear() || stop.current !== null
       })
     }
     element.addEventListener('scroll', onScroll, { passive: true })
     element.addEventListener('click', onClick)
     const resized = new ResizeObserver(() => {
-      if (following.current) toEnd(element)
+      if (following.current) toEnd.current(element)
     })
     resized.observe(element)
     // Its content can also grow by itself.
@@ -53,9 +75,20 @@ export function useStickToEnd(
       element.removeEventListener('click', onClick)
       resized.disconnect()
     }
-  }, [list, nearPx, following])
+  }, [list, nearPx, following, toEnd])
 }
 
-function toEnd(element: HTMLElement | null): void {
-  if (element) element.scrollTop = element.scrollHeight
+interface Stop {
+  readonly at: Element
+  /** Where the list stood then. */
+  readonly top: number
+}
+
+/** Whether the end of an item shows, but not its beginning. */
+function isCut(item: Element, list: Element): boolean {
+  return topOf(item) < topOf(list) && item.getBoundingClientRect().bottom > topOf(list)
+}
+
+function topOf(element: Element): number {
+  return element.getBoundingClientRect().top
 }

@@ -9,7 +9,7 @@ import { inBackground } from '../../lib/inBackground.ts'
 import { useStickToEnd } from '../../lib/useStickToEnd.ts'
 import { isChatTurnBusy, partitionApprovals } from '../../store/chat/rules.ts'
 import type { ChatStore } from '../../store/chat/state.ts'
-import type { ApprovalCallbacks } from './approvals/ChatApprovalCard.tsx'
+import { approvalCardId, type ApprovalCallbacks } from './approvals/ChatApprovalCard.tsx'
 import { OrphanApprovalsSection } from './approvals/OrphanApprovalsSection.tsx'
 import { ChatMessageCard } from './message/ChatMessageCard.tsx'
 import { NewestFirst } from './NewestFirst.tsx'
@@ -54,10 +54,19 @@ export function MessageLog(props: MessageLogProps) {
   const decisions = useDecisions(chatStore, id)
 
   const log = useRef<HTMLDivElement>(null)
+  const lastTyped = messages.findLastIndex(({ role, source }) => role === 'user' && source === 'user')
+  const lastTypedId = messages[lastTyped]?.id
   useLayoutEffect(() => {
     followingRef.current = true
-  }, [chat.conversationId, followingRef])
-  useStickToEnd(log, messages, { nearPx: 100, following: followingRef })
+  }, [chat.conversationId, lastTypedId, followingRef])
+  // Nobody should find the button to approve something before the beginning of what it is about.
+  const toRead = (): readonly (Element | null)[] =>
+    messages
+      .slice(lastTyped + 1)
+      .flatMap(({ id: messageId }) => byMessageId[messageId] ?? NO_APPROVALS)
+      .filter(({ status }) => status === 'pending')
+      .map((approval) => document.getElementById(approvalCardId(approval.id)))
+  useStickToEnd(log, messages, { nearPx: 100, following: followingRef, toRead })
 
   const waiting = chat.loading || chat.switching
   const deciding = {
