@@ -26,7 +26,7 @@ function Bubble({ text, of }: Tip) {
     const left = at.left + at.width / 2 - width / 2
     const below = at.bottom + GAP + height + MARGIN <= innerHeight
     bubble.current.style.left = `${Math.max(MARGIN, Math.min(left, innerWidth - width - MARGIN))}px`
-    bubble.current.style.top = `${below ? at.bottom + GAP : at.top - GAP - height}px`
+    bubble.current.style.top = `${below ? at.bottom + GAP : Math.max(MARGIN, at.top - GAP - height)}px`
   }, [of])
   return (
     <span
@@ -34,7 +34,8 @@ function Bubble({ text, of }: Tip) {
       role="tooltip"
       className="pointer-events-none fixed z-(--z-tip) max-w-80 rounded-[5px] bg-raised px-2 py-1 text-cap/[15px] wrap-anywhere whitespace-pre-line text-fg shadow-[0_4px_14px_rgb(0_0_0/0.45)]"
     >
-      {text}
+      {/* Beginning with the first line, as far as it leaves the window in sight. */}
+      <span className="line-clamp-15">{text}</span>
     </span>
   )
 }
