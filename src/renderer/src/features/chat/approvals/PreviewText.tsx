@@ -16,7 +16,7 @@ export function PreviewText({ text, pending }: PreviewTextProps) {
     <div key={position} className={cn(isList && pending && 'max-h-[6.5lh] overflow-y-auto')}>
       {lines.map((line, at) =>
         line.startsWith(QUOTED) ? (
-          <span key={at} className="block min-h-lh border-l border-soft pl-[1ch]">
+          <span key={at} className="block min-h-lh border-l border-soft pl-[1ch] text-fg">
             {inOrder(line.slice(QUOTED.length).replace(/^ /, ''))}
           </span>
         ) : (
