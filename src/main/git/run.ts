@@ -128,9 +128,12 @@ function clip(text: string): string {
   return text.length > MAX_TOLD_ARGUMENTS ? `${cut(text, MAX_TOLD_ARGUMENTS)}…` : text
 }
 
-/** `git` for steps of ours that no hook of the user waits for: whatever writes an index or a branch would start some. */
+/**
+ * `git` for steps of ours that no hook of the user waits for: whatever writes an index or a branch would start some. Nobody
+ * is there to settle line ends either, so git converts them also where the user has it refuse that.
+ */
 export function gitWithoutHooks(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {
-  return git(cwd, [...NO_HOOKS, ...args], options)
+  return git(cwd, [...NO_HOOKS, '-c', 'core.safecrlf=false', ...args], options)
 }
 
 /** `git` for commands that only look. */

@@ -20,15 +20,11 @@ export async function skippedFiles(checkout: string): Promise<ReadonlySet<string
   return new Set(entries.flatMap((entry) => (entry.startsWith('S ') ? entry.slice(2) : [])))
 }
 
-/**
- * Stages all changes of a checkout, new files too unless only `known` ones are wanted. Nobody is there to settle line ends:
- * where the user has git refuse to convert some, it does what it does for everybody else.
- */
+/** Stages all changes of a checkout, new files too unless only known ones are wanted. */
 export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
   const links = await linkedRepositories(checkout, options)
   const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
-  const add = ['-c', 'core.safecrlf=warn', 'add', ...sparseArgs(checkout), which, ...others]
-  await gitWithoutHooks(checkout, add, options)
+  await gitWithoutHooks(checkout, ['add', ...sparseArgs(checkout), which, ...others], options)
   await stageLinks(checkout, links, options)
 }
 

@@ -76,6 +76,16 @@ test.each<readonly [string, Files, Files]>([
   expect(repo.git('status', '--porcelain')).toBe(' M run.bat\n?? export.csv\n?? new')
 })
 
+test('both changes of a file land where the user has git refuse to convert line ends', async () => {
+  const [repo, tree] = withTask({ a: '1\n2\n3\n' }, { a: '0\n1\n2\n3\n' })
+  repo.git('config', 'core.autocrlf', 'true')
+  repo.git('config', 'core.safecrlf', 'true')
+  repo.write({ a: '1\n2\n3\n4\n', new: 'a\n' })
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect(repo.read('a')?.replaceAll('\r', '')).toBe('0\n1\n2\n3\n4\n')
+  expect(repo.read('new')).toBe('a\n')
+})
+
 test.each(['a file', 'a link'])(
   'a conflict over a folder that main has replaced by %s changes nothing',
   async (kind) => {
