@@ -73,7 +73,7 @@ export function checkConflicts(repo: string, worktree: string, branch: string): 
 
 async function conflictsWithMain(repo: string, worktree: string, branch: string): Promise<readonly string[]> {
   const revision = await branchRevision(repo, branch)
-  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree), 'HEAD')).conflicts
+  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree))).conflicts
 }
 
 interface ForeseenMerge {
@@ -82,10 +82,10 @@ interface ForeseenMerge {
   readonly conflicts: readonly string[]
 }
 
-async function foreseeMerge(repo: string, revision: string, fork: ForkPoint, head: string): Promise<ForeseenMerge> {
-  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', head, revision]
+async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<ForeseenMerge> {
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', fork.main, revision]
   try {
-    const merged = await mergeFrom(repo, fork, [head, revision], async (options) => git(repo, merge, options))
+    const merged = await mergeFrom(repo, fork, [fork.main, revision], async (options) => git(repo, merge, options))
     return { tree: splitNul(merged)[0], conflicts: [] }
   } catch (error) {
     if (!(error instanceof GitError) || isUnknownToGit(error)) return { conflicts: [] }
@@ -337,8 +337,8 @@ async function prepareMain(
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }
   const revision = await branchRevision(repo, branch)
-  // A merge of main that the user has resolved is in the task's branch only now.
-  const fork = merging ? await forkPoint(repo, worktree) : begun
+  // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
+  const fork = merging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
   const brought = await pathsNewToMain(repo, fork.commit, revision)
   const links = await linksToNowhere(worktree, brought)
   if (links.length > 0) {
@@ -356,7 +356,7 @@ async function prepareMain(
     )
   }
   // The user may commit meanwhile; what they do is never the task's.
-  const foreseen = await foreseeMerge(repo, revision, fork, head)
+  const foreseen = await foreseeMerge(repo, revision, fork)
   const { tree, conflicts } = foreseen
   const touched = tree === undefined ? undefined : [...(await changedBetween(repo, head, tree)), ...conflicts]
   const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)

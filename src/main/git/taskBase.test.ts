@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
 import { reviewRange } from './review.ts'
@@ -59,4 +60,15 @@ test('what the user has amended stays amended after main was merged into the wor
   expect(await applyToMain({ ...task, strategy: 'merge' })).toMatchObject({ ok: true })
   expect(repo.git('diff', '--name-only', 'HEAD~1')).toBe('a\nnew')
   expect(repo.git('log', '--format=%s')).not.toContain('Secret')
+})
+
+test('what the user amends while a landing begins stays amended', async () => {
+  const [repo, tree, branch] = await begun(() => undefined)
+  const user = `cd '${repo.path}' && "$GIT" rm --quiet secret && "$GIT" -c user.name=U -c user.email=u commit --amend -qm Readme`
+  fakeGit(`case "$*" in *--merges*) (${user});; esac\nexec "$GIT" "$@"`)
+  const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work', taskId: 'task1' }
+  expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
+  expect(repo.git('log', '--name-status', '--format=%s')).toBe(
+    'Work\n\nM\ta\nA\tnew\nReadme\n\nM\treadme\nInitial commit\n\nA\ta\nA\treadme',
+  )
 })

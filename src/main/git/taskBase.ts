@@ -41,26 +41,28 @@ async function knownBases(worktree: string): Promise<readonly string[]> {
 
 export interface ForkPoint {
   readonly commit: string
+  /** The main checkout's commit that this holds for. */
+  readonly main: string
   /** Whether the main checkout's branch has it, so that git finds it by itself when it merges the two. */
   readonly isCommon: boolean
 }
 
-/** The commit that the task's work is compared with while the main checkout is where it is. */
-export async function forkPoint(repo: string, worktree: string): Promise<ForkPoint> {
-  const main = await headCommit(repo)
+/** The commit that the task's work is compared with while the main checkout is on this commit. */
+export async function forkPoint(repo: string, worktree: string, mainHead?: string): Promise<ForkPoint> {
+  const main = mainHead ?? (await headCommit(repo))
   const [{ code, stdout, stderr, failure }, known] = await Promise.all([
     runGit(worktree, ['merge-base', 'HEAD', main]),
     knownBases(worktree),
   ])
   const common = stdout.trim()
-  if (code === 0 && known.at(-1) === common) return { commit: common, isCommon: true }
+  if (code === 0 && known.at(-1) === common) return { commit: common, main, isCommon: true }
   for (const base of [...known].reverse()) {
     if (!(await isAncestor(worktree, base, 'HEAD'))) continue
     // Otherwise something newer of the user's has been merged by hand.
-    if (code === 1 || (await isAncestor(worktree, common, base))) return { commit: base, isCommon: false }
+    if (code === 1 || (await isAncestor(worktree, common, base))) return { commit: base, main, isCommon: false }
     break
   }
-  if (code === 0) return { commit: common, isCommon: true }
+  if (code === 0) return { commit: common, main, isCommon: true }
   // Such as the branch that holds the project's web pages.
   const unrelated =
     'The main checkout is on a branch that has no commit in common with the task. Check out another one.'
