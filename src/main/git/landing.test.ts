@@ -286,6 +286,7 @@ describe('applying', () => {
 
   test.each<readonly [string, string, string, string]>([
     ['saves a file', 'checkout-index --prefix', 'echo mine > a', 'a was saved at this very moment'],
+    ['stages a file', 'batch-check', 'echo mine > a; "$GIT" add a', 'a was saved at this very moment'],
     ['commits', 'checkout-index --prefix', '"$GIT" update-ref HEAD side', 'Something else was committed'],
   ])('changes nothing when the user %s at the very moment', async (_, when, act, message) => {
     const [repo, tree] = diverged({ a: '1', 'd/x': '1' }, { a: '2', 'd/': null, d: '2', 'e/y': '1' }, { b: '1' })
@@ -297,7 +298,7 @@ describe('applying', () => {
         message: expect.stringContaining(message),
       })
       expect([repo.read('d/x'), repo.read('e/y')]).toEqual(['1', null])
-      expect(repo.git('status', '--porcelain')).toBe(act.includes('mine') ? ' M a' : '')
+      expect(repo.git('status', '--porcelain').slice(3)).toBe(act.includes('mine') ? 'a' : '')
       repo.git('reset', '--quiet', '--hard', 'side~1')
     }
   })

@@ -22,6 +22,7 @@ import {
   untrackedInTheWay,
 } from './mainCheckout.ts'
 import { moveFiles, NothingLanded } from './moveFiles.ts'
+import { savedMeanwhile } from './originals.ts'
 import { withPresentHooks } from './presentHooks.ts'
 import {
   branchRevision,
@@ -180,7 +181,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       copied = clean
     } catch (error) {
       conflicts = await unmergedFiles(repo)
-      if (conflicts.length === 0) return refusal(failureText(error), ...(await undoLanding(repo, ready, error)))
+      if (conflicts.length === 0) return refusal(reasonOf(error), ...(await undoLanding(repo, ready, error)))
       await writeConflicts(repo, conflicts)
     }
     const warning = await tryRestore(repo, ready)
@@ -223,7 +224,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
       const remains = await undoLanding(repo, ready, error)
-      if (conflicts.length === 0 || remains.length > 0) return refusal(failureText(error), ...remains)
+      if (conflicts.length === 0 || remains.length > 0) return refusal(reasonOf(error), ...remains)
       return { ok: false, reason: 'conflict', files: conflicts }
     }
     const notRestored = await tryRestore(repo, ready)
@@ -260,12 +261,22 @@ async function landing<T>(
       return land(state)
     })
   } catch (error) {
-    return refusal(failureText(error))
+    return refusal(reasonOf(error))
   }
 }
 
 function refusal(...lines: readonly string[]): LandingRefusal & { readonly reason: 'error' } {
   return { ok: false, reason: 'error', message: lines.join('\n') }
+}
+
+/** Lines of git about a file that is no longer as it was a moment ago. */
+const SAVED_SINCE =
+  /^.*Entry '(.+)' (?:not uptodate|would be overwritten).*|^(.+) already exists, no checkout$|^.*checkout-index: (.+) is not in the cache$/gm
+
+function reasonOf(error: unknown): string {
+  return failureText(error).replace(SAVED_SINCE, (_, ...paths: readonly string[]) =>
+    savedMeanwhile(paths.find(Boolean)!),
+  )
 }
 
 interface TaskState {

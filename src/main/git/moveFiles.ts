@@ -169,10 +169,7 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     if (failures.length > 0) throw failures[0]
   }
   try {
-    await move('-u', '-n', from, to).catch((error: GitError) => {
-      const saved = /Entry '(.+)' not uptodate/.exec(error.stderr)?.[1]
-      throw saved === undefined ? error : new GitError(savedMeanwhile(saved))
-    })
+    await move('-u', '-n', from, to)
     await move('-i', from, to)
     const input = changes.flatMap(({ path, state }) => (state === 'D' ? [] : [path])).join('\0')
     await git(repo, ['checkout-index', `--prefix=${workFolder(repo)}/new/`, '-z', '--stdin'], { env, input })
