@@ -44,7 +44,7 @@ try {
   ])
   moveIntoPlace(unfinished, folder)
 } catch (error) {
-  // The build tools have said what is wrong with the sources.
+  // The other build tool has said what is wrong with the sources.
   if (!error.errors) console.error(error.message)
   process.exitCode = 1
 } finally {
@@ -105,12 +105,18 @@ async function buildPrograms(outdir) {
   }
 }
 
-function buildWindow(outdir) {
-  return buildPage({
+async function buildWindow(outdir) {
+  const options = {
     configFile: join(root, 'vite.config.ts'),
     logLevel: 'warn',
     build: { outDir: join(outdir, 'page') },
-  })
+  }
+  try {
+    await buildPage(options)
+  } catch (error) {
+    // This tool only prints that the build has failed.
+    throw new Error(error.message)
+  }
 }
 
 function moveIntoPlace(from, to) {
