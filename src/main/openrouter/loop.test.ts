@@ -127,6 +127,19 @@ describe('a run', () => {
     expect(results).toEqual(['Wrote 1 bytes to a', tooLong, tooLong])
   })
 
+  test('goes on where the token limit has cut an answer, and fails when it always does', async () => {
+    const cut = (text: string): Step => ({ text, finish: 'length' })
+    const look: Step = { calls: [{ name: 'Glob', args: { pattern: '*' } }] }
+    const run = start([cut(''), look, cut('All is '), { text: 'done.' }])
+    expect(await run.result).toMatchObject({ isError: false, finalText: 'All is done.' })
+    // No provider takes an empty answer back.
+    expect(rolesOf(run)).toEqual(['su', 'suu', 'suuat', 'suuatau'])
+
+    const endless = start([cut('Hm. ')])
+    expect(await endless.result).toMatchObject({ isError: true, errorMessage: expect.stringContaining('were cut') })
+    expect(endless.requests()).toHaveLength(4)
+  })
+
   test('for a title is one question without tools, of which nothing is kept', async () => {
     const run = start([{ text: 'A title' }], { profile: 'title', readOnly: true, jsonSchema: { type: 'object' } })
     expect(await run.result).toMatchObject({ isError: false, sessionId: null, finalText: 'A title', structured: null })
@@ -164,6 +177,12 @@ describe('an answer in JSON', () => {
       [false, true],
       [false, true],
     ])
+  })
+
+  test('that was too long is asked for once more, and shorter', async () => {
+    const run = start([{ text: '{"ok": tr', finish: 'length' }, { text: '{"ok": true}' }], { jsonSchema })
+    expect(await run.result).toMatchObject({ structured: { ok: true } })
+    expect(run.requests()[1]!.messages.at(-1)!.content).toContain('Make it shorter.')
   })
 
   test('that never comes leaves the decision to the caller', async () => {

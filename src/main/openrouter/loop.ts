@@ -36,8 +36,15 @@ interface HostedRun {
 const STOPPED = 'Stopped by you.'
 const OUT_OF_TURNS = 'OpenRouter reached the maximum tool-call turns without completing.'
 const ASK_FOR_JSON = 'Provide your final response as a valid JSON object matching the required schema.'
-const ASK_AGAIN =
-  'Your previous reply was not valid JSON. Respond ONLY with a valid JSON object matching the required schema, with no surrounding prose or markdown.'
+const ONLY_JSON =
+  'Respond ONLY with a valid JSON object matching the required schema, with no surrounding prose or markdown.'
+const ASK_AGAIN = `Your previous reply was not valid JSON. ${ONLY_JSON}`
+const ASK_FOR_LESS = `Your previous reply was cut at its token limit. Make it shorter. ${ONLY_JSON}`
+const GO_ON = 'Your answer was cut at its token limit. Go on from there, in smaller steps.'
+const ALWAYS_CUT = 'The model did not finish: its answers were cut at their token limit, one after the other.'
+
+/** So many answers in a row may be cut. Each is paid for in full. */
+const MAX_CUT_ANSWERS = 3
 
 /** Bad or too large: the same request would be refused again. */
 const LASTING_REFUSALS: ReadonlySet<number> = new Set([400, 413])
@@ -79,6 +86,8 @@ class Conversation {
   #askedForJson = false
   /** It was told that its JSON was none. */
   #askedAgain = false
+  /** The latest answers, as far as they came, when each was cut in the midst of its words or thoughts. */
+  #cutAnswers: readonly string[] = []
 
   constructor(run: HostedRun, tools: RunTools) {
     this.#run = run
@@ -104,13 +113,14 @@ class Conversation {
       const tools = this.#askedForJson || this.#askedAgain ? [] : offered
       const reply = await this.#ask(tools, format)
       if (reply.toolCalls.length > 0) {
+        this.#cutAnswers = []
         if (!(await this.#callTools(reply))) return this.#cancelled()
         continue
       }
       this.#store()
-      this.#finalText = reply.content
+      this.#finalText = [...this.#cutAnswers, reply.content].join('')
       const structured = format ? parseStructuredJson(reply.content) : null
-      const question = format && structured === null ? this.#nextQuestion(turn === limit) : undefined
+      const question = structured === null ? this.#nextQuestion(reply, turn === limit) : undefined
       if (question === undefined) return this.#completed(structured)
       this.#messages = [...this.#messages, userMessage(question)]
       this.#store()
@@ -166,11 +176,12 @@ class Conversation {
       reply = await this.#complete(tools, undefined)
     }
     this.#resumeIsOpen = false
-    const { reasoning, content, finishReason } = reply
+    const { reasoning, content, toolCalls, finishReason } = reply
     if (reasoning.trim() !== '') this.#emit({ type: 'thinking', text: reasoning })
     if (content.trim() !== '') this.#emit({ type: 'text', text: content })
     if (finishReason === 'length') console.warn(`An answer of ${this.#run.options.model} was cut at its token limit`)
-    this.#messages = [...this.#messages, assistantMessage(reply)]
+    // Providers take no empty one back.
+    if (content.trim() !== '' || toolCalls.length > 0) this.#messages = [...this.#messages, assistantMessage(reply)]
     return reply
   }
 
@@ -199,15 +210,26 @@ class Conversation {
     return !cancelled
   }
 
-  /** What to say to a model whose last answer should have been JSON; nothing when it has had its chances. */
-  #nextQuestion(isLastTurn: boolean): string | undefined {
+  /**
+   * What to say to a model that was cut short, or whose last answer should have been JSON; nothing when it has had its
+   * chances.
+   */
+  #nextQuestion({ content, finishReason }: CompletionResult, isLastTurn: boolean): string | undefined {
+    const isCut = finishReason === 'length'
+    if (!this.#run.options.jsonSchema) return isCut && !this.#isTitle ? this.#goOn(content) : undefined
     if (this.#defersFormat && !this.#askedForJson) {
       this.#askedForJson = true
       return ASK_FOR_JSON
     }
     if (this.#askedAgain || isLastTurn) return undefined
     this.#askedAgain = true
-    return ASK_AGAIN
+    return isCut ? ASK_FOR_LESS : ASK_AGAIN
+  }
+
+  #goOn(answer: string): string {
+    this.#cutAnswers = [...this.#cutAnswers, answer]
+    if (this.#cutAnswers.length > MAX_CUT_ANSWERS) throw new Error(ALWAYS_CUT)
+    return GO_ON
   }
 
   #store(): void {
