@@ -69,7 +69,7 @@ const importFix = message(
     actions: [
       {
         ts: ago(8 * MINUTE),
-        tool: 'task_create',
+        tool: 'create_task',
         ok: true,
         summary: 'Created a task for the 312 doubled rows',
         taskId: taskNamed('Night sailings vanish on the clock-change date'),
