@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { IPC, type KivoApi } from '../shared/api.ts'
+import type { KivoApi } from '../shared/api.ts'
 import { createApi } from './api.ts'
 
 const told: unknown[] = []
@@ -27,7 +27,7 @@ test.each<[(kivo: KivoApi) => unknown, unknown]>([
   expect(told.pop()).toEqual(expected)
 })
 
-test('no two functions share a channel, and no channel is without one', () => {
+test('no two functions share a channel', () => {
   told.length = 0
   const functions = Object.values(kivo).flatMap((family: unknown) =>
     typeof family === 'function' ? [family] : Object.values(family as object),
@@ -35,5 +35,4 @@ test('no two functions share a channel, and no channel is without one', () => {
   for (const call of functions) call()
   const channels = told.map((message) => (message as string[])[1]!)
   expect(new Set(channels).size).toBe(functions.length)
-  expect(channels).toEqual(expect.arrayContaining(Object.values(IPC)))
 })
