@@ -23,7 +23,7 @@ export class GitError extends Error {
     this.stdout = stdout
     this.stderr = stderr
     this.command = command
-    this.code = /No space left on device|Disk quota exceeded/i.test(stderr) ? 'ENOSPC' : undefined
+    this.code = /No space left on device|Disk quota exceeded|Out of diskspace/i.test(stderr) ? 'ENOSPC' : undefined
   }
 }
 
