@@ -60,12 +60,12 @@ export function MessageLog(props: MessageLogProps) {
     followingRef.current = true
   }, [chat.conversationId, lastTypedId, followingRef])
   // Nobody should find the button to approve something before the beginning of what it is about.
-  const toRead = (): readonly (Element | null)[] =>
-    messages
-      .slice(lastTyped + 1)
-      .flatMap(({ id: messageId }) => byMessageId[messageId] ?? NO_APPROVALS)
+  const toRead = (): readonly (Element | null)[] => {
+    const unanswered = messages.slice(lastTyped + 1).flatMap(({ id: reply }) => byMessageId[reply] ?? NO_APPROVALS)
+    return [...(lastTyped === -1 ? orphans : []), ...unanswered]
       .filter(({ status }) => status === 'pending')
       .map((approval) => document.getElementById(approvalCardId(approval.id)))
+  }
   useStickToEnd(log, messages, { nearPx: 100, following: followingRef, toRead })
 
   const waiting = chat.loading || chat.switching
