@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -15,7 +16,17 @@ const repo = makeRepo({ 'run.sh': 'echo 1\n', 'old.txt': 'old\n' })
 chmodSync(join(repo.path, 'run.sh'), 0o755)
 repo.commit('Make it a program')
 
-const start = (): Promise<App> => startApp({ home, path: agents.path, env: agents.env })
+const start = (path: readonly string[] = []): Promise<App> =>
+  startApp({ home, path: [...path, ...agents.path], env: agents.env })
+
+/** A folder for PATH, with a git that can't write any file's state. */
+function gitWithoutRoom(): string {
+  const git = execFileSync('sh', ['-c', 'command -v git'], { encoding: 'utf8' }).trim()
+  const refusal = 'echo "fatal: sha1 file write error. Out of diskspace" >&2; exit 128'
+  const folder = makeFolder({ git: `#!/bin/sh\ncase "$*" in *write-tree*) ${refusal};; esac\nexec ${git} "$@"\n` })
+  chmodSync(join(folder, 'git'), 0o755)
+  return folder
+}
 
 const lastMessage = (app: App, { id }: Project): Promise<ChatMessage> =>
   app.kivo(async (kivo, project) => (await kivo.chat.history(project)).messages.at(-1)!, id)
@@ -118,6 +129,10 @@ test('what an agent has changed can be taken back, also after a quit that had to
   const died = once(app.process, 'exit')
   app.process.kill('SIGKILL')
   await died
+  // What git can't find out on a full disk, the next start still can.
+  app = await start([gitWithoutRoom()])
+  expect(await lastMessage(app, project)).toMatchObject({ status: 'interrupted', changes: [] })
+  await app.quit()
   app = await start()
   const killed = await lastMessage(app, project)
   expect(killed).toMatchObject({ status: 'interrupted', undoable: true, changes: { length: 4 } })

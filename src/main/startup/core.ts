@@ -16,10 +16,9 @@ import {
 import { recoverScheduledTurns, settleScheduledTurn } from '../chat/schedules/scheduledTurns.ts'
 import { startChatScheduler } from '../chat/schedules/scheduler.ts'
 import { startTaskTransitions } from '../chat/taskTransitions.ts'
-import { recoverTurnChanges } from '../chat/turns/agentTurn.ts'
+import { closeStaleReplies, recoverTurnChanges } from '../chat/turns/agentTurn.ts'
 import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
 import { configureChatRuntime } from '../chat/turns/runtime.ts'
-import { recoverStaleChatTurns } from '../db/chatMessages.ts'
 import { initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
@@ -58,7 +57,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   configureSubscriptions(join(userData, 'subscriptions'))
   configureChatRuntime({ watchChatTask, clearChatOrigin })
   const interrupted = recoverStaleRuns()
-  const replies = recoverStaleChatTurns()
+  closeStaleReplies()
   recoverScheduledTurns()
   recoverApprovals()
   // Tasks still settle, and go, while the application quits.
@@ -69,7 +68,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()
-  await recoverTurnChanges(replies)
+  await recoverTurnChanges()
   const { errors } = await pruneCheckpoints()
   if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
   if (operationsStopping()) return

@@ -1,5 +1,5 @@
 import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
-import { errorText } from '../../../shared/texts.ts'
+import { errorText, isDiskFull } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, Project, TaskAttachment } from '../../../shared/types.ts'
 import { isUnguardedProvider } from '../../agentGuard/admission.ts'
 import { type PreparedGuard, prepareGuard } from '../../agentGuard/prepare.ts'
@@ -17,15 +17,24 @@ import {
   isTurnCheckpoint,
 } from '../../checkpoints/types.ts'
 import { whyNothingIsCovered } from '../../checkpoints/uncovered.ts'
-import { getChatMessage, getChatTurnState, setChatTurnChanges, setChatTurnCheckpoints } from '../../db/chatMessages.ts'
+import {
+  getChatMessage,
+  getChatTurnState,
+  recoverStaleChatTurns,
+  setChatTurnChanges,
+  setChatTurnCheckpoints,
+} from '../../db/chatMessages.ts'
+import { transaction } from '../../db/open.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
 import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
 import { createAgentTools } from '../actions/tools.ts'
+import { readChatState, writeChatState } from '../schedules/state.ts'
 import { publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { AgentToolError } from './agentTools.ts'
 import { admitAgents } from './availability.ts'
+import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
 
 /** What a turn in Agent mode has besides a reader's. */
@@ -140,13 +149,48 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
   return tellChanges(() => onceThereIsRoom(() => recordChanges(checkpoint, messageId)), messageId)
 }
 
-/** Gives the replies that a killed core has left open the changes that their agents had made until then. */
-export async function recoverTurnChanges(messageIds: readonly string[]): Promise<void> {
-  for (const id of messageIds) {
-    const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
-    const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
-    if (!checkpoint || changes.length > 0) continue
-    await tellChanges(() => recordChanges(readBundle(checkpoint), id), id)
+/** The replies whose agents may have changed something that nobody has been told of. */
+const UNTOLD = 'untoldChanges'
+
+function untoldReplies(): readonly string[] {
+  return readChatState<readonly string[]>(UNTOLD) ?? []
+}
+
+/** For the next start. */
+function noteUntold(ids: readonly string[]): void {
+  if (ids.length > 0) writeChatState(UNTOLD, [...new Set([...untoldReplies(), ...ids])])
+}
+
+/** Closes the replies that a killed core has left open. */
+export function closeStaleReplies(): void {
+  transaction(() => noteUntold(recoverStaleChatTurns()))
+}
+
+/** Gives those replies the changes that their agents had made until then. Doesn't wait for room on a full disk. */
+export async function recoverTurnChanges(): Promise<void> {
+  for (const id of untoldReplies()) {
+    await new Promise<void>((goOn) => {
+      recoverChanges(id, goOn)
+        .catch((error: unknown) => console.error('Could not recover the changes of a reply', error))
+        .finally(goOn)
+    })
+  }
+}
+
+async function recoverChanges(id: string, onFull: () => void): Promise<void> {
+  const projectId = getChatMessage(id)?.projectId
+  const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
+  const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
+  if (projectId !== undefined && checkpoint && changes.length === 0) {
+    const record = (): Promise<CheckpointDiff> => recordChanges(readBundle(checkpoint), id)
+    // The next agent's changes would count as this one's.
+    await withChatProjectLock(projectId, () => tellChanges(() => onceThereIsRoom(record, onFull), id))
+  }
+  if (!operationsStopping()) {
+    writeChatState(
+      UNTOLD,
+      untoldReplies().filter((each) => each !== id),
+    )
   }
 }
 
@@ -161,6 +205,10 @@ async function tellChanges(
     return undefined
   } catch (failure) {
     try {
+      if (operationsStopping() && isDiskFull(failure)) {
+        noteUntold([messageId])
+        return { failure }
+      }
       publishMessage(setChatTurnCheckpoints(messageId, []))
     } catch (error) {
       warn(messageId, `Could not invalidate checkpoints: ${errorText(error)}`)
