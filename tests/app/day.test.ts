@@ -64,7 +64,7 @@ function soon(): string {
   return new Date(now.getTime() + 10_000 - now.getTimezoneOffset() * 60_000).toISOString().slice(0, -1)
 }
 
-test.runIf(process.platform === 'linux')('one day with kIVO', { timeout: 400_000 }, async () => {
+test('one day with kIVO', { timeout: 400_000 }, async () => {
   const { page } = app
   const button = (name: string | RegExp, within: Page | Locator = page): Locator =>
     within.getByRole('button', { name, exact: true })

@@ -17,7 +17,7 @@ const SERVER = `
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { content: [] } }))
   })`
 
-test.runIf(process.platform === 'linux')('all tool servers join each run and tokens stay hidden', async () => {
+test('all tool servers join each run and tokens stay hidden', async () => {
   const [home, notes] = [makeFolder(), makeFolder({ 'server.cjs': SERVER })]
   const [calls, leaks] = [join(notes, 'calls'), join(notes, 'leaks')]
   // The pattern does not find itself.

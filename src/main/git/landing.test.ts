@@ -422,6 +422,7 @@ exec "$GIT" "$@"`)
     expect(repo.read('late')).toBe('1\n')
   })
 
+  // The disks of macOS take no such names.
   test.runIf(process.platform === 'linux')('protects files whose names are no UTF-8', async () => {
     const [repo, tree] = diverged({ '.gitignore': 'own*\n' }, { a: '1' }, { b: '1' })
     const nameIn = (folder: string): Buffer => Buffer.concat([Buffer.from(`${folder}/own`), Buffer.from([0xff])])

@@ -232,8 +232,15 @@ describe('a run that fails', () => {
     expect(await start([]).result).toMatchObject({ budgetRefused: true })
   })
 
-  test.skipIf(process.platform === 'darwin').each<[string, Partial<AgentRunOptions>, string]>([
-    ['a writing agent', { profile: 'agent' }, 'Agent guard unavailable for this provider/CLI version'],
+  type Refusal = [what: string, options: Partial<AgentRunOptions>, message: string]
+  const unguarded: Refusal = [
+    'a writing agent',
+    { profile: 'agent' },
+    'Agent guard unavailable for this provider/CLI version',
+  ]
+  test.each<Refusal>([
+    // A Mac has a sandbox for it.
+    ...(process.platform === 'darwin' ? [] : [unguarded]),
     ['pictures to draw', { imageGeneration: true }, 'OpenRouter API does not support native image generation'],
     ['a foreign session', { resumeSessionId: 'x' }, 'Cannot reuse another provider’s session for OpenRouter.'],
     ['an unfit model', { model: 'z-ai/no-tool-choice', jsonSchema: {} }, 'This OpenRouter model does not support'],

@@ -234,6 +234,7 @@ describe('runVerifyCommands', () => {
     expect(results).toMatchObject([{ status: 'timeout', summary: 'Timed out', output: 'busy' }, { status: 'passed' }])
   })
 
+  // A Mac always has one.
   it.skipIf(process.platform === 'darwin')('starts nothing for a guarded task without a sandbox', async () => {
     const worktree = worktreeOf({ 'a.txt': 'a\n' })
     const [result] = await runVerifyCommands({
