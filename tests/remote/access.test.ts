@@ -92,6 +92,20 @@ test('events too large for one message, or too many, reach the phone when it ask
   await expect.poll(() => mirror.tasks(projectId)).toEqual(listTasks(projectId))
 })
 
+test('a phone that has missed more than one answer can hold gets the present state', async () => {
+  const { id: projectId } = core.project(makeRepo().path)
+  const { id } = createTask({ projectId, title: 'Large', description: LARGE })
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const mirror = new Mirror(phone, peer.deviceId)
+  await expect.poll(() => mirror.snapshot).not.toBeNull()
+  desktop.relay.disturb.unreachable = true
+  desktop.relay.cut(phone.deviceId)
+  for (let i = 0; i < 100; i += 1) updateTask(id, { statusText: `Step ${i}` })
+  desktop.relay.disturb.unreachable = false
+  await expect.poll(() => mirror.tasks(projectId)).toEqual(listTasks(projectId))
+})
+
 test('large answers travel in parts, several at once, and one that is too large is refused', async () => {
   const { id: projectId } = core.project(makeRepo().path)
   const large = createTasks(Array.from({ length: 4 }, () => ({ projectId, title: 'Large', description: LARGE })))

@@ -6,6 +6,7 @@ import type { RemoteDevice } from '../db/remoteDevices.ts'
 import { listTasks } from '../db/tasks.ts'
 import { type BusEvent, currentSeq, epoch as busEpoch, eventsSince, subscribe } from '../events.ts'
 import { allowsProject, deviceScope, requireDevice, requireProject } from './devices.ts'
+import { LIMITS } from './relay/protocol.ts'
 
 // A phone keeps a copy of what it may see: it takes a snapshot, follows the events, and after a break asks for those it has missed.
 
@@ -24,6 +25,9 @@ export interface RemoteSnapshot extends Position {
 
 export type RemoteResume =
   (Position & { readonly gap: true }) | (Position & { readonly gap: false; readonly events: readonly BusEvent[] })
+
+/** What stands around the events in their answer. */
+const ENVELOPE_BYTES = 1024
 
 const epochs = new Map<string, { readonly scope: string; readonly epoch: string }>()
 
@@ -64,7 +68,14 @@ export function resume({ id }: RemoteDevice, epoch: string, sinceSeq: number): R
   const missed = eventsSince(sinceSeq)
   if (epoch !== current || missed.gap) return { epoch: current, seq: missed.seq, gap: true }
   const events = missed.events.filter((event) => isVisible(device, event)).map(eventForPhones)
+  if (!fitIntoAnswer(events)) return { epoch: current, seq: missed.seq, gap: true }
   return { epoch: current, seq: missed.seq, gap: false, events }
+}
+
+/** Each event holds its whole record, so a card that tells of its progress for some minutes can fill an answer. */
+function fitIntoAnswer(events: readonly BusEvent[]): boolean {
+  let left = LIMITS.transferBytes - ENVELOPE_BYTES
+  return events.every((event) => (left -= Buffer.byteLength(JSON.stringify(event)) + 1) >= 0)
 }
 
 /** Hands on every event that the phone may see, as long as it may, until the returned function is called. */
