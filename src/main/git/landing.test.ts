@@ -361,7 +361,7 @@ exec "$GIT" "$@"`)
   test('says where the user’s changes are when they can’t be brought back', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     addHook(repo.path, 'pre-merge-commit', 'echo Not today; exit 1')
-    fakeGit('case "$*" in *"stash apply"*) exit 1;; esac; exec "$GIT" "$@"')
+    fakeGit('case "$*" in *merge.directoryRenames*) exit 1;; esac; exec "$GIT" "$@"')
     repo.write({ a: 'mine' })
     expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({
       reason: 'error',

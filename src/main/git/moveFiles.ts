@@ -64,6 +64,16 @@ export async function moveFiles(
   })
 }
 
+/** Stages another tree than the one that the files were just taken to. Only to be called as `record`. */
+export async function stageInstead(repo: string, moved: string, staged: string): Promise<void> {
+  const index = join(resolveGitDir(repo), 'index')
+  const next = join(workFolder(repo), 'staged')
+  copyIndex(index, next)
+  const args = ['read-tree', '-i', '-m', '--no-recurse-submodules', moved, staged]
+  await git(repo, args, { env: { GIT_INDEX_FILE: next } })
+  renameSync(next, index)
+}
+
 const LOCK_ATTEMPTS = 20
 const LOCK_PAUSE_MS = 100
 

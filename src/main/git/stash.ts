@@ -4,6 +4,7 @@ import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
 import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { announcedFiles } from './mainCheckout.ts'
+import { moveFiles, stageInstead } from './moveFiles.ts'
 import { keepOriginals, putBackOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
 import {
   commitArgs,
@@ -145,24 +146,42 @@ export async function restoreStash(repo: string, { commit }: StashEntry, copied?
   const applied = copied === undefined ? commit : await sinceCopy(repo, commit, copied).catch(() => commit)
   const index = await indexWithStaged(repo, commit)
   const landed = new Set(await changedPaths(repo, '--cached', `${commit}^1`))
-  const conflictsBefore = await unmergedFiles(repo)
   let said = ''
-  try {
-    // By its own id: a position in the list means another entry as soon as somebody else stashes.
-    said = await git(repo, [...KEEP_FOLDERS, 'stash', 'apply', '--quiet', applied])
-  } catch (error) {
-    if (!(await allIsBack(repo, commit, error))) {
-      const conflicts = await unmergedFiles(repo)
-      if (conflicts.length === 0 || conflictsBefore.length > 0) throw error
-      // All the rest is back.
-      await putBackOriginals(repo, commit, (path) => !landed.has(path) && !conflicts.includes(path))
-      throw new RestoreConflict(conflicts)
+  if (!(await mergeBack(repo, applied, index).catch(() => false))) {
+    const conflictsBefore = await unmergedFiles(repo)
+    try {
+      // By its own id: a position in the list means another entry as soon as somebody else stashes.
+      said = await git(repo, [...KEEP_FOLDERS, 'stash', 'apply', '--quiet', applied])
+    } catch (error) {
+      if (!(await allIsBack(repo, commit, error))) {
+        const conflicts = await unmergedFiles(repo)
+        if (conflicts.length === 0 || conflictsBefore.length > 0) throw error
+        // All the rest is back.
+        await putBackOriginals(repo, commit, (path) => !landed.has(path) && !conflicts.includes(path))
+        throw new RestoreConflict(conflicts)
+      }
     }
+    if (index !== undefined) await stageTree(repo, index)
   }
-  if (index !== undefined) await stageTree(repo, index)
   await putBackOriginals(repo, commit, (path) => !landed.has(path))
   removeSecondCopies(repo, said)
   await dropStash(repo, commit)
+}
+
+/**
+ * Merges the stash into the files and stages `index`, unless that makes conflicts or needs more of git. "stash apply" looks
+ * whether the files are unchanged and writes them all later: what is saved in between would be lost.
+ */
+async function mergeBack(repo: string, stash: string, index: string | undefined): Promise<boolean> {
+  const names = [`${stash}^1^{tree}`, `${stash}^2^{tree}`, `${stash}^@`]
+  const [before = '', staged, , , untracked] = (await readGit(repo, ['rev-parse', ...names])).trim().split('\n')
+  if (untracked !== undefined || (index === undefined && staged !== before)) return false
+  const now = (await git(repo, ['write-tree'])).trim()
+  const base = await commitTree(repo, 'Before', before)
+  const ends = [await commitTree(repo, 'Now', now, base), await commitTree(repo, 'Stash', `${stash}^{tree}`, base)]
+  const merged = await git(repo, [...KEEP_FOLDERS, 'merge-tree', '--write-tree', '--no-messages', ...ends])
+  await moveFiles(repo, now, merged.trim(), async () => stageInstead(repo, merged.trim(), index ?? now))
+  return true
 }
 
 /**

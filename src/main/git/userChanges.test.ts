@@ -127,8 +127,8 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
 
 test.each<readonly [string, string, boolean]>([
   ['before theirs is set aside', 'case "$*" in *"stash store"*) save;; esac; exec "$GIT" "$@"', false],
-  ['while the task lands', 'case "$*" in *"read-tree -m -u"*) save new;; esac; exec "$GIT" "$@"', true],
-  ['after git has restored', '"$GIT" "$@" || exit; case "$*" in *"stash apply"*) save;; esac', true],
+  ['while the task lands', 'case "$*" in *"read-tree -m -u"*) test -e new || save new;; esac; exec "$GIT" "$@"', true],
+  ['when theirs is back', '"$GIT" "$@" || exit; case "$GIT_INDEX_FILE" in *staged) save;; esac', true],
 ])('what the user saves %s stays', async (_, script, lands) => {
   const [repo, tree] = withTask({ notes: '1\n2\n3\n' }, { notes: '1 task\n2\n3\n' })
   repo.write({ notes: '1\n2\n3\nmine\n', other: 'mine\n' })
@@ -136,6 +136,19 @@ test.each<readonly [string, string, boolean]>([
   expect(await apply(repo, tree)).toMatchObject({ ok: lands })
   expect(`${repo.read('notes')}${repo.read('new') ?? ''}`).toBe(`1${lands ? ' task' : ''}\n2\n3\nmine\nsaved\n`)
   expect([repo.read('other'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
+})
+
+test('what the user saves while git brings other files back stays', async () => {
+  const start = { '.gitattributes': 'a filter=slow\n', a: '1\n2\n3\n', b: '1\n2\n3\n' }
+  const [repo, tree] = withTask(start, { a: '1 task\n2\n3\n', b: '1 task\n2\n3\n' })
+  repo.write({ a: '1\n2\n3\nmine\n', b: '1\n2\n3\nmine\n' })
+  repo.git(
+    'config',
+    'filter.slow.smudge',
+    `sh -c "tee copy; grep -q mine copy && echo saved >> '${repo.path}/b'; true"`,
+  )
+  await apply(repo, tree)
+  expect(repo.read('b')).toContain('saved')
 })
 
 test.each(['squash', 'merge'] as const)('neither takes in nor names what the user commits (%s)', async (strategy) => {
@@ -146,7 +159,7 @@ test.each(['squash', 'merge'] as const)('neither takes in nor names what the use
   fakeGit(`"$GIT" "$@" || exit
 case "$*" in
   *"read-tree -m -u"*) echo mine > new; "$GIT" add new ;;
-  *"stash apply"*) echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine ;;
+  *"stash drop"*) echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine ;;
 esac`)
   const result = await apply(repo, tree, { strategy })
   expect(result).toEqual({ ok: true, commit: repo.git('rev-parse', '--short', 'HEAD~1') })

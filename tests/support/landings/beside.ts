@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { forgetLanding } from '../../../src/main/git/interruptedLanding.ts'
 import { applyToMain, copyToMain } from '../../../src/main/git/landing.ts'
+import { rememberBase } from '../../../src/main/git/taskBase.ts'
 import { makeRepo, makeWorktree } from '../repos.ts'
 
 // Lands tasks while a user goes on saving, staging, committing and amending, and looks for each byte of theirs.
@@ -54,6 +55,8 @@ async function trial(seed: number, megabytes: number): Promise<readonly [string,
     repo.git('config', 'user.email', 'u@localhost')
     repo.git('config', 'user.name', 'User')
     const tree = makeWorktree(repo, BRANCH)
+    // The user may amend even this one.
+    await rememberBase(repo.path, BRANCH, repo.git('rev-parse', 'HEAD'))
     tree.commit('Task', { c: `task\n${rows('base')}`, brought: 'task\n', shared: `task\n${rows('base')}` })
     if (megabytes > 0) writeFileSync(join(repo.path, 'film'), Buffer.alloc(megabytes << 20, 'film'))
     const start = repo.git('rev-parse', 'HEAD')
