@@ -1,4 +1,4 @@
-import { accessSync, constants, lstatSync, rmdirSync, type Stats, unlinkSync } from 'node:fs'
+import { accessSync, constants, lstatSync, readdirSync, rmdirSync, type Stats, statSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 // What stands in a checkout where git names a path: other files, folders or links may have taken its place.
@@ -67,6 +67,20 @@ export function isSameFile(root: string, path: string, other: string): boolean {
 /** Linux allows names that are no UTF-8. We read each of their stray bytes as this character, and no such path leads to the file. */
 export function isGarbled(path: string): boolean {
   return path.includes('\uFFFD')
+}
+
+/** Where a path leads that may be garbled: to the first file or folder whose name reads the same. */
+export function placeOf(root: string, path: string): string | Buffer {
+  if (!isGarbled(path)) return join(root, path)
+  return path.split('/').reduce((folder, name) => {
+    const isFolder = isGarbled(name) && statSync(folder, { throwIfNoEntry: false })?.isDirectory()
+    const names = isFolder ? readdirSync(folder, 'buffer') : []
+    return Buffer.concat([
+      folder,
+      Buffer.from('/'),
+      names.find((each) => each.toString() === name) ?? Buffer.from(name),
+    ])
+  }, Buffer.from(root))
 }
 
 /** Leaves folders, and whatever could only be reached through a link. */

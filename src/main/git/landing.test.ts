@@ -423,18 +423,25 @@ exec "$GIT" "$@"`)
   })
 
   // The disks of macOS take no such names.
-  test.runIf(process.platform === 'linux')('protects files whose names are no UTF-8', async () => {
+  test.runIf(process.platform === 'linux')('protects what lies in a folder whose name is no UTF-8', async () => {
     const [repo, tree] = diverged({ '.gitignore': 'own*\n' }, { a: '1' }, { b: '1' })
-    const nameIn = (folder: string): Buffer => Buffer.concat([Buffer.from(`${folder}/own`), Buffer.from([0xff])])
-    writeFileSync(nameIn(tree.path), 'task')
+    const folderIn = ({ path }: TestRepo): Buffer => Buffer.concat([Buffer.from(`${path}/own`), Buffer.from([0xff])])
+    const fileIn = (checkout: TestRepo): Buffer =>
+      Buffer.concat([folderIn(checkout), folderIn({ ...checkout, path: '' })])
+    for (const [checkout, text] of [
+      [tree, 'task'],
+      [repo, 'mine'],
+    ] as const) {
+      mkdirSync(folderIn(checkout))
+      writeFileSync(fileIn(checkout), text)
+    }
     tree.git('add', '--force', '.')
     tree.commit('Garbled')
-    writeFileSync(nameIn(repo.path), 'mine')
     expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('untracked ones: own') })
-    expect(readFileSync(nameIn(repo.path), 'utf8')).toBe('mine')
-    rmSync(nameIn(repo.path))
+    expect(readFileSync(fileIn(repo), 'utf8')).toBe('mine')
+    rmSync(fileIn(repo))
     expect(await apply(repo, tree)).toMatchObject({ ok: true })
-    expect(readFileSync(nameIn(repo.path), 'utf8')).toBe('task')
+    expect(readFileSync(fileIn(repo), 'utf8')).toBe('task')
   })
 
   test.each([

@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
-import { closedFolder, deleteFile } from './checkoutFiles.ts'
+import { closedFolder, deleteFile, isGarbled } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { noteLanding } from './interruptedLanding.ts'
@@ -377,6 +377,12 @@ async function prepareMain(
     )
   }
   const inTheWay = await changesInTheWay(repo, touched)
+  const garbled = inTheWay.files.filter(isGarbled)
+  if (garbled.length > 0) {
+    return refusal(
+      `The task changes ${nameSome(garbled)} as well, and your changes can’t be set aside: the name is no UTF-8. Commit them first.`,
+    )
+  }
   const closed = closedFolder(repo, touched ?? [])
   if (closed !== undefined) {
     return refusal(

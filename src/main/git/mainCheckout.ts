@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { brokenParent, isGarbled, look, lookInside, otherSpelling } from './checkoutFiles.ts'
+import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { blobIds } from './originals.ts'
 import {
@@ -183,18 +183,19 @@ export async function copiesAmong(
 /** A tracked folder gives way to a file with all that is in it. */
 function untrackedAt(root: string, path: string, isTracked: (path: string) => boolean): readonly string[] {
   if (!isTracked(path)) return [path]
-  if (!look(root, path)?.isDirectory()) return []
-  return readdirSync(join(root, path)).flatMap((name) => untrackedAt(root, `${path}/${name}`, isTracked))
+  const place = placeOf(root, path)
+  if (!lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return []
+  return readdirSync(place, 'utf8').flatMap((name) => untrackedAt(root, `${path}/${name}`, isTracked))
 }
 
 /** The path itself when something is there, or the file that stands where one of its folders should be. */
 function occupied(repo: string, path: string): string | undefined {
-  const parent = brokenParent(repo, path)
-  if (parent) return parent.exists ? parent.path : undefined
-  const isThere = isGarbled(path)
-    ? readdirSync(join(repo, dirname(path))).includes(basename(path))
-    : look(repo, path) !== undefined
-  return isThere ? path : undefined
+  for (let end = path.indexOf('/'); ; end = path.indexOf('/', end + 1)) {
+    const part = end === -1 ? path : path.slice(0, end)
+    const entry = lstatSync(placeOf(repo, part), { throwIfNoEntry: false })
+    if (!entry) return undefined
+    if (end === -1 || !entry.isDirectory()) return part
+  }
 }
 
 /**
