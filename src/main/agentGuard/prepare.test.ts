@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
 import { privateTempRoot } from '../base/privateTemp.ts'
 import type { GuardContext } from './context.ts'
 import { codexRules, CLAUDE_DENY_RULES } from './denyRules.ts'
@@ -11,7 +11,12 @@ import { prepareGuard, type PreparedGuard } from './prepare.ts'
 process.env['TMPDIR'] = makeFolder()
 const script = join(makeFolder({ 'hook.js': '// the hook' }), 'hook.js')
 
-function prepare(repository: string, more: Partial<GuardContext> = {}, cliVersion = '1.2.3'): PreparedGuard {
+function prepare(
+  repository: string,
+  more: Partial<GuardContext> = {},
+  cliVersion = '1.2.3',
+  checkouts: readonly string[] = [],
+): PreparedGuard {
   const context = {
     roots: [repository],
     repos: [repository],
@@ -21,7 +26,7 @@ function prepare(repository: string, more: Partial<GuardContext> = {}, cliVersio
     looseSnapshot: false,
     ...more,
   }
-  return prepareGuard({ provider: 'codex', cliVersion, profile: 'worker', context, script })
+  return prepareGuard({ provider: 'codex', cliVersion, profile: 'worker', context, script, checkouts })
 }
 
 test('a linked worktree is guarded with both its git folders, until the run ends', () => {
@@ -42,6 +47,19 @@ test('a linked worktree is guarded with both its git folders, until the run ends
   guard.cleanup()
   guard.cleanup()
   expect(readdirSync(privateTempRoot())).toEqual([])
+})
+
+test('no command may change or move away the repositories inside the project', () => {
+  const { path } = makeRepo()
+  const inner = ['apps/web', 'apps/linked'].map((name) => makeEmptyRepo(join(path, name)).path)
+  const elsewhere = makeRepo().path
+  rmSync(join(path, 'apps/linked/.git'), { recursive: true })
+  symlinkSync(join(elsewhere, '.git'), join(path, 'apps/linked/.git'))
+  const guard = prepare(path, {}, undefined, [path, ...inner])
+  expect(guard.sandboxDenyWrite).toEqual([path, join(path, 'apps/web'), elsewhere].map((repo) => join(repo, '.git')))
+  const places = guard.sandboxAllowWrite.filter((place) => place.startsWith(path))
+  expect(places).toEqual(['apps', 'apps/web', 'apps/linked'].map((name) => join(path, name)))
+  guard.cleanup()
 })
 
 test('what can not be guarded is refused and leaves nothing behind', () => {

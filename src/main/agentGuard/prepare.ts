@@ -1,6 +1,7 @@
+import { lstatSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { AgentProvider } from '../../shared/types.ts'
-import { canonicalPath } from '../base/paths.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
 import { requireGuardCompatibility } from './admission.ts'
 import { GUARD_INPUT_LIMIT, validateGuardContext, type GuardContext } from './context.ts'
@@ -22,7 +23,10 @@ export interface PreparedGuard {
   readonly codexHook: boolean
   /** Git folders and what leads to them: no command of the agent may write there, though they can lie inside the roots. */
   readonly sandboxDenyWrite: readonly string[]
-  /** Temporary folders that commands may write. */
+  /**
+   * Temporary folders that commands may write; and inside the roots, the repositories with the folders that lead to them.
+   * Each is a place of its own in the sandboxes of Linux then, and can't be moved away to put another in its place.
+   */
   readonly sandboxAllowWrite: readonly string[]
   /** Where the agent may work. */
   readonly roots: readonly string[]
@@ -36,6 +40,8 @@ export interface GuardOptions {
   readonly cliVersion: string
   readonly profile: string
   readonly context: GuardContext
+  /** All repositories inside the roots, also those that no checkpoint covers: no command may change their git folders. */
+  readonly checkouts?: readonly string[]
   /** The hook of the application's build, when absent. */
   readonly script?: string
   /** The program that runs the core, when absent. */
@@ -59,6 +65,7 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
     const text = JSON.stringify(written)
     if (Buffer.byteLength(text) > GUARD_INPUT_LIMIT) throw new Error('Guard context is too large')
     writePrivateFile(contextFile, text)
+    const others = (options.checkouts ?? []).filter((path) => !written.repos.includes(path))
     const codexHook = options.provider === 'codex' && codexAsksHook(options.cliVersion)
     return {
       contextFile,
@@ -66,8 +73,11 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
       execPath: options.execPath ?? process.execPath,
       codexRules: codexRules(context, codexHook),
       codexHook,
-      sandboxDenyWrite: distinct(written.repos.flatMap(gitPlaces)),
-      sandboxAllowWrite: distinct(written.tempRoots.map(canonicalPath)),
+      sandboxDenyWrite: distinct([...written.repos.flatMap(gitPlaces), ...others.flatMap(otherGitPlaces)]),
+      sandboxAllowWrite: distinct([
+        ...written.tempRoots.map(canonicalPath),
+        ...[...written.repos, ...others].flatMap((path) => foldersTo(path, written.roots)),
+      ]),
       roots: written.roots,
       cleanup,
     }
@@ -90,6 +100,22 @@ function gitPlaces(repository: string): readonly string[] {
   const folders = gitMetadataDirs(repository)
   // In a linked worktree this is a file: a command that changed it could lead the core's git to settings of its own.
   return folders.length === 0 ? [] : [...folders, join(repository, '.git')]
+}
+
+/** Also where a ".git" is a link, and of nothing that git can't read either: no checkpoint rests on these. */
+function otherGitPlaces(repository: string): readonly string[] {
+  try {
+    const isFile = lstatSync(join(repository, '.git')).isFile()
+    return [...gitMetadataDirs(repository, 'followed'), ...(isFile ? [join(repository, '.git')] : [])]
+  } catch {
+    return []
+  }
+}
+
+/** The folders that lead from a root to the path, with the path but without the root. */
+export function foldersTo(path: string, roots: readonly string[]): readonly string[] {
+  const isInRoot = roots.some((root) => root !== path && inside(root, path))
+  return isInRoot ? [...foldersTo(dirname(path), roots), path] : []
 }
 
 function canonicalContext(context: Required<GuardContext>, guardPaths: readonly string[]): Required<GuardContext> {

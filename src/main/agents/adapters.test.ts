@@ -478,8 +478,10 @@ describe('a guarded run', () => {
   })
 
   it('of Codex has a home of its own with our rules', async () => {
-    const { result } = await run('codex', {}, { guard: guard(), profile: 'worker' })
+    const sandboxAllowWrite = [tmpdir(), join(cwd, 'apps')]
+    const { result } = await run('codex', {}, { guard: guard({ sandboxAllowWrite }), profile: 'worker' })
     const [played] = agents.runs()
+    expect(played?.args).toContain(`sandbox_workspace_write.writable_roots=${JSON.stringify([join(cwd, 'apps')])}`)
     const home = played?.env['CODEX_HOME'] ?? ''
     expect(result.isError).toBe(false)
     expect(dirname(home)).toBe(join(folder, 'data', 'codex-overlays'))

@@ -84,6 +84,7 @@ describe('guarded', () => {
   mkdirSync(join(root, '.git'), { recursive: true })
 
   const write = (path: string): Attempt => ({ operation: 'file-write-create', path })
+  const move = (path: string): Attempt => ({ operation: 'file-write-unlink', path })
   const read = (path: string): Attempt => ({ operation: 'file-read-data', path })
   const connect = (remote: string): Attempt => ({ operation: 'network-outbound', remote })
 
@@ -91,6 +92,11 @@ describe('guarded', () => {
     [true, write(join(root, 'src/a.ts'))],
     [false, write(join(root, '.git/config'))],
     [false, write(join(folder, 'shared.git/config'))],
+    [false, write(join(root, 'apps/web/.git/config'))],
+    [true, write(join(root, 'apps/web/a.ts'))],
+    [false, move(join(root, 'apps/web'))],
+    [false, move(join(root, 'apps'))],
+    [true, move(join(root, 'src'))],
     [false, write(join(root, 'build/a.js'))],
     [true, read(join(root, 'build/a.js'))],
     [true, write(join(scratch, 'a'))],
@@ -112,7 +118,7 @@ describe('guarded', () => {
     [false, { operation: 'signal', sameSandbox: false }],
     [true, { operation: 'mach-lookup' }],
   ])('the sandbox says %s to %o', (expected, attempt) => {
-    const sandboxDenyWrite = [join(folder, 'shared.git')]
+    const sandboxDenyWrite = [join(folder, 'shared.git'), join(root, 'apps/web/.git')]
     const profile = buildSandboxProfile({ ...scope, scratchDir: scratch, sandboxDenyWrite, proxyPort: 4711 })
     expect(allows(profile, attempt)).toBe(expected)
   })

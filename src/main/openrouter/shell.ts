@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { GuardContext } from '../agentGuard/context.ts'
+import { foldersTo } from '../agentGuard/prepare.ts'
 import { DEVICE_FILTERS, isMacSandboxAvailable, realSubpath } from '../agentGuard/sandboxProfiles.ts'
-import { tempSandboxRules } from '../agentGuard/tempRoots.ts'
+import { sbplString, tempSandboxRules } from '../agentGuard/tempRoots.ts'
 import type { Env } from '../base/env.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../base/privateTemp.ts'
@@ -148,6 +149,7 @@ export function buildSandboxProfile(options: SandboxProfileOptions): string {
   if (!Number.isInteger(proxyPort) || proxyPort < 1 || proxyPort > 65_535) throw new Error('Invalid sandbox proxy port')
   const below = (paths: readonly string[]): readonly string[] => [...new Set(paths.map(realSubpath))]
   const gitFolders = roots.map((root) => join(root, '.git'))
+  const leading = new Set(sandboxDenyWrite.flatMap((path) => foldersTo(dirname(path), roots.map(canonicalPath))))
   return [
     '(version 1)',
     '(deny default)',
@@ -159,6 +161,8 @@ export function buildSandboxProfile(options: SandboxProfileOptions): string {
     ...tempSandboxRules(tempRoots),
     ...below([...roots, scratchDir]).map((filter) => `(allow file-write* ${filter})`),
     ...below([...sandboxDenyWrite, ...uncoveredPaths, ...gitFolders]).map((filter) => `(deny file-write* ${filter})`),
+    // Moved away, it could leave its place to another repository.
+    ...[...leading].map((path) => `(deny file-write-unlink (literal ${sbplString(path)}))`),
     ...below(forbiddenRoots).map((filter) => `(deny file-read* file-write* ${filter})`),
     `(allow network-outbound (remote tcp "localhost:${proxyPort}"))`,
   ].join('\n')

@@ -4,7 +4,7 @@ import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import { codexMcpConfig } from '../../mcp/agentConfig.ts'
 import { makePrivateFile } from '../../base/privateTemp.ts'
 import type { PreparedGuard } from '../../agentGuard/prepare.ts'
-import { canonicalPath } from '../../base/paths.ts'
+import { canonicalPath, inside } from '../../base/paths.ts'
 import { codexDefaultHome } from '../../accounts/programs/codexLogin.ts'
 import { accountEnv } from '../../accounts/store.ts'
 import { hookCall } from '../claude/guard.ts'
@@ -131,7 +131,9 @@ function codexHookCommand(guard: PreparedGuard): string {
 }
 
 function optionArgs(options: AgentRunOptions): readonly string[] {
-  const { resumeSessionId, readOnly, profile, webSearch, images = [] } = options
+  const { resumeSessionId, readOnly, profile, webSearch, images = [], guard } = options
+  // Codex closes the git folder of each place where it may write, and of no other.
+  const repositories = guard?.sandboxAllowWrite.filter((path) => guard.roots.some((root) => inside(root, path))) ?? []
   const mode = readOnly ? 'read-only' : 'workspace-write'
   const withoutApps = options.codexApps === false || profile === 'title' || profile === 'agent' || isGuardedRun(options)
   return [
@@ -144,6 +146,7 @@ function optionArgs(options: AgentRunOptions): readonly string[] {
     // Nobody is there to ask. Codex would say so on its error output in every run.
     ...override('approval_policy', 'never'),
     ...(readOnly ? [] : override('sandbox_workspace_write.network_access', true)),
+    ...(repositories.length > 0 ? override('sandbox_workspace_write.writable_roots', repositories) : []),
     ...(withoutApps ? ['--disable', 'apps'] : []),
     ...(webSearch === undefined ? [] : override('web_search', webSearch ? 'live' : 'disabled')),
     ...(options.skipProjectDocs ? override('project_doc_max_bytes', 0) : []),
@@ -158,7 +161,7 @@ function optionArgs(options: AgentRunOptions): readonly string[] {
   ]
 }
 
-function override(key: string, value: string | number | boolean): readonly string[] {
+function override(key: string, value: string | number | boolean | readonly string[]): readonly string[] {
   return ['-c', `${key}=${JSON.stringify(value)}`]
 }
 
