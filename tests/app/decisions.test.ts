@@ -119,7 +119,8 @@ test('the user sees which files Undo brings back, and where their own edits are 
 test('a clicked notice leads to its approval in another conversation', async () => {
   const sign = join(makeFolder(), 'sign')
   const unseen: Step = { run: `while [ ! -e ${sign} ]; do sleep 0.1; done` }
-  await tell('Sweep', [unseen, request('Sweep the floor', { kind: 'command', command: 'rm -r dust' })])
+  const broom = { kind: 'mcp_add', name: 'broom', transport: 'stdio', command: 'rm -r dust', auth: { kind: 'none' } }
+  await tell('Sweep', [unseen, request('Sweep the floor', broom)])
   await app.page.getByRole('button', { name: 'New', exact: true }).click()
   await app.page.getByText('Another conversation is running').waitFor()
   await tab('Repos').click()

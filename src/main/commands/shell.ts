@@ -36,6 +36,11 @@ export function runShell(
   return runShellProcess({ cwd, executable: userShell(), args: ['-c', command] }, timeoutSec, onOutput)
 }
 
+/** Fails where nothing keeps a command from writing outside the project. */
+export function assertProjectSandbox(platform: NodeJS.Platform = process.platform): void {
+  if (platform !== 'darwin') throw new Error(NO_SANDBOX)
+}
+
 /** Runs a command that may write inside the project only. Without a sandbox it does not run at all. */
 export async function runProjectShell(
   projectRoot: string,
@@ -60,7 +65,7 @@ export function projectShellCommand(
   platform: NodeJS.Platform = process.platform,
 ): ShellCommand {
   const folder = scopedFolder(projectRoot, cwd)
-  if (platform !== 'darwin') throw new Error(NO_SANDBOX)
+  assertProjectSandbox(platform)
   const profile = projectSandboxProfile(canonicalPath(projectRoot), scratch)
   return { cwd: folder, executable: SANDBOX_LAUNCHER, args: ['-p', profile, userShell(), '-c', command] }
 }

@@ -5,6 +5,7 @@ import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Task } from '../../../shared/types.ts'
 import { canonicalPath, projectPath } from '../../base/paths.ts'
+import { assertProjectSandbox } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
 import { failureText, readGit, splitNul } from '../../git/run.ts'
@@ -78,6 +79,7 @@ export function commandCwd(projectId: string, cwd: string): string {
 
 function describeCommand(projectId: string, action: ActionOf<'command'>): ApprovalDescription {
   const cwd = commandCwd(projectId, action.cwd)
+  assertProjectSandbox()
   const writeRoot = canonicalPath(getProject(projectId).path)
   return description({ action, cwd, writeRoot }, [
     quoted(action.command),
