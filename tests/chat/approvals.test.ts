@@ -361,6 +361,9 @@ test('nobody is asked for what can not succeed', async () => {
   const { projectId } = task
   const { ask } = agentOf(getProject(projectId))
   await expect(ask({ kind: 'repo_push', repo: '.' })).rejects.toThrow(/The push would be refused: .+rejected/)
+  if (process.platform !== 'darwin') {
+    await expect(ask({ kind: 'command', command: 'ls' })).rejects.toThrow('Project write sandbox is unavailable')
+  }
   const { id: fresh } = createTask({ projectId, title: 'Fresh', description: '' })
   const { id: plan } = createTask({ projectId, title: 'Plan', description: '', mode: 'plan' })
   repo.write({ 'README.md': 'Mine\n' })
@@ -476,15 +479,16 @@ test('a schedule of an agent starts when the user agrees to it as it stands', as
 
 test('a turn can ask five times, a project has twenty open questions, and none stays open for ever', async () => {
   const { project, ask, newReply } = newProject(makeFolder())
-  const command = (text: string, from?: string): Promise<ChatApproval> => ask({ kind: 'command', command: text }, from)
+  const server = { kind: 'mcp_add', transport: 'stdio', command: 'true', auth: { kind: 'none' } } as const
+  const add = (name: string, from?: string): Promise<ChatApproval> => ask({ ...server, name }, from)
   for (let turn = 0; turn < 4; turn += 1) {
     const reply = newReply()
-    for (let count = 0; count < 5; count += 1) await command(`echo ${turn} ${count}`, reply)
-    if (turn === 0) await expect(command('echo', reply)).rejects.toThrow('At most 5 new approvals')
+    for (let count = 0; count < 5; count += 1) await add(`${turn}-${count}`, reply)
+    if (turn === 0) await expect(add('more', reply)).rejects.toThrow('At most 5 new approvals')
   }
-  await expect(command('echo', newReply())).rejects.toThrow('At most 20 pending approvals')
+  await expect(add('more', newReply())).rejects.toThrow('At most 20 pending approvals')
   const [oldest] = listApprovals(project.id)
   getDb().prepare('UPDATE chat_approvals SET expires_at = ? WHERE id = ?').run(Date.now(), oldest!.id)
   expect(approve(oldest!.id)).toMatchObject({ status: 'expired' })
-  expect(await command('echo', newReply())).toMatchObject({ status: 'pending' })
+  expect(await add('more', newReply())).toMatchObject({ status: 'pending' })
 })
