@@ -27,7 +27,13 @@ import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
 import { configureMcpStorage, getSecret, removeSecret } from '../../src/main/mcp/secrets.ts'
 import { repos } from '../../src/main/operations/repos.ts'
 import { chat } from '../../src/main/services/chat.ts'
-import type { ApprovalStatus, ChatApproval, Project, ProjectSettingsData } from '../../src/shared/types.ts'
+import type {
+  ApprovalStatus,
+  ChatApproval,
+  Project,
+  ProjectSettingsData,
+  ScheduleSpec,
+} from '../../src/shared/types.ts'
 import { replyTo, whenMessage } from '../support/chat.ts'
 import { startCore } from '../support/core.ts'
 import { playAuthorization } from '../support/mcp/authorization.ts'
@@ -282,7 +288,9 @@ test('a consent outlives whatever does not change what the user has read', async
     await inProject(projectId).ask({ kind: 'repo_commit', repo: '.', message: 'B', files: ['b.txt'] }),
   ]
 
-  for (const { id } of [applied, discarded]) updateTask(id, { order: 7 })
+  for (const { id } of [applied, discarded]) {
+    updateTask(id, { column: 'backlog', order: 7, runState: 'idle', description: 'Done' })
+  }
   repo.write({ 'mine.txt': 'mine\n' })
   repo.git('tag', 'v1')
   repo.git('branch', 'kivo/other')
@@ -475,6 +483,27 @@ test('a schedule of an agent starts when the user agrees to it as it stands', as
   })
   expect(getChatSchedule(first!.id)).toMatchObject({ status: 'active' })
   expect(getChatSchedule(second!.id)).toMatchObject({ status: 'pending_approval', approvalId: null })
+})
+
+test('a schedule that the user agrees to late has missed nothing, and one whose time is over is refused', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { project, messageId } = newProject(makeFolder())
+  const propose = async (spec: ScheduleSpec): Promise<ChatApproval> => {
+    const content = { title: 'Look', prompt: 'Look', spec, parentMessageId: messageId }
+    const action = { kind: 'schedule_activate', scheduleId: createSchedule(project.id, content, 'agent').id } as const
+    return requestScheduleApproval(project.id, messageId, { title: 'Look', reason: 'It helps.', action })
+  }
+  const daily = await propose({ kind: 'daily', time: '09:00' })
+  const once = await propose({ kind: 'once', at: Date.now() + 1000 })
+  chat.deleteConversation(project.id, daily.conversationId)
+  vi.advanceTimersByTime(47 * 3_600_000)
+  for (const { id } of [daily, once]) approve(id)
+  expect([await ended(daily.id), await ended(once.id)]).toMatchObject([
+    { status: 'succeeded' },
+    { status: 'stale', result: 'Schedule must be in the future' },
+  ])
+  expect(listChatSchedules(project.id)[0]!.nextRunAt).toBeGreaterThan(Date.now())
+  vi.useRealTimers()
 })
 
 test('a turn can ask five times, a project has twenty open questions, and none stays open for ever', async () => {

@@ -71,19 +71,19 @@ export async function requestScheduleApproval(
   authorizeOperation()
   expireApprovals()
   return transaction(() => {
-    const known = findPending(projectId, action, describeSchedule(projectId, action).fingerprint)
+    const described = describeSchedule(projectId, action)
+    const known = findPending(projectId, action, described.fingerprint)
     if (known) return known
     assertRoom(projectId, messageId)
     const id = randomUUID()
-    const linked = updateChatSchedule(action.scheduleId, { approvalId: id })
+    updateChatSchedule(action.scheduleId, { approvalId: id })
     return createChatApproval({
       ...input,
       id,
       projectId,
       messageId,
       action,
-      // Of the schedule as the link has left it, or the approval would be stale at once.
-      ...describeSchedule(projectId, action, linked),
+      ...described,
       expiresAt: Date.now() + APPROVAL_TTL_MS,
     })
   })

@@ -20,6 +20,7 @@ import {
   worksInPlace,
 } from '../../operations/tasks/access.ts'
 import { foreseeRefusal } from '../../operations/tasks/changes.ts'
+import { isRunning } from '../../orchestration/control.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
 import { type ApprovalDescription, description, oneLine, quoted } from './description.ts'
 import { type GitSnapshot, gitState } from './gitState.ts'
@@ -54,16 +55,19 @@ export async function describeAction(projectId: string, action: TypedAction): Pr
   }
 }
 
-export function describeSchedule(
-  projectId: string,
-  action: ActionOf<'schedule_activate'>,
-  schedule: ChatSchedule | undefined = getChatSchedule(action.scheduleId),
-): ApprovalDescription {
+export function describeSchedule(projectId: string, action: ActionOf<'schedule_activate'>): ApprovalDescription {
+  const schedule = getChatSchedule(action.scheduleId)
   if (schedule?.projectId !== projectId || schedule.status !== 'pending_approval') {
     throw new Error('Schedule is unavailable for approval')
   }
-  const { title, prompt, mode } = schedule
-  return description({ action, schedule }, [quoted(title), quoted(prompt), ...scheduleTimes(schedule), `Mode: ${mode}`])
+  const { title, prompt, mode, spec, nextRunAt } = schedule
+  // The conversation that it came up in may have been deleted.
+  return description({ action, title, prompt, mode, spec, nextRunAt }, [
+    quoted(title),
+    quoted(prompt),
+    ...scheduleTimes(schedule),
+    `Mode: ${mode}`,
+  ])
 }
 
 export function scheduleTimes({ spec, nextRunAt }: ChatSchedule): readonly string[] {
@@ -184,10 +188,12 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   }
   const { source, target } = await taskCheckouts(task, action)
   const { stat, tree } = source ? await contentOf(task, action) : { stat: '(no worktree changes)', tree: null }
-  const { id, description: text, mode, repo, branch, worktreePath, runState } = task
+  const { title, description: text, mode, repo, branch, worktreePath, attachments } = task
   // Where the card lies on the board, and what else happens in the main checkout, changes nothing of this.
-  const card = { id, title: task.title, text, mode, repo, branch, worktreePath, runState }
-  const state = throwsAway(action) ? { source } : { tree, stat, into: target && [target.cwd, target.branch], strategy }
+  const card = { title, mode, repo, branch, worktreePath, isRunning: isRunning(task.id) }
+  const state = throwsAway(action)
+    ? { tree, goesToo: action.kind === 'task_remove' ? { text, attachments } : null }
+    : { tree, stat, into: target && [target.cwd, target.branch], strategy }
   return description({ action, card, ...state }, [
     quoted(task.title),
     `Branch: ${task.branch ?? '(none)'}`,
@@ -204,13 +210,12 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
 }
 
 /** What a landing brings and a discard throws away, wherever main is by now. */
-async function contentOf(
-  task: Task,
-  action: TaskAction,
-): Promise<{ readonly stat: string; readonly tree: string | null }> {
-  const reading = taskContent(taskRepo(task), task.worktreePath!, task.branch)
+async function contentOf(task: Task, action: TaskAction): Promise<{ readonly stat: string; readonly tree: unknown }> {
+  const worktree = task.worktreePath!
+  const reading = taskContent(taskRepo(task), worktree, task.branch)
+  if (!throwsAway(action)) return reading
   // What can't be compared can still be thrown away.
-  return throwsAway(action) ? reading.catch((error) => ({ stat: failureText(error), tree: null })) : reading
+  return reading.catch(async (error) => ({ stat: failureText(error), tree: await gitState(worktree) }))
 }
 
 function throwsAway({ kind }: TaskAction): boolean {
@@ -230,8 +235,7 @@ async function taskCheckouts(task: Task, action: TaskAction): Promise<TaskChecko
   const { abs } = resolveRepo(task.projectId, task.repo || '.')
   await validateTaskWorktree(task)
   const target = await gitState(abs, [])
-  const paths = throwsAway(action) ? undefined : []
-  return { source: task.worktreePath ? await gitState(task.worktreePath, paths) : null, target }
+  return { source: task.worktreePath ? await gitState(task.worktreePath, []) : null, target }
 }
 
 function branchName(ref: string | null): string {

@@ -33,6 +33,8 @@ export interface ApprovalInvalidation {
 }
 
 const MAX_SCHEDULES = 20
+/** So late a single run is made up for. */
+const DAY = 24 * 3_600_000
 
 /** Oldest first. */
 export function listSchedules(projectId: string): readonly ChatSchedule[] {
@@ -96,9 +98,13 @@ export function updateSchedule(
 
 /** Only for what the user has approved: the schedule as it was at this revision. */
 export function activateSchedule(projectId: string, id: string, expectedRevision: number): ChatSchedule {
-  const { status, revision } = requireSchedule(projectId, id)
+  const { status, revision, spec, nextRunAt } = requireSchedule(projectId, id)
   if (status !== 'pending_approval' || revision !== expectedRevision) throw new Error('Schedule approval is stale')
-  return change(id, { status: 'active' })
+  const now = Date.now()
+  if (isPast(spec, now - DAY)) throw new Error('Schedule must be in the future')
+  // While the question was open no run was missed.
+  const next = repeats(spec) && nextRunAt! <= now ? { nextRunAt: computeNextRun(spec, now) } : {}
+  return change(id, { status: 'active', ...next })
 }
 
 export function pauseSchedule(projectId: string, id: string): ChatSchedule {
@@ -115,8 +121,7 @@ export function resumeSchedule(projectId: string, id: string): ChatSchedule {
   if (purpose === 'follow_up' && mode === 'agent' && getProject(projectId).settings.chatMode !== 'agent') {
     throw new Error('Agent follow-ups require Agent mode')
   }
-  const repeats = spec.kind === 'interval' || spec.kind === 'daily'
-  return change(id, { status: 'active', ...(repeats ? { nextRunAt: computeNextRun(spec, Date.now()) } : {}) })
+  return change(id, { status: 'active', ...(repeats(spec) ? { nextRunAt: computeNextRun(spec, Date.now()) } : {}) })
 }
 
 export function removeSchedule(projectId: string, id: string, options: ApprovalInvalidation = {}): void {
@@ -161,6 +166,10 @@ function withdrawApproval({ status, approvalId }: ChatSchedule, { invalidateAppr
   if (status !== 'pending_approval' || approvalId === null) return
   if (!invalidateApproval) throw new Error('The caller must invalidate the original schedule approval')
   invalidateApproval(approvalId)
+}
+
+function repeats({ kind }: ScheduleSpec): boolean {
+  return kind === 'interval' || kind === 'daily'
 }
 
 function requireSchedule(projectId: string, id: string): ChatSchedule {
