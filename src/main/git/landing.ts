@@ -266,7 +266,7 @@ async function landing<T>(
 }
 
 function refusal(...lines: readonly string[]): LandingRefusal & { readonly reason: 'error' } {
-  return { ok: false, reason: 'error', message: lines.join('\n') }
+  return { ok: false, reason: 'error', message: [...new Set(lines)].join('\n') }
 }
 
 /** Lines of git about a file that is no longer as it was a moment ago. */

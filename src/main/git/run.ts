@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync, statfsSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { cut, errorText, isDiskFull } from '../../shared/texts.ts'
@@ -9,6 +10,11 @@ import { processTurn } from '../base/processTurns.ts'
 import { canonicalPath } from '../base/paths.ts'
 import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
 
+const DISK_FULL = /No space left on device|Disk quota exceeded|Out of diskspace/i
+/** Often git doesn't say why. */
+const NOT_WRITTEN = /(?:unable to|could ?n[o']t|failed to) write|write error/i
+const NO_ROOM_BYTES = 16_384
+
 /** A git command that failed, with what it printed. The message is for people; the log shows the command as well. */
 export class GitError extends Error {
   readonly stdout: string
@@ -17,13 +23,13 @@ export class GitError extends Error {
   /** As of a file that Node could not write. */
   readonly code: string | undefined
 
-  constructor(message: string, stdout = '', stderr = '', command = '') {
+  constructor(message: string, stdout = '', stderr = '', command = '', isDiskFull = DISK_FULL.test(stderr)) {
     super(message)
     this.name = 'GitError'
     this.stdout = stdout
     this.stderr = stderr
     this.command = command
-    this.code = /No space left on device|Disk quota exceeded|Out of diskspace/i.test(stderr) ? 'ENOSPC' : undefined
+    this.code = isDiskFull ? 'ENOSPC' : undefined
   }
 }
 
@@ -120,8 +126,14 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
     const reason = locked
       ? `Another git process is still using the index after ${attempt} attempts; the lock file was left in place. ${detail}`
       : stderr.trim().replace(/^(?:fatal|error): /, '') || `Git failed: ${failure}`
-    throw new GitError(reason, stdout, stderr, `git ${clip(args.join(' '))} in ${cwd}`)
+    const isDiskFull = DISK_FULL.test(stderr) || (NOT_WRITTEN.test(stderr) && [cwd, tmpdir()].some(hasNoRoom))
+    throw new GitError(reason, stdout, stderr, `git ${clip(args.join(' '))} in ${cwd}`, isDiskFull)
   }
+}
+
+function hasNoRoom(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize < NO_ROOM_BYTES
 }
 
 function clip(text: string): string {

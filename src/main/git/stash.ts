@@ -69,7 +69,7 @@ export async function stashChanges(
     await git(repo, ['checkout-index', '--index', '-z', '--stdin'], { input: gone.join('\0') })
   } catch (error) {
     await takeBack(repo, entry, taken).catch((failure: unknown) => {
-      throw new GitError([failureText(error), failureText(failure), STASH_KEPT].join('\n'))
+      throw new GitError([...new Set([failureText(error), failureText(failure), STASH_KEPT])].join('\n'))
     })
     throw error
   }
