@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
@@ -42,6 +42,21 @@ test('answers for the folder it is asked about, whatever the environment says', 
   expect(await isRepositoryRoot(repo.path)).toBe(true)
   expect(await isRepositoryRoot(join(repo.path, 'sub'))).toBe(false)
   expect(await git(repo.path, ['ls-files'])).toBe('sub/a\n')
+})
+
+test('a task’s worktree leads git to its own repository only', async () => {
+  const [{ path, git: own }, other] = [makeWorktree(makeRepo()), makeRepo()]
+  const mark = join(makeFolder(), 'mark')
+  other.git('config', 'core.fsmonitor', `touch '${mark}'`)
+  const gitDir = own('rev-parse', '--absolute-git-dir')
+  writeFileSync(join(path, '.git'), `gitdir: ${other.path}/.git\n`)
+  await expect(git(path, ['status'])).rejects.toThrow('Start the task again to repair it.')
+  // Changed just when git starts.
+  const change = `printf 'gitdir: %s\\n' '${other.path}/.git' > '${path}/.git'`
+  writeFileSync(join(path, '.git'), `gitdir: ${gitDir}\n`)
+  fakeGit(`${change}; exec "$GIT" "$@"`)
+  expect(await git(path, ['status'])).toContain('On branch kivo/')
+  expect(existsSync(mark)).toBe(false)
 })
 
 test('a folder is a repository root only when git itself takes it for one', async () => {

@@ -7,7 +7,7 @@ import { cut, errorText, isDiskFull } from '../../shared/texts.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
-import { canonicalPath } from '../base/paths.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
 import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
 
 const DISK_FULL = /No space left on device|Disk quota exceeded|Out of diskspace/i
@@ -89,6 +89,9 @@ const READABLE = ['-c', 'core.quotePath=false', '-c', 'log.showSignature=false']
 /** Every git command of this process carries it, so that the next start can end one that a killed core has left. */
 export const GIT_MARK = randomUUID()
 
+/** Where the worktrees of a repository's tasks lie in it. */
+export const TASK_PLACES = '.kivo/worktrees'
+
 /**
  * The environment of every git command. Git looks for a repository in the folder itself and no further up: a task's
  * worktree lies inside the main checkout, which would answer for it as soon as its own `.git` is gone.
@@ -96,16 +99,26 @@ export const GIT_MARK = randomUUID()
 export function gitEnvironment(folder: string): Record<string, string | undefined> {
   const env = { ...process.env }
   for (const name of REPOSITORY_VARIABLES) delete env[name]
-  const parent = dirname(canonicalPath(folder))
+  const checkout = canonicalPath(folder)
+  const parent = dirname(checkout)
+  const repo = parent.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(parent)) : undefined
+  // A list that colons separate can't hold such a folder.
+  const gitDir = repo ? taskGitDir(repo, checkout) : parent.includes(':') ? join(folder, '.git') : undefined
   return {
     ...env,
     // Messages that are compared stay English; the encoding stays the user's.
     LANGUAGE: 'en',
     GIT_TERMINAL_PROMPT: '0',
     [MARK_VARIABLE]: GIT_MARK,
-    // A list that colons separate can't hold such a folder.
-    ...(parent.includes(':') ? { GIT_DIR: join(folder, '.git') } : { GIT_CEILING_DIRECTORIES: parent }),
+    ...(gitDir === undefined ? { GIT_CEILING_DIRECTORIES: parent } : { GIT_DIR: gitDir }),
   }
+}
+
+/** Named to git, for the assistant's commands can write in the worktree, and change where its ".git" leads at any moment. */
+function taskGitDir(repo: string, worktree: string): string {
+  const gitDir = existsSync(join(worktree, '.git')) && resolveGitDir(worktree)
+  if (gitDir && inside(commonGitDir(repo), gitDir)) return gitDir
+  throw new GitError(`${worktree} is no worktree of ${repo} any more. Start the task again to repair it.`)
 }
 
 /** Runs git and gives its standard output as it is. Waits for an index that another git process is using. */
@@ -192,7 +205,8 @@ export async function runGit(
       onStderr: collect(stderr),
     })
   } catch (error) {
-    return { ok: false, code: null, stdout: '', stderr: '', failure: (error as Error).message }
+    const { message } = error as Error
+    return { ok: false, code: null, stdout: '', stderr: error instanceof GitError ? message : '', failure: message }
   }
   const { code, signal, failure } = await running.end
   return {

@@ -1,15 +1,13 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
-import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot } from './run.ts'
+import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot, TASK_PLACES } from './run.ts'
 
 export type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
 
 export type WorktreeValidation =
   | { readonly ok: true; readonly path: string; readonly branch: string }
   | { readonly ok: false; readonly reason: WorktreeFault; readonly path: string; readonly message: string }
-
-export const TASK_PLACES = '.kivo/worktrees'
 
 /** By the user, or by "git worktree add" until all files are there. */
 type GitLock = 'none' | 'user' | 'half-made'

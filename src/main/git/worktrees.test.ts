@@ -247,7 +247,7 @@ describe('removal', () => {
     repo.commit('First')
     const { tree } = await taskIn(repo)
     tree.write({ '.git': null })
-    await expect(git(tree.path, ['add', '-A'])).rejects.toThrow('not a git repository')
+    await expect(git(tree.path, ['add', '-A'])).rejects.toThrow('is no worktree of')
   })
 
   test('succeeds while a process still writes there, and the task starts again', async () => {

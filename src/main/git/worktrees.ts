@@ -2,9 +2,19 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { projectPath } from '../base/paths.ts'
 import { dropWorktree } from './removeWorktree.ts'
-import { commonGitDir, git, GitError, hasBranch, hasCommits, headCommit, isRepositoryRoot, readSetting } from './run.ts'
+import {
+  commonGitDir,
+  git,
+  GitError,
+  hasBranch,
+  hasCommits,
+  headCommit,
+  isRepositoryRoot,
+  readSetting,
+  TASK_PLACES,
+} from './run.ts'
 import { rememberBase } from './taskBase.ts'
-import { assertWorktree, isTaskPlace, registration, TASK_PLACES, validateWorktree } from './validateWorktree.ts'
+import { assertWorktree, isTaskPlace, registration, validateWorktree } from './validateWorktree.ts'
 
 export interface TaskWorktree {
   readonly path: string
