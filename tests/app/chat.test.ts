@@ -140,3 +140,33 @@ test('what an agent has changed can be taken back, also after a quit that had to
   expect(repo.git('status', '--short')).toBe('')
   await app.quit()
 })
+
+test('git starts nothing by the settings of a repository that an agent makes, also after a crash', async () => {
+  let app = await start()
+  const project = await app.kivo(async (kivo) => (await kivo.projects.list())[0]!)
+  const mark = join(home, 'started')
+  const make = (name: string) => {
+    writeFileSync(join(home, name), `git init -q ${name} && git -C ${name} config core.fsmonitor 'touch "${mark}"'`)
+    return { run: `sh '${join(home, name)}'` }
+  }
+  const errors = (): Promise<readonly (string | undefined)[]> =>
+    app.kivo(async (kivo, id) => (await kivo.repos.rescan(id)).map(({ error }) => error), project.id)
+  const [ofNew, ofLeft] = ['new since the assistant began', 'start any program: see core.fsmonitor'].map(
+    (text) => expect.stringContaining(text) as string,
+  )
+
+  await ask(app, project, { rules: [{ do: [make('left')] }] })
+  expect(await errors()).toEqual([undefined, ofLeft])
+  const hangs = agents.journal().filter(({ event }) => event === 'hang').length
+  agents.play({ rules: [{ do: [make('killed'), { hang: true }] }] })
+  await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
+  await vi.waitUntil(() => agents.journal().filter(({ event }) => event === 'hang').length > hangs, PATIENCE)
+  expect(await errors()).toEqual([undefined, ofNew, ofLeft])
+  const died = once(app.process, 'exit')
+  app.process.kill('SIGKILL')
+  await died
+  app = await start()
+  expect(await errors()).toEqual([undefined, ofLeft, ofLeft])
+  expect(existsSync(mark)).toBe(false)
+  await app.quit()
+})

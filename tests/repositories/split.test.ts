@@ -4,6 +4,7 @@ import { afterAll, afterEach, expect, test } from 'vitest'
 import { getProject } from '../../src/main/db/projects.ts'
 import { createTask, getTask, listTasks, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
+import { agentEnters, agentLeaves } from '../../src/main/git/plantedSettings.ts'
 import { cancelTask, steerTask } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
@@ -111,12 +112,19 @@ test('what is said at the moment of the split reaches the new tasks', async () =
   expect(childrenOf(parent)).toHaveLength(2)
 })
 
-test('a repository that does not exist yet is made, listed and filled', async () => {
+test('a repository that does not exist yet is made when the assistant is done, listed and filled', async () => {
   const { folder, projectId } = makeProject()
   const fresh = assign('new-app', { newRepo: true })
   core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(fresh) }] })
   const { id } = createTask({ projectId, title: 'Start an app', description: 'A new one' })
+  agentEnters(
+    folder,
+    ['api', 'web'].map((name) => join(folder, name)),
+  )
   await tasks.start(id)
+  await core.when(id, ({ statusText }) => statusText?.includes('Waiting for the assistant') ?? false)
+  expect(existsSync(join(folder, 'new-app'))).toBe(false)
+  agentLeaves(folder, [])
   expect(await core.settled(id)).toMatchObject({ repo: 'new-app', column: 'review' })
   expect(openRepo(join(folder, 'new-app')).git('log', '--format=%s')).toBe('Initial commit')
   expect(getProject(projectId).settings.repos).toEqual(['api', 'new-app', 'web'])

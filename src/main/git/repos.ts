@@ -6,8 +6,9 @@ import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
-import { assertReadableFolder, composedName, projectPath } from '../base/paths.ts'
+import { assertReadableFolder, canonicalPath, composedName, projectPath } from '../base/paths.ts'
 import { inEach } from './inEach.ts'
+import { gitRefusal } from './plantedSettings.ts'
 import { readStatus, type StatusAnswer } from './readStatuses.ts'
 import {
   checkedOutBranch,
@@ -245,7 +246,9 @@ export async function repoStatus(
     hasOrigin: false,
     files: [],
   }
-  if (!(await isRepositoryRoot(folder))) return { ...unread, error: 'Not a git repository (anymore).' }
+  if (!(await isRepositoryRoot(folder))) {
+    return { ...unread, error: gitRefusal(canonicalPath(folder)) ?? 'Not a git repository (anymore).' }
+  }
   try {
     const { status, remotes } = known ?? (await readStatus(folder))
     const hasOrigin = remotes.split('\n').includes('origin')

@@ -9,6 +9,7 @@ import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
+import { gitRefusal } from './plantedSettings.ts'
 
 const DISK_FULL = /No space left on device|Disk quota exceeded|Out of diskspace/i
 /** Often git doesn't say why. */
@@ -95,6 +96,7 @@ export const TASK_PLACES = '.kivo/worktrees'
 /**
  * The environment of every git command. Git looks for a repository in the folder itself and no further up: a task's
  * worktree lies inside the main checkout, which would answer for it as soon as its own `.git` is gone.
+ * Throws where git must not be started, because of what the assistant has left there.
  */
 export function gitEnvironment(folder: string): Record<string, string | undefined> {
   const env = { ...process.env }
@@ -102,6 +104,8 @@ export function gitEnvironment(folder: string): Record<string, string | undefine
   const checkout = canonicalPath(folder)
   const parent = dirname(checkout)
   const repo = parent.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(parent)) : undefined
+  const refusal = gitRefusal(repo ?? checkout)
+  if (refusal !== undefined) throw new GitError(refusal)
   // A list that colons separate can't hold such a folder.
   const gitDir = repo ? taskGitDir(repo, checkout) : parent.includes(':') ? join(folder, '.git') : undefined
   return {

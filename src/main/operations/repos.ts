@@ -15,6 +15,7 @@ import { getProject, updateProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { assertProjectFolder, assertReadableFolder, canonicalPath, inside } from '../base/paths.ts'
 import * as actions from '../git/repoActions.ts'
+import { gitRefusal } from '../git/plantedSettings.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
 import { copyIndex } from '../git/indexCopy.ts'
@@ -176,6 +177,8 @@ async function repositoryOperation<T>(
     authorizeOperation()
     const repo = resolveRepo(projectId, repoPath)
     if (canonicalPath(repo.abs) !== checkout) throw new Error('Repository binding changed')
+    const refusal = gitRefusal(checkout)
+    if (refusal !== undefined) throw new Error(refusal)
     await validate?.()
     authorizeOperation()
     return run(repo)

@@ -16,6 +16,7 @@ import {
 import { recoverScheduledTurns, settleScheduledTurn } from '../chat/schedules/scheduledTurns.ts'
 import { startChatScheduler } from '../chat/schedules/scheduler.ts'
 import { startTaskTransitions } from '../chat/taskTransitions.ts'
+import { recoverAgentFolders } from '../chat/turns/agentFolders.ts'
 import { closeStaleReplies, recoverTurnChanges } from '../chat/turns/agentTurn.ts'
 import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
 import { configureChatRuntime } from '../chat/turns/runtime.ts'
@@ -65,6 +66,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   onWorkersChanged(resetAgentAvailabilityCache)
   await shellPath
   if (operationsStopping()) return
+  await recoverAgentFolders()
   await settleWorktrees(interrupted)
   await settleLandings()
   await settleDiscards()

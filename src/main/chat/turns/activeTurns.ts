@@ -30,6 +30,8 @@ export interface ActiveChatTurn {
   /** Uses of each tool, by all agents of the turn together. */
   readonly counters: Map<string, number>
   checkpoint?: CheckpointBundle
+  /** All that there were when the first guarded agent began. */
+  checkouts?: readonly string[]
   /** Some agent of the turn may have changed files. Without one, whatever has changed is the user's. */
   mayHaveWritten?: boolean
   tools?: AgentTools

@@ -32,6 +32,7 @@ import { createAgentTools } from '../actions/tools.ts'
 import { readChatState, writeChatState } from '../schedules/state.ts'
 import { publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
+import { enterFolder, leaveFolder } from './agentFolders.ts'
 import { AgentToolError } from './agentTools.ts'
 import { admitAgents } from './availability.ts'
 import { withChatProjectLock } from './projectLock.ts'
@@ -112,11 +113,14 @@ async function equip(
   cliVersion: string,
 ): Promise<Equipment> {
   const { projectId, messageId, origin, counters } = turn
+  turn.checkouts ??= await enterFolder(project.path)
+  assertCurrent(turn)
   const guard = prepareGuard({
     provider,
     cliVersion,
     profile: 'agent',
     context: { ...coverage, allowGitCommit: false },
+    checkouts: turn.checkouts,
   })
   files.add(guard.cleanup)
   const authorize = (): void => authorizeTurn(turn)
@@ -142,6 +146,9 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     warn(messageId, `Agent bridge cleanup failed: ${errorText(error)}`)
   }
   if (!checkpoint) return undefined
+  await onceThereIsRoom(() => leaveFolder(checkpoint.projectPath)).catch((error: unknown) => {
+    warn(messageId, `Could not look for repositories that the agent has left: ${errorText(error)}`)
+  })
   if (!turn.mayHaveWritten) {
     await onceThereIsRoom(() => publishMessage(setChatTurnChanges(messageId, [], [])))
     return undefined

@@ -1,8 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../../shared/json.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getTask, splitTask } from '../../db/tasks.ts'
+import { canonicalPath } from '../../base/paths.ts'
+import { isAgentAtWork } from '../../git/plantedSettings.ts'
 import { describeRepos } from '../../git/repos.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
 import { label } from '../agentNames.ts'
@@ -20,6 +23,7 @@ import type { RunFiles } from '../taskRun.ts'
 import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, RunRequest } from '../types.ts'
 
 const MAX_SPLIT_STATUS = 300
+const LOOK_AGAIN_MS = 200
 
 interface DispatchRequest {
   readonly control: PipelineControl
@@ -148,6 +152,7 @@ async function makeNewRepositories(
   assignments: readonly DispatchAssignment[],
 ): Promise<string | undefined> {
   const paths = new Set(assignments.filter(({ newRepo }) => newRepo).map(({ repo }) => repo))
+  if (paths.size > 0) await untilAssistantLeaves(control, task.id, project.path)
   for (const path of paths) {
     assertActive(control)
     try {
@@ -160,6 +165,15 @@ async function makeNewRepositories(
     logOnLatestRun(task.id, `Prepared new repository ${path} (local only, no remote)`)
   }
   return undefined
+}
+
+/** In a repository that is new while the assistant is at work, git is not started. */
+async function untilAssistantLeaves(control: PipelineControl, taskId: string, folder: string): Promise<void> {
+  if (isAgentAtWork(canonicalPath(folder))) setStatus(taskId, 'Waiting for the assistant to end its reply…')
+  while (isAgentAtWork(canonicalPath(folder))) {
+    await sleep(LOOK_AGAIN_MS)
+    assertActive(control)
+  }
 }
 
 function describeAssignment(
