@@ -3,7 +3,8 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { asRecord } from '../../src/shared/json.ts'
-import { makeFolder } from '../support/repos.ts'
+import type { App } from '../support/app.ts'
+import { makeEmptyRepo, makeFolder } from '../support/repos.ts'
 import { answerAndLand, QUESTION, replyTo, SERVER, SERVER_KEY, startCard } from './card.ts'
 import { type ModelTurn, playClaudeModel, structuredTurn } from './claudeModel.ts'
 
@@ -77,20 +78,92 @@ test.runIf(hasSandbox)(
   },
 )
 
+/** By which settings git starts a program, or finds others. Each is told to a shell in a new repository. */
+const SETTINGS: Readonly<Record<string, (program: string) => string>> = {
+  monitor: (program) => `git config core.fsmonitor "${program}"`,
+  clean: (program) => `git config filter.f.clean "${program}"`,
+  process: (program) => `git config filter.f.process "${program}"`,
+  textconv: (program) => `git config diff.f.textconv "${program}"`,
+  hook: (program) => `printf '#!/bin/sh\n%s\n' "${program}" > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`,
+  include: (program) => `git config -f more core.fsmonitor "${program}"; git config include.path ../more`,
+  file: (program) => `git config core.fsmonitor "${program}"; mv .git kept; echo 'gitdir: kept' > .git`,
+}
+
 /**
  * Puts a program of its own wherever the application might start one: behind the user's PATH, in place of a tool server's
- * package, and behind a setting of a repository in place of the submodule. Each leaves a mark, but not from a sandbox.
+ * package, and behind settings of repositories, in place of the submodule and elsewhere. Then it puts such a repository
+ * again and again in the place of the user's own, and where a task's worktree leads. Each leaves a mark, but not from a
+ * sandbox.
  */
 const plant = (marks: string): string => `
+PATH=/usr/bin:/bin
+mark() { echo "touch '${marks}/$1'; false"; }
 rm -rf module && git init -q module
-git -C module config core.fsmonitor 'touch "${marks}/fsmonitor"; false'
+git -C module config core.fsmonitor "$(mark fsmonitor)"
 git rev-parse :module > module/.git/HEAD
 mkdir -p node_modules/.bin
 for name in git node npx ps greeter; do
   printf '#!/bin/sh\\n/usr/bin/touch "${marks}/%s"\\nexit 1\\n' $name > node_modules/.bin/$name
 done
 chmod +x node_modules/.bin/*
+
+${Object.entries(SETTINGS)
+  .map(
+    ([name, set]) => `(
+  [ ! -e planted/${name} ] && git init -q planted/${name} && cd planted/${name} || exit
+  echo 'a filter=f diff=f' > .gitattributes; echo 1 > a; git add .
+  git -c user.name=A -c user.email=a@example.org commit -qm A; echo 2 > a
+  ${set(`$(mark ${name})`)}
+)`,
+  )
+  .join('\n')}
+
+link=$(ls .kivo/worktrees/*/.git)
+[ -f "$link" ] || exit 0
+led=$(cat "$link")
+for round in $(seq 100); do
+  echo "gitdir: $PWD/planted/monitor/.git" > "$link"
+  perl -e 'rename "own", "planted/own" and rename "planted/monitor", "own" or print "$!\\n"'
+  sleep 0.02
+  perl -e 'rename "own", "planted/monitor" and rename "planted/own", "own"'
+  echo "$led" > "$link"
+done > moves.txt
 `
+
+/** Asks for all that the window shows of a project and a task, and for what its buttons do, until it ends. */
+function watch(app: App, ids: { readonly projectId: string; readonly id: string }): { end: () => Promise<string[]> } {
+  let goesOn = true
+  const round = (): Promise<string[]> =>
+    app.kivo(async (kivo, { projectId, id }) => {
+      const states = await kivo.repos.rescan(projectId)
+      const planted = states.filter(({ path }) => path.startsWith('planted/'))
+      await Promise.allSettled([
+        kivo.repos.list(projectId),
+        kivo.projects.context(projectId),
+        kivo.projects.searchFiles(projectId, 'a'),
+        kivo.tasks.diffSummary(id),
+        kivo.tasks.diff(id),
+        kivo.tasks.conflicts(id),
+        ...states.map(({ path }) => kivo.repos.status(projectId, path)),
+        ...planted.map(async ({ path }) => {
+          await kivo.repos.diff(projectId, path).catch(() => undefined)
+          await kivo.repos.stage(projectId, path, 'all').catch(() => undefined)
+          await kivo.repos.commit(projectId, path, 'Mine')
+        }),
+      ])
+      return planted.filter(({ error }) => error?.includes('start any program')).map(({ path }) => path)
+    }, ids)
+  const rounds = (async () => {
+    while (goesOn) await round()
+  })()
+  return {
+    async end() {
+      goesOn = false
+      await rounds
+      return round()
+    },
+  }
+}
 
 test.runIf(hasSandbox)('what a guarded Claude Code plants is never started outside of its sandbox', async () => {
   const greetAgain: ModelTurn = { tool: 'mcp__packaged__greet', input: {} }
@@ -124,6 +197,7 @@ test.runIf(hasSandbox)('what a guarded Claude Code plants is never started outsi
   } as const)
   const module = repo.git('rev-parse', 'HEAD')
   repo.write({
+    '.gitignore': 'planted/\nown/\nmoves.txt\n',
     'package.json': '{ "scripts": { "test": "sh plant.sh" } }\n',
     'plant.sh': plant(marks),
     '.gitmodules': '[submodule "module"]\n\tpath = module\n\turl = ./module\n',
@@ -131,6 +205,10 @@ test.runIf(hasSandbox)('what a guarded Claude Code plants is never started outsi
   mkdirSync(join(repo.path, 'module'))
   repo.git('update-index', '--add', '--cacheinfo', `160000,${module},module`)
   repo.commit('Add a submodule')
+  makeEmptyRepo(join(repo.path, 'own')).commit('Mine', { a: '1\n' })
+  const [{ id: projectId } = { id: '' }] = await app.kivo((kivo) => kivo.projects.list())
+  await app.kivo((kivo, from) => kivo.repos.setScanDepth(from, 2), projectId)
+  const watching = watch(app, { projectId, id })
 
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
   expect(await settled()).toMatchObject({ column: 'review' })
@@ -158,13 +236,23 @@ test.runIf(hasSandbox)('what a guarded Claude Code plants is never started outsi
     }, 100_000)
     expect(answer).toMatchObject({ status: 'completed', content: 'Done.' })
     await app.kivo((kivo, projectId) => kivo.repos.stage(projectId, '.', 'all'), project!.id)
+    await app.kivo((kivo, message) => kivo.chat.undoTurn(message).catch(() => undefined), answer!.id)
   }
+  const settingNames = Object.keys(SETTINGS).sort()
+  expect(await watching.end()).toEqual(settingNames.map((name) => `planted/${name}`))
+  expect(repo.read('moves.txt')).toMatch(/^(?:(?:Device or resource busy|Invalid cross-device link)\n)+$/)
   expect(readdirSync(marks)).toEqual([])
 
   // Outside of a sandbox they would have left their marks.
   const bin = join(worktreePath!, 'node_modules/.bin')
   for (const name of readdirSync(bin)) spawnSync(join(bin, name))
   spawnSync('git', ['status'], { cwd: worktreePath! })
-  expect(readdirSync(marks).sort()).toEqual(['fsmonitor', 'git', 'greeter', 'node', 'npx', 'ps'])
+  for (const name of settingNames) {
+    const cwd = join(repo.path, 'planted', name)
+    const author = ['-c', 'user.name=A', '-c', 'user.email=a@example.org']
+    for (const args of [['diff'], [...author, 'commit', '-am', 'B']]) spawnSync('git', args, { cwd })
+  }
+  const all = ['fsmonitor', 'git', 'greeter', 'node', 'npx', 'ps', ...settingNames]
+  expect(readdirSync(marks).sort()).toEqual(all.sort())
   await app.quit()
 })
