@@ -92,8 +92,10 @@ export function deleteFile(root: string, path: string): void {
 /** Those in which a file was the last one. */
 export function removeEmptyFolders(root: string, path: string): void {
   try {
-    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) rmdirSync(join(root, folder))
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
+      if (look(root, folder)) rmdirSync(join(root, folder))
+    }
   } catch {
-    // It holds something else, or is gone.
+    // It holds something else.
   }
 }

@@ -9,6 +9,7 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
+import { keepOriginals } from './originals.ts'
 import { interruptedLanding, noteLanding, type SettledLanding, settleLanding } from './interruptedLanding.ts'
 
 const BRANCH = 'kivo/work-abcde'
@@ -17,16 +18,30 @@ beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
 })
 
-/** A core that was killed while it landed a task, and what has happened in the main checkout since then. */
-async function settleAfter(task: Files, happen: (repo: TestRepo) => void): Promise<[SettledLanding, TestRepo]> {
+type Step = (repo: TestRepo) => void
+
+/** A core that was killed while it landed a task, and what has happened in the main checkout since then, and before. */
+async function settleAfter(task: Files, happen: Step, prepare: Step = () => {}): Promise<[SettledLanding, TestRepo]> {
   const repo = makeRepo({ a: '1\n', b: '1\n', d: '1\n', e: '1\r\n', local: '1\n' })
   repo.git('branch', 'side')
   const tree = makeWorktree(repo, BRANCH)
   tree.commit('Task', task)
   repo.commit('Main', { a: '2\n', b: '2\n', e: '2\r\n' })
-  noteLanding(repo.path, { branch: BRANCH, worktree: tree.path, head: repo.git('rev-parse', 'HEAD'), stash: null })
+  prepare(repo)
+  await keepOriginals(repo.path, ['a', 'new'], Object.keys(task))
+  noteLanding(repo.path, { branch: BRANCH, worktree: tree.path, head: repo.git('rev-parse', 'HEAD') })
   happen(repo)
   return [await settleLanding(repo.path, interruptedLanding(repo.path)!), repo]
+}
+
+/** Sets everything of the user's aside. */
+function stash(repo: TestRepo): void {
+  const subject = 'kivo: x'
+  repo.git('stash', 'push', '--include-untracked', '--message', subject)
+  noteLanding(repo.path, {
+    ...interruptedLanding(repo.path)!,
+    stash: { commit: repo.git('rev-parse', 'stash'), subject },
+  })
 }
 
 const squash = (repo: TestRepo): unknown => merge(repo, '--squash', BRANCH)
@@ -44,10 +59,9 @@ test.each<readonly [string, Files]>([
   ['a folder in place of a file', { d: null, 'd/x': '1\n' }],
   ['conflicts whose line ends git converts', { e: '3\r\n', '.gitattributes': 'e text eol=crlf\n' }],
 ])('takes back %s that nobody has touched', async (_, task) => {
-  const [settled, repo] = await settleAfter(task, (main) => {
+  const [settled, repo] = await settleAfter(task, squash, (main) => {
     main.write({ '*announced': 'mine\n' })
     main.git('add', '--intent-to-add', '.')
-    squash(main)
   })
   expect(settled).toEqual({ stashKept: false })
   expect(repo.git('status', '--porcelain')).toBe(' A *announced')
@@ -69,10 +83,11 @@ test.each<readonly [string, Files, (repo: TestRepo) => void]>([
 })
 
 test('takes back a file that git was told to skip, unless the user has changed it', async () => {
-  const [settled, repo] = await settleAfter({ d: '2\n', local: '2\n' }, (main) => {
-    main.git('update-index', '--skip-worktree', 'd', 'local')
-    main.write({ d: '2\n', local: 'mine\n' })
-  })
+  const [settled, repo] = await settleAfter(
+    { d: '2\n', local: '2\n' },
+    (main) => main.write({ d: '2\n', local: 'mine\n' }),
+    (main) => main.git('update-index', '--skip-worktree', 'd', 'local'),
+  )
   expect(settled).toEqual({ stashKept: false })
   expect([repo.read('d'), repo.read('local')]).toEqual(['1\n', 'mine\n'])
   expect(repo.git('ls-files', '-t', 'd', 'local')).toBe('S d\nS local')
@@ -129,16 +144,16 @@ test('takes back a merge of which git knows nothing yet', async () => {
 })
 
 test('drops a stash that was brought back already', async () => {
-  const own = { a: 'mine\n', new: 'x\n' }
-  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
-    main.write(own)
-    main.git('-c', 'user.name=x', '-c', 'user.email=x', 'stash', 'push', '--include-untracked', '--message', 'kivo: x')
-    const note = interruptedLanding(main.path)!
-    noteLanding(main.path, { ...note, stash: 'kivo: x' })
-    squash(main)
-    main.commit(`Task\n\nApplied from kivo task task1 (${BRANCH})`)
-    main.git('stash', 'apply')
-  })
+  const [settled, repo] = await settleAfter(
+    { c: '1\n' },
+    (main) => {
+      stash(main)
+      squash(main)
+      main.commit(`Task\n\nApplied from kivo task task1 (${BRANCH})`)
+      main.git('stash', 'apply')
+    },
+    (main) => main.write({ a: 'mine\n', new: 'x\n' }),
+  )
   expect(settled.stashKept).toBe(false)
   expect(repo.git('stash', 'list')).toBe('')
   expect(repo.git('status', '--porcelain')).toBe(' M a\n?? new')
@@ -147,36 +162,43 @@ test('drops a stash that was brought back already', async () => {
 test('leaves alone what an earlier landing has stashed', async () => {
   const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
     main.write({ a: 'old\n' })
-    main.git('stash', 'push', '--message', 'kivo: x')
-    const olderStash = main.git('rev-parse', 'stash')
-    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x', olderStash })
+    stash(main)
+    // Killed before its own one was in the list.
+    main.write({ b: 'new\n' })
+    const unlisted = { commit: main.git('stash', 'create'), subject: 'kivo: x' }
+    main.write({ b: '2\n' })
+    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: unlisted })
   })
   expect(settled).toEqual({ stashKept: false })
   expect([repo.read('a'), repo.git('stash', 'list')]).toEqual(['2\n', 'stash@{0}: On main: kivo: x'])
 })
 
 test('brings back what was only half set aside, and what git was just replacing', async () => {
-  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
-    main.write({ a: 'mine\n', new: 'x\n' })
-    main.git('stash', 'push', '--include-untracked', '--message', 'kivo: x')
-    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x' })
-    main.write({ a: null, c: '1\n', new: 'x\n' })
-  })
+  const [settled, repo] = await settleAfter(
+    { c: '1\n' },
+    (main) => {
+      stash(main)
+      main.write({ a: null, c: '1\n', new: 'x\n' })
+    },
+    (main) => main.write({ a: 'mine\n', new: 'x\n' }),
+  )
   expect(settled).toEqual({ stashKept: false })
   expect([repo.read('a'), repo.read('c'), repo.read('new')]).toEqual(['mine\n', null, 'x\n'])
   expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a\n?? new', ''])
 })
 
 test('merges into a file that git takes for changed because its line ends are converted', async () => {
-  const [settled, repo] = await settleAfter({ c: '1\n' }, (main) => {
-    main.write({ a: 'mine\n' })
-    main.git('stash', 'push', '--message', 'kivo: x')
-    noteLanding(main.path, { ...interruptedLanding(main.path)!, stash: 'kivo: x' })
-    main.git('config', 'core.autocrlf', 'input')
-    main.write({ a: '2\r\n' })
-    main.git('add', 'a')
-    main.write({ a: '2\n' })
-  })
+  const [settled, repo] = await settleAfter(
+    { c: '1\n' },
+    (main) => {
+      stash(main)
+      main.git('config', 'core.autocrlf', 'input')
+      main.write({ a: '2\r\n' })
+      main.git('add', 'a')
+      main.write({ a: '2\n' })
+    },
+    (main) => main.write({ a: 'mine\n' }),
+  )
   expect(settled).toEqual({ stashKept: false })
   expect(repo.read('a')).toBe('mine\n')
 })

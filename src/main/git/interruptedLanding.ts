@@ -10,7 +10,6 @@ import {
   commitArgs,
   git,
   GIT_MARK,
-  type GitOptions,
   gitWithoutHooks,
   headCommit,
   isMerging,
@@ -18,23 +17,25 @@ import {
   resolveGitDir,
   runGit,
 } from './run.ts'
-import { findStash, restoreStash, type StashEntry } from './stash.ts'
-import { copiedTree, forkPoint, mergeFrom } from './taskBase.ts'
-import { removeDeadLocks, takeBackWritten, type WrittenTree } from './unfinished.ts'
+import { dropStash, KEEP_FOLDERS, restoreStash, stashEntries, type StashEntry } from './stash.ts'
+import { copiedTree } from './taskBase.ts'
+import { removeDeadLocks, takeBackLanding, takeBackRestored } from './unfinished.ts'
 
 /**
- * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded:
- * a core that is killed meanwhile leaves the task's changes staged and the user's own in the stash.
+ * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded, beside the
+ * originals of all that the landing touches. Should the core be killed meanwhile, the next start takes everything back to
+ * them; once the task's commit is on the branch, it brings back the user's changes beside that instead. Whichever it is, it
+ * can be begun again at any point.
  */
 export interface LandingNote {
   readonly branch: string
   readonly worktree: string
   /** The commit that the checkout was on. */
   readonly head: string
-  /** The message of the stash with the user's uncommitted changes; null when there were none. */
-  readonly stash: string | null
-  /** A stash of that name which an earlier landing has left. */
-  readonly olderStash?: string | undefined
+  /** What the landing makes of it. Unknown when git has to merge by itself. */
+  readonly tree?: string | undefined
+  /** Holds the user's uncommitted changes, if there were any in the way. */
+  readonly stash?: StashEntry | undefined
   /** What the git commands of that core carry. */
   readonly mark?: string
 }
@@ -49,8 +50,9 @@ export function noteLanding(repo: string, note: LandingNote): void {
 }
 
 export function forgetLanding(repo: string): void {
-  forgetOriginals(repo)
+  // The note needs them.
   rmSync(noteFile(repo), { force: true })
+  forgetOriginals(repo)
 }
 
 export function interruptedLanding(repo: string): LandingNote | undefined {
@@ -66,7 +68,7 @@ export interface SettledLanding {
 }
 
 export async function settleLanding(repo: string, note: LandingNote): Promise<SettledLanding> {
-  const { branch, worktree, head, stash, mark } = note
+  const { branch, worktree, head, mark } = note
   // One that had only just started stands in no list yet, and would go on beside us.
   if (mark !== undefined && mark !== GIT_MARK) await endMarkedProcesses(mark, GIT_GRACE_MS)
   forgetMove(repo, mark)
@@ -77,23 +79,32 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
   if (commit !== '' && isMerging(repo) && (await isMergeOf(repo, branch))) {
     await gitWithoutHooks(repo, ['merge', '--quit'])
   }
-  const found = stash === null ? undefined : await findStash(repo, stash)
-  const entry = found?.commit === note.olderStash ? undefined : found
-  const isTheirs = await isInOperationOfTheirs(repo, branch)
-  // Without its stash the checkout was never touched, or is whole again.
-  const touched = entry !== undefined || (stash === null && commit === '')
-  if (touched && !isTheirs && (commit !== '' || (await headCommit(repo)) === head)) {
-    await takeBackWritten(repo, await writtenTrees(repo, note, entry))
-  }
-  const stashKept =
-    entry !== undefined &&
-    (isTheirs ||
-      !(await restoreStash(repo, entry, await copiedTree(repo, branch)).then(
-        () => true,
-        () => false,
-      )))
   const landedWhole = commit !== '' && !(existsSync(worktree) && (await unsavedFiles(worktree)).length > 0)
+  const stashKept = !(await bringBack(repo, note, commit !== ''))
   return { stashKept, ...(landedWhole ? { commit } : {}) }
+}
+
+/** Gives the user back what they had changed. False when that is still in the stash. */
+async function bringBack(repo: string, note: LandingNote, isCommitted: boolean): Promise<boolean> {
+  const { branch, head, stash } = note
+  const isStashed = stash !== undefined && (await stashEntries(repo)).some(({ commit }) => commit === stash.commit)
+  // It is dropped when all is back.
+  if (isCommitted && !isStashed) return true
+  if (await isInOperationOfTheirs(repo, branch)) return !isStashed
+  if (isCommitted) await takeBackRestored(repo, await writtenTrees(repo, note))
+  else if ((await headCommit(repo)) === head && (await takeBack(repo, note))) return true
+  if (!isStashed) return true
+  return restoreStash(repo, stash, await copiedTree(repo, branch)).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Takes back a landing that has committed nothing. False when the user has gone on from what it had staged. */
+export async function takeBack(repo: string, note: LandingNote): Promise<boolean> {
+  if (!(await takeBackLanding(repo, await writtenTrees(repo, note)))) return false
+  if (note.stash) await dropStash(repo, note.stash.commit)
+  return true
 }
 
 /** What the user has begun since is not ours to take back. */
@@ -108,41 +119,20 @@ async function isMergeOf(repo: string, branch: string): Promise<boolean> {
   return merged === '' || merged === (await readGit(repo, ['rev-parse', `refs/heads/${branch}`])).trim()
 }
 
-/** All that the landing may have been writing when it was killed. */
-async function writtenTrees(
-  repo: string,
-  { branch, worktree }: LandingNote,
-  stash: StashEntry | undefined,
-): Promise<readonly WrittenTree[]> {
-  const merge = async (one: string, other: string, options?: GitOptions): Promise<string | undefined> => {
-    const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', one, other]
-    const { stdout } = await runGit(repo, args, options)
-    return stdout.split('\n')[0] || undefined
+/** All that the landing may have been writing when it was killed, and first what the last commit has. */
+async function writtenTrees(repo: string, { branch, tree, stash }: LandingNote): Promise<readonly string[]> {
+  const landed = tree ?? (await branchRevision(repo, branch))
+  const trees = ['HEAD', landed]
+  if (!stash) return trees
+  const copy = [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Copy', `${landed}^{tree}`]
+  const staged = `${stash.commit}^2`
+  trees.push(stash.commit, staged)
+  for (const base of ['HEAD', (await git(repo, copy)).trim()]) {
+    for (const own of [stash.commit, staged]) {
+      const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', base, own]
+      const [merged] = (await runGit(repo, [...KEEP_FOLDERS, ...merge])).stdout.split('\n')
+      if (merged) trees.push(merged)
+    }
   }
-  const revision = await branchRevision(repo, branch)
-  const task = await mergeFrom(repo, await forkPoint(repo, worktree), ['HEAD', revision], async (options) =>
-    merge('HEAD', revision, options),
-  )
-  const trees = [task]
-  const staged: (string | undefined)[] = []
-  const asTrees = (names: readonly (string | undefined)[]): readonly WrittenTree[] =>
-    [...new Set(names)].flatMap((tree) => (tree ? [{ tree }] : []))
-  if (stash === undefined) return asTrees(trees)
-  const [, index = '', untracked] = (await readGit(repo, ['rev-parse', `${stash.commit}^@`])).split('\n')
-  trees.push(stash.commit)
-  staged.push(index)
-  const bases = ['HEAD']
-  if (task) {
-    const copied = [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Copy', task]
-    bases.push((await git(repo, copied)).trim())
-  }
-  for (const base of bases) {
-    trees.push(await merge(base, stash.commit))
-    staged.push(await merge(base, index))
-  }
-  return [
-    ...asTrees(trees),
-    ...asTrees(staged).map((tree) => ({ ...tree, onlyStaged: true })),
-    ...(untracked ? [{ tree: untracked, onlyNew: true }] : []),
-  ]
+  return trees
 }

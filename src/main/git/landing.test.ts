@@ -346,12 +346,12 @@ describe('applying', () => {
   test.each(['squash', 'merge'] as const)('by %s takes back what was written before it failed', async (strategy) => {
     const [repo, tree] = diverged(
       { a: '1', cut: '1' },
-      { new: '1', a: '2', cut: 'long', '.gitattributes': '' },
+      { new: '1', a: '2', cut: 'long'.repeat(2000), '.gitattributes': '' },
       { b: '1', own: '1' },
     )
     repo.write({ own: 'mine' })
     fakeGit(`case "$*" in
-  *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; printf lo > cut; touch .git/failed; exit 1; } ;;
+  *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; "$GIT" show kivo/work-abcde:cut | head -c 4096 > cut; touch .git/failed; exit 1; } ;;
 esac
 exec "$GIT" "$@"`)
     expect(await apply(repo, tree, { strategy, stash: true })).toMatchObject({ reason: 'error' })

@@ -5,7 +5,7 @@ import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '..
 import { closedFolder, deleteFile, isGarbled } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { noteLanding } from './interruptedLanding.ts'
+import { interruptedLanding, noteLanding, takeBack } from './interruptedLanding.ts'
 import {
   type BroughtPath,
   type ChangesInTheWay,
@@ -17,12 +17,11 @@ import {
   operationInProgress,
   overlookedEdits,
   pathsNewToMain,
-  resetMerge,
   unsavedFiles,
   untrackedInTheWay,
 } from './mainCheckout.ts'
 import { moveFiles, NothingLanded } from './moveFiles.ts'
-import { savedMeanwhile } from './originals.ts'
+import { keepOriginals, savedMeanwhile } from './originals.ts'
 import { withPresentHooks } from './presentHooks.ts'
 import {
   branchRevision,
@@ -41,7 +40,7 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { writeConflicts } from './sparse.ts'
-import { findStash, RestoreConflict, restoreStash, STASH_KEPT, stashChanges, type StashEntry } from './stash.ts'
+import { clearStashed, makeStash, RestoreConflict, restoreStash, STASH_KEPT, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import {
@@ -54,7 +53,6 @@ import {
   rememberBase,
   rememberCopy,
 } from './taskBase.ts'
-import { takeBackWritten } from './unfinished.ts'
 import { commitAll, ConflictMarkersError } from './commitAll.ts'
 import { assertWorktree } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
@@ -405,9 +403,12 @@ async function setAside(
   const { copies } = main
   const { files, isStaged } = main.inTheWay
   const stashes = files.length > 0 || isStaged || copies.length > 0
-  const olderStash = stashes ? (await findStash(repo, stashMessage))?.commit : undefined
-  noteLanding(repo, { branch, worktree, head: main.head, stash: stashes ? stashMessage : null, olderStash })
-  return { ...main, stash: stashes ? await stashChanges(repo, stashMessage, files, copies) : undefined }
+  const { head, foreseen, touched, revision } = main
+  await keepOriginals(repo, [...files, ...copies], touched ?? (await changedBetween(repo, head, revision)))
+  const stash = stashes ? await makeStash(repo, stashMessage, files, copies) : undefined
+  noteLanding(repo, { branch, worktree, head, tree: foreseen.tree, stash })
+  if (stash) await clearStashed(repo, stash, files, copies)
+  return { ...main, stash }
 }
 
 /** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
@@ -564,22 +565,18 @@ export function isUnsettled(result: ApplyResult | CopyResult): boolean {
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
 async function undoLanding(repo: string, ready: ReadyMain, failure: unknown): Promise<readonly string[]> {
-  const { brought, foreseen, stash } = ready
-  // The user has changed something meanwhile: git has touched nothing then, and a reset would lose what they staged.
+  const { brought, stash } = ready
+  // The user has changed something meanwhile, and git has touched nothing then.
   const untouched =
     failure instanceof NothingLanded || /would be overwritten by merge|not uptodate/.test(failureText(failure))
-  try {
-    if (!untouched) {
-      // New files that git had written before it failed; there were none in their places. A full disk needs their room.
-      for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
-      // A reset would take what the user has staged meanwhile with it.
-      if (foreseen.tree === undefined || isMerging(repo) || (await unmergedFiles(repo)).length > 0)
-        await resetMerge(repo)
-      else await git(repo, [...NO_HOOKS, 'read-tree', '-m', '-u', '--no-recurse-submodules', foreseen.tree, 'HEAD'])
-      if (foreseen.tree !== undefined) await takeBackWritten(repo, [{ tree: foreseen.tree }])
-    }
-  } catch (error) {
-    return [failureText(error), NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
+  if (!untouched) {
+    // New files that git had written before it failed; there were none in their places. A full disk needs their room.
+    for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
+    const kept = [NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
+    return takeBack(repo, interruptedLanding(repo)!).then(
+      (isBack) => (isBack ? [] : kept),
+      (error: unknown) => [failureText(error), ...kept],
+    )
   }
   const notRestored = await tryRestore(repo, ready)
   return notRestored === undefined ? [] : [notRestored]

@@ -33,11 +33,6 @@ export function operationInProgress(repo: string): string | undefined {
   return OPERATIONS.find(([mark]) => existsSync(join(gitDir, mark)))?.[1]
 }
 
-/** Takes back a merge that was not committed. Users who have git reset submodules as well would lose their work in them. */
-export async function resetMerge(repo: string): Promise<void> {
-  await gitWithoutHooks(repo, ['reset', '--merge', '--no-recurse-submodules'])
-}
-
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
 export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
   const status = await readGit(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
@@ -105,8 +100,9 @@ export async function hasRoomFor(
   const { bavail, bsize } = statfsSync(repo)
   const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
   const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
-  // Of theirs there is a copy, what the stash holds, and what the two become together.
-  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), SPARE_BYTES + 5 * index)
+  // Of each there is a copy, and of theirs also what the stash holds, what the two become together, and one more copy.
+  const copies = written.reduce((sum, path) => sum + sizeOf(path), SPARE_BYTES + 6 * index)
+  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), copies)
   const input = written.map((path) => `${tree}:${path}\n`).join('')
   const sizes = await git(repo, ['cat-file', '--batch-check=%(objectsize)'], { env: READ_ONLY_ENV, input })
   const brought = sizes.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)

@@ -15,30 +15,77 @@ import { constants, copyFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileSha256 } from '../base/digest.ts'
 import { replaceText } from '../base/files.ts'
-import { brokenParent, look, lookInside } from './checkoutFiles.ts'
+import { brokenParent, deleteFile, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
+import { copyIndex } from './indexCopy.ts'
 import { GitError, readGit, resolveGitDir } from './run.ts'
 
-// The user's changed files byte for byte, while git holds them in a stash. Git converts line ends and runs filters on
-// the way in and out, and of a file's mode it knows only whether it can be run.
+// What a landing is going to write or set aside, byte for byte as it was before. Git converts line ends and runs filters
+// on the way in and out, and of a file's mode it knows only whether it can be run.
 
 const folderOf = (repo: string): string => join(resolveGitDir(repo), 'kivo-originals')
 const listFileOf = (repo: string): string => join(folderOf(repo), 'list')
-const idsFileOf = (repo: string): string => join(folderOf(repo), 'ids')
+const copyOf = (repo: string, { copy }: FileOriginal): string => join(folderOf(repo), copy)
 const AT_ONCE = 200
 
-/** Copies the regular files among the paths into the git folder, where they outlive this process. */
-export async function keepOriginals(repo: string, paths: readonly string[]): Promise<void> {
+/** What stood at a path: a file, a link, or neither. */
+export interface Original {
+  readonly path: string
+  /** Has changes of the user's that are in a stash meanwhile. */
+  readonly isSetAside: boolean
+  /** The name of a file's copy. */
+  readonly copy?: string | undefined
+  /** Under which git kept the file; only of those set aside. */
+  readonly id?: string | undefined
+  /** Where a link led. */
+  readonly target?: string | undefined
+}
+
+type FileOriginal = Original & { readonly copy: string }
+
+/** Where a folder stands in a file's place, git writes the file beside it and names the side that it comes from. */
+const SIDES = ['~HEAD', '~Updated upstream', '~Stashed changes']
+
+export function withoutSide(path: string): string {
+  const side = SIDES.find((name) => path.endsWith(name))
+  return side === undefined ? path : path.slice(0, -side.length)
+}
+
+/** Keeps what stands in these places, and the index, in the git folder: there it outlives this process. */
+export async function keepOriginals(
+  repo: string,
+  setAside: readonly string[],
+  others: readonly string[] = [],
+): Promise<void> {
   forgetOriginals(repo)
   const folder = folderOf(repo)
   mkdirSync(folder, { mode: 0o700 })
-  const files = paths.filter((path) => lookInside(repo, path)?.isFile())
-  for (const [index, path] of files.entries()) {
+  const index = join(resolveGitDir(repo), 'index')
+  if (existsSync(index)) copyIndex(index, keptIndex(repo))
+  const aside = new Set(setAside)
+  const places = [...setAside, ...others].flatMap((path) => [path, ...SIDES.map((side) => path + side)])
+  const originals: Original[] = []
+  for (const path of new Set(places)) {
+    const entry = lookInside(repo, path)
+    const copy = entry?.isFile() ? String(originals.length) : undefined
     // Many disks share the contents instead of writing them twice.
-    await copyFile(join(repo, path), join(folder, String(index)), constants.COPYFILE_FICLONE)
+    if (copy) await copyFile(join(repo, path), join(folder, copy), constants.COPYFILE_FICLONE)
+    const target = entry?.isSymbolicLink() ? readlinkSync(join(repo, path)) : undefined
+    originals.push({ path, isSetAside: aside.has(path), copy, target })
   }
-  replaceText(idsFileOf(repo), JSON.stringify(await blobIds(repo, files)))
-  replaceText(listFileOf(repo), JSON.stringify(files))
+  const changed = originals.filter((original) => original.isSetAside && isFile(original)).map(({ path }) => path)
+  const ids = await blobIds(repo, changed)
+  const withIds = originals.map((original) => ({ ...original, id: ids[changed.indexOf(original.path)] }))
+  replaceText(listFileOf(repo), JSON.stringify(withIds))
 }
+
+export const keptIndex = (repo: string): string => join(folderOf(repo), 'index')
+
+export function keptOriginals(repo: string): readonly Original[] {
+  const list = listFileOf(repo)
+  return existsSync(list) ? (JSON.parse(readFileSync(list, 'utf8')) as readonly Original[]) : []
+}
+
+const isFile = (original: Original): original is FileOriginal => original.copy !== undefined
 
 /**
  * Takes a file or link out of the checkout and gives what puts it back. Fails when the file is no longer as it was copied.
@@ -53,8 +100,9 @@ export async function takeOriginal(repo: string, path: string): Promise<() => vo
     unlinkSync(file)
     return () => symlinkSync(target, file)
   }
-  const files = JSON.parse(readFileSync(listFileOf(repo), 'utf8')) as readonly string[]
-  const copy = join(folderOf(repo), String(files.indexOf(path)))
+  const original = keptOriginals(repo).find((kept) => kept.path === path)
+  if (!original || !isFile(original)) throw new GitError(savedMeanwhile(path))
+  const copy = copyOf(repo, original)
   const taken = `${copy}-taken`
   moveFile(file, taken)
   if (await isSameText(taken, copy)) return () => moveFile(taken, file)
@@ -83,25 +131,23 @@ export async function blobIds(repo: string, files: readonly string[]): Promise<r
  * Puts back the files that `isUntouched` names, which git has just taken out of this stash. Others have been merged, or
  * saved by the user since they were copied: they only get back who may read them.
  */
-export async function putBackOriginals(
+export async function restoreOriginals(
   repo: string,
   stash: string,
   isUntouched: (path: string) => boolean,
 ): Promise<void> {
-  if (!existsSync(listFileOf(repo))) return
-  const files = JSON.parse(readFileSync(listFileOf(repo), 'utf8')) as readonly string[]
-  const ids = existsSync(idsFileOf(repo))
-    ? (JSON.parse(readFileSync(idsFileOf(repo), 'utf8')) as readonly string[])
-    : []
-  for (const [index, path] of files.entries()) {
-    const copy = join(folderOf(repo), String(index))
+  for (const original of keptOriginals(repo).filter(isFile)) {
+    const { path, isSetAside } = original
+    const copy = copyOf(repo, original)
     const entry = lookInside(repo, path)
-    if (!existsSync(copy) || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path))))
-      continue
+    if (!isSetAside || (entry ? !entry.isFile() : (brokenParent(repo, path)?.exists ?? look(repo, path)))) continue
     const file = join(repo, path)
-    if (isUntouched(path) && (!entry || (await isStillStashed(repo, stash, { path, copy, id: ids[index] })))) {
+    if (isUntouched(path) && (!entry || (await isStillStashed(repo, stash, original)))) {
       mkdirSync(dirname(file), { recursive: true })
-      moveFile(copy, file)
+      // Should this process be killed, the next start needs the copy again.
+      const second = `${copy}-back`
+      await copyFile(copy, second, constants.COPYFILE_FICLONE)
+      moveFile(second, file)
     } else if (entry) {
       const others = 0o066
       chmodSync(file, (entry.mode & ~others) | (statSync(copy).mode & others))
@@ -109,15 +155,47 @@ export async function putBackOriginals(
   }
 }
 
-interface Original {
-  readonly path: string
-  readonly copy: string
-  /** Under which git kept it before the landing. */
-  readonly id: string | undefined
+/** Whether the same stands there again, or still. */
+export function isAsKept(repo: string, original: Original): boolean {
+  const { path, target } = original
+  const entry = lookInside(repo, path)
+  if (!isFile(original)) {
+    return target === undefined
+      ? !entry || entry.isDirectory()
+      : !!entry?.isSymbolicLink() && readlinkSync(join(repo, path)) === target
+  }
+  const copy = copyOf(repo, original)
+  // It was put back before, and the user may have gone on from there.
+  if (!existsSync(copy)) return true
+  return (
+    !!entry?.isFile() && entry.mode === statSync(copy).mode && readFileSync(join(repo, path)).equals(readFileSync(copy))
+  )
+}
+
+/** Brings the checkout back to how it was in these places. Where something else stands in the way by now, that stays. */
+export function putBackOriginals(repo: string, originals: readonly Original[]): void {
+  const isGone = ({ copy, target }: Original): boolean => copy === undefined && target === undefined
+  for (const { path } of originals.filter(isGone)) {
+    deleteFile(repo, path)
+    removeEmptyFolders(repo, path)
+  }
+  for (const original of originals.filter((each) => !isGone(each) && !isAsKept(repo, each))) {
+    const { path, target } = original
+    const file = join(repo, path)
+    if (brokenParent(repo, path)?.exists || look(repo, path)?.isDirectory()) continue
+    mkdirSync(dirname(file), { recursive: true })
+    if (isFile(original)) moveFile(copyOf(repo, original), file)
+    else if (target !== undefined) {
+      deleteFile(repo, path)
+      symlinkSync(target, file)
+    }
+  }
 }
 
 /** Whether the copy is what git has stashed, and the file still is. What git has converted on the way is no difference. */
-async function isStillStashed(repo: string, stash: string, { path, copy, id = '' }: Original): Promise<boolean> {
+async function isStillStashed(repo: string, stash: string, original: FileOriginal): Promise<boolean> {
+  const { path, id = '' } = original
+  const copy = copyOf(repo, original)
   const file = join(repo, path)
   if (await isSameText(file, copy)) return true
   const ask = (...args: readonly string[]): Promise<string> => readGit(repo, args).catch(() => '')

@@ -4,7 +4,8 @@ import { beforeAll, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { changesInTheWay } from './mainCheckout.ts'
-import { restoreStash, type StashEntry, stashChanges } from './stash.ts'
+import { keepOriginals } from './originals.ts'
+import { clearStashed, makeStash, restoreStash, type StashEntry } from './stash.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
@@ -25,8 +26,13 @@ function busyRepo(): TestRepo {
   return repo
 }
 
-const stashAll = async ({ path }: TestRepo): Promise<StashEntry> =>
-  stashChanges(path, 'mine', (await changesInTheWay(path)).files)
+async function stashAll({ path }: TestRepo): Promise<StashEntry> {
+  const { files } = await changesInTheWay(path)
+  await keepOriginals(path, files)
+  const entry = await makeStash(path, 'mine', files)
+  await clearStashed(path, entry, files)
+  return entry
+}
 
 const state = ({ path, git, read }: TestRepo): unknown => [
   git('status', '--porcelain').split('\n'),

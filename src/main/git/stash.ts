@@ -5,7 +5,7 @@ import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { announcedFiles } from './mainCheckout.ts'
 import { moveFiles, stageInstead } from './moveFiles.ts'
-import { keepOriginals, putBackOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
+import { restoreOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
 import {
   commitArgs,
   failureText,
@@ -25,18 +25,15 @@ export const STASH_KEPT =
   'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.'
 
 /** What the user has added to a folder stays there, also when the task has renamed it. */
-const KEEP_FOLDERS = ['-c', 'merge.directoryRenames=false']
+export const KEEP_FOLDERS = ['-c', 'merge.directoryRenames=false']
 
 export interface StashEntry {
   readonly commit: string
   readonly subject: string
 }
 
-/**
- * Sets the user's changes in these files aside, and all that is staged; every other file stays as it is. Git's own
- * "stash push" would clear the checkout of whatever it finds there in the end, saved since or not.
- */
-export async function stashChanges(
+/** Makes a stash of the user's changes in these files, and of all that is staged. They stay where they are. */
+export async function makeStash(
   repo: string,
   message: string,
   files: readonly string[],
@@ -54,9 +51,21 @@ export async function stashChanges(
       `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`,
     )
   }
-  await keepOriginals(repo, [...files, ...untracked])
-  const entry = { commit: await stashCommit(repo, message, files, untracked), subject: message }
-  await git(repo, ['stash', 'store', '--quiet', '-m', message, entry.commit])
+  return { commit: await stashCommit(repo, message, files, untracked), subject: message }
+}
+
+/**
+ * Puts the stash into git's list and takes its changes out of the checkout; every other file stays as it is. Git's own
+ * "stash push" would clear the checkout of whatever it finds there in the end, saved since or not. The originals must have
+ * been kept before the stash was made.
+ */
+export async function clearStashed(
+  repo: string,
+  entry: StashEntry,
+  files: readonly string[],
+  untracked: readonly string[] = [],
+): Promise<void> {
+  await git(repo, ['stash', 'store', '--quiet', '-m', entry.subject, entry.commit])
   const taken: [string, () => void][] = []
   try {
     await stageTree(repo, 'HEAD')
@@ -73,7 +82,6 @@ export async function stashChanges(
     })
     throw error
   }
-  return entry
 }
 
 /** A file, a link, or nothing in a place where there was one. */
@@ -133,11 +141,6 @@ async function stageTree(repo: string, tree: string): Promise<void> {
   await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', tree])
 }
 
-/** The newest stash with this message. */
-export async function findStash(repo: string, message: string): Promise<StashEntry | undefined> {
-  return (await stashEntries(repo)).find(({ subject }) => subject.endsWith(message))
-}
-
 /**
  * Brings exactly these changes back and stages again what was staged, beside what a landing has staged. `copied` is the
  * tree that an earlier copy of the task has made of the checkout.
@@ -157,13 +160,13 @@ export async function restoreStash(repo: string, { commit }: StashEntry, copied?
         const conflicts = await unmergedFiles(repo)
         if (conflicts.length === 0 || conflictsBefore.length > 0) throw error
         // All the rest is back.
-        await putBackOriginals(repo, commit, (path) => !landed.has(path) && !conflicts.includes(path))
+        await restoreOriginals(repo, commit, (path) => !landed.has(path) && !conflicts.includes(path))
         throw new RestoreConflict(conflicts)
       }
     }
     if (index !== undefined) await stageTree(repo, index)
   }
-  await putBackOriginals(repo, commit, (path) => !landed.has(path))
+  await restoreOriginals(repo, commit, (path) => !landed.has(path))
   removeSecondCopies(repo, said)
   await dropStash(repo, commit)
 }

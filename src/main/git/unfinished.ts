@@ -1,23 +1,14 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { probe } from '../base/processes.ts'
 import { processTableArgs } from '../base/processTable.ts'
-import { brokenParent, deleteFile, look, lookInside, otherSpelling, removeEmptyFolders } from './checkoutFiles.ts'
-import { withIndexCopy } from './indexCopy.ts'
-import { announcedFiles } from './mainCheckout.ts'
-import {
-  commonGitDir,
-  gitWithoutHooks,
-  isMerging,
-  NOT_IN_SUBMODULES,
-  PATHS_FROM_INPUT,
-  readGit,
-  resolveGitDir,
-  splitNul,
-} from './run.ts'
-import { skippedFiles, sparseArgs } from './sparse.ts'
+import { deleteFile, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
+import { copyIndex } from './indexCopy.ts'
+import { isAsKept, keptIndex, keptOriginals, type Original, putBackOriginals, withoutSide } from './originals.ts'
+import { commonGitDir, gitWithoutHooks as git, readGit, resolveGitDir, splitNul } from './run.ts'
+import { skippedFiles } from './sparse.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -39,154 +30,141 @@ export async function removeDeadLocks(repo: string): Promise<void> {
 
 function findLocks(repo: string): readonly string[] {
   const locksIn = (folder: string, recursive = false): readonly string[] =>
-    (readdirSync(folder, { recursive }) as string[])
+    (existsSync(folder) ? (readdirSync(folder, { recursive }) as string[]) : [])
       .filter((name) => name.endsWith('.lock'))
       .map((name) => join(folder, name))
   const common = commonGitDir(repo)
-  return [...new Set([...locksIn(resolveGitDir(repo)), ...locksIn(common), ...locksIn(join(common, 'refs'), true)])]
+  const shared = ['refs', 'logs'].flatMap((name) => locksIn(join(common, name), true))
+  return [...new Set([...locksIn(resolveGitDir(repo)), ...locksIn(common), ...shared])]
 }
 
-/** A tree that git may have been writing into the checkout; one of new files alone deletes none. */
-export interface WrittenTree {
-  readonly tree: string
-  readonly onlyNew?: boolean
-  /** Never written into the files. */
-  readonly onlyStaged?: boolean
+/** What an index holds of each path: "<mode> <id> <stage>", several when it is in conflict. */
+type Entries = ReadonlyMap<string, string>
+
+async function entriesIn(repo: string, index: string): Promise<Entries> {
+  const entries = new Map<string, string>()
+  for (const line of splitNul(await git(repo, ['ls-files', '--stage', '-z'], { env: { GIT_INDEX_FILE: index } }))) {
+    const [entry, path] = [line.slice(0, line.indexOf('\t')), line.slice(line.indexOf('\t') + 1)]
+    entries.set(path, [entries.get(path), entry].filter(Boolean).join())
+  }
+  return entries
 }
 
-const GONE = /^0+$/
-
-type Env = Readonly<Record<string, string>>
+/** A tree as git may have written it. */
+interface Version {
+  readonly entries: Entries
+  readonly folders: readonly string[]
+}
 
 /**
- * Takes the checkout back to its last commit wherever it holds nothing but what one of these trees has there, or
- * nothing at all. Leaves everything as it is when something else has been staged, for that is the user's.
+ * Writes the tree's files at these paths into the folder: by the rules for line ends and filters that the checkout has now,
+ * and by the tree's own. Git may have gone by either.
  */
-export async function takeBackWritten(repo: string, trees: readonly WrittenTree[]): Promise<void> {
-  const written = new Map<string, Set<string>>()
-  const asWritten = new Set<string>()
-  const skipped = await skippedFiles(repo)
-  // With these marks git would show no difference, or refuse to read another tree.
-  const withPlainIndex = async <T>(tree: string, fn: (env: Env) => Promise<T>): Promise<T> =>
-    withIndexCopy(repo, async (env) => {
-      const input = [...skipped].join('\0')
-      await gitWithoutHooks(repo, ['update-index', '--no-skip-worktree', '-z', '--stdin'], { env, input })
-      await gitWithoutHooks(repo, ['read-tree', '--reset', tree], { env })
-      return fn(env)
-    })
-  for (const { tree, onlyNew, onlyStaged } of trees) {
-    const entries = await changedEntries(repo, 'HEAD', tree)
-    const ours = entries.filter(({ id }) => !onlyNew || !GONE.test(id))
-    const differing = await withPlainIndex(tree, async (env) => {
-      // Where the line ends of a conflict are to be converted, git writes others than the tree has.
-      const changed = ['diff', '--numstat', '--ignore-cr-at-eol', '--no-renames', NOT_IN_SUBMODULES, '-z']
-      const found = splitNul(await gitWithoutHooks(repo, changed, { env })).map((line) =>
-        line.replace(/^\S+\t\S+\t/, ''),
-      )
-      const names = new Set(onlyStaged ? [] : ours.filter(({ id }) => !GONE.test(id)).map(({ path }) => path))
-      const cutOff = await beginnings(
-        repo,
-        found.filter((path) => names.has(path)),
-        env,
-      )
-      return new Set(found.filter((path) => !cutOff.has(path)))
-    })
-    for (const { path, id } of ours) {
-      written.set(path, (written.get(path) ?? new Set()).add(id))
-      if (onlyStaged) continue
-      const entry = brokenParent(repo, path) ? undefined : look(repo, path)
-      // A folder of the tree's own can stand where the file was, and a file that git had only begun to write is empty.
-      const isGone = !entry || (GONE.test(id) ? entry.isDirectory() : entry.isFile() && entry.size === 0)
-      if (isGone || (!GONE.test(id) && !differing.has(path))) asWritten.add(path)
-    }
-  }
-  const staged = await changedEntries(repo, '--cached', 'HEAD')
-  const isOurs = ({ path, id, state }: ChangedEntry): boolean =>
-    state === 'U' ? asWritten.has(path) : (written.get(path)?.has(id) ?? false)
-  if (!staged.every(isOurs)) return
-  const announced = await announcedFiles(repo)
-  if (staged.length > 0 || isMerging(repo)) {
-    await gitWithoutHooks(repo, ['reset', '--quiet', '--no-recurse-submodules'])
-  }
-  const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
-  const spelled = otherSpelling(repo, committed)
-  for (const path of [...asWritten].filter((written) => !committed.has(written))) {
-    const renamed = spelled(path)
-    if (renamed === undefined) {
-      deleteFile(repo, path)
-      removeEmptyFolders(repo, path)
-    } else asWritten.add(renamed)
-  }
-  const changed = splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z']))
-  const missing = changed.filter(
-    (path) => asWritten.has(path) && !brokenParent(repo, path)?.exists && !look(repo, path)?.isDirectory(),
-  )
-  const replace = ['checkout-index', '--force', '-z', '--stdin']
-  await gitWithoutHooks(repo, replace, { input: missing.join('\0') })
-  const hidden = [...skipped].filter((path) => asWritten.has(path) && lookInside(repo, path)?.isFile())
-  if (hidden.length > 0) {
-    await withPlainIndex('HEAD', async (env) => gitWithoutHooks(repo, replace, { env, input: hidden.join('\0') }))
-  }
-  await forgetSizes(repo)
-  // The reset has forgotten them.
-  const own = announced.filter((path) => look(repo, path))
-  if (own.length > 0) {
-    const add = ['--literal-pathspecs', 'add', '--force', '--intent-to-add', ...sparseArgs(repo), ...PATHS_FROM_INPUT]
-    await gitWithoutHooks(repo, add, { input: own.join('\0') })
-  }
+async function writeVersion(repo: string, tree: string, paths: readonly string[], folder: string): Promise<Version> {
+  const [now, own] = [join(folder, 'now'), join(folder, 'own')]
+  mkdirSync(own, { recursive: true })
+  const env = { GIT_INDEX_FILE: join(folder, 'index') }
+  await git(repo, ['read-tree', tree], { env })
+  const entries = await entriesIn(repo, env.GIT_INDEX_FILE)
+  const input = paths.filter((path) => entries.has(path)).join('\0')
+  await git(repo, ['checkout-index', `--prefix=${now}/`, '-z', '--stdin'], { env, input })
+  await git(repo, ['checkout-index', '-z', '--stdin'], { env: { ...env, GIT_WORK_TREE: own }, input })
+  return { entries, folders: [now, own] }
 }
 
-/** Those of the paths whose files hold only the beginning of what the index has: git was killed, or the disk was full. */
-async function beginnings(repo: string, paths: readonly string[], env: Env): Promise<ReadonlySet<string>> {
-  const files = paths.filter((path) => lookInside(repo, path)?.isFile())
-  if (files.length === 0) return new Set()
+/** What the system writes at once: a file that was cut off ends there. */
+const PAGE = 4096
+
+/** Whether the file is what one of the versions has there, or the beginning of it, or is gone. */
+function isWritten(repo: string, path: string, versions: readonly Version[]): boolean {
+  const entry = lookInside(repo, path)
+  if (!entry || entry.isDirectory()) return true
+  const read = (folder: string, name = withoutSide(path)): string | undefined => {
+    const found = lookInside(folder, name)
+    if (found?.isSymbolicLink()) return `link ${readlinkSync(join(folder, name))}`
+    if (!found?.isFile()) return undefined
+    // In conflicts git names the sides by the words of each command, and may write other line ends than the tree has.
+    return readFileSync(join(folder, name), 'latin1').replace(/\r$|(?<=^(?:<{7}|\|{7}|>{7}) ).*/gm, '')
+  }
+  const text = read(repo, path) ?? ''
+  const isCutOff = entry.size % PAGE === 0
+  return versions
+    .flatMap(({ folders }) => folders.map((folder) => read(folder)))
+    .some((version) => version === text || (isCutOff && version?.startsWith(text)))
+}
+
+interface Traces {
+  /** Those of the originals in whose places stands nothing but what the landing may have written, or they themselves. */
+  readonly ours: readonly Original[]
+  /** Whether nothing else was staged either. */
+  readonly isAllOurs: boolean
+}
+
+/**
+ * Tells what a landing has written from what the user has saved or staged since. It may have written any of these trees;
+ * the index was once as `before` has it, or as the first tree.
+ */
+async function findTraces(
+  repo: string,
+  originals: readonly Original[],
+  trees: readonly string[],
+  before?: Entries,
+): Promise<Traces> {
   const folder = makePrivateTemp('written')
   try {
-    const args = ['checkout-index', '--force', `--prefix=${folder}/`, '-z', '--stdin']
-    await gitWithoutHooks(repo, args, { env, input: files.join('\0') })
-    const isBeginning = (path: string): boolean => {
-      const whole = join(folder, path)
-      if (!lookInside(folder, path)?.isFile()) return false
-      const text = readFileSync(join(repo, path))
-      return text.equals(readFileSync(whole).subarray(0, text.length))
+    const paths = [...new Set(originals.map(({ path }) => withoutSide(path)))]
+    const versions: Version[] = []
+    for (const [at, tree] of [...new Set(trees)].entries()) {
+      versions.push(await writeVersion(repo, tree, paths, join(folder, String(at))))
     }
-    return new Set(files.filter(isBeginning))
+    const ours = originals.filter((original) => isAsKept(repo, original) || isWritten(repo, original.path, versions))
+    const written = new Set(ours.map(({ path }) => path))
+    const staged = await entriesIn(repo, indexOf(repo))
+    const known = [...versions.map(({ entries }) => entries), ...(before ? [before] : [])]
+    const isOurs = (path: string): boolean => {
+      const entry = staged.get(path)
+      if (known.some((entries) => entries.get(path) === entry)) return true
+      return entry !== undefined && !entry.endsWith(' 0') && written.has(path)
+    }
+    return { ours, isAllOurs: [...new Set([...known.at(-1)!.keys(), ...staged.keys()])].every(isOurs) }
   } finally {
     removePrivateTemp(folder)
   }
 }
 
+const indexOf = (repo: string): string => join(resolveGitDir(repo), 'index')
+
 /**
- * Git takes a file for changed that has another size than the index remembers, and then merges nothing into it, even
- * when only line ends differ that it converts. A git that was killed between the two writes leaves such files.
+ * Takes the checkout back to how it was before a landing that may have written these trees. What the user has saved since
+ * stays, and everything does where they have staged something: then they go on from what is there. Tells whether all of
+ * their earlier changes are back.
  */
-async function forgetSizes(repo: string): Promise<void> {
-  const suspected = splitNul(await readGit(repo, ['diff-files', '--no-renames', NOT_IN_SUBMODULES, '-z']))
-  const changed = new Set(
-    splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z'])),
-  )
-  const entries = suspected.flatMap((piece, index) => {
-    const path = suspected[index + 1] ?? ''
-    const [mode = '', , id = ''] = piece.slice(1).split(' ')
-    return index % 2 === 1 || changed.has(path) ? [] : [`${mode} ${id}\t${path}\0`]
-  })
-  if (entries.length > 0) {
-    await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { input: entries.join('') })
+export async function takeBackLanding(repo: string, trees: readonly string[]): Promise<boolean> {
+  const originals = keptOriginals(repo)
+  const { ours, isAllOurs } = await findTraces(repo, originals, trees, await entriesIn(repo, keptIndex(repo)))
+  if (!isAllOurs) return false
+  putBackOriginals(repo, ours)
+  // Forgets a merge that had begun.
+  await git(repo, ['reset', '--quiet', '--no-recurse-submodules'])
+  const lock = `${indexOf(repo)}.lock`
+  copyIndex(keptIndex(repo), lock)
+  renameSync(lock, indexOf(repo))
+  return originals.every((original) => !original.isSetAside || ours.includes(original))
+}
+
+/** Takes the user's changes that were set aside for a landing out of the checkout again, to bring them back from the start. */
+export async function takeBackRestored(repo: string, trees: readonly string[]): Promise<void> {
+  // Not only those set aside: the landing may have renamed a file that the user had changed.
+  const { ours, isAllOurs } = await findTraces(repo, keptOriginals(repo), trees)
+  if (!isAllOurs) return
+  const skipped = await skippedFiles(repo)
+  const written = ours.flatMap(({ path }) => (skipped.has(path) ? [] : [path]))
+  for (const path of written) {
+    deleteFile(repo, path)
+    removeEmptyFolders(repo, path)
   }
-}
-
-interface ChangedEntry {
-  readonly path: string
-  readonly id: string
-  readonly state: string
-}
-
-async function changedEntries(repo: string, ...from: readonly string[]): Promise<readonly ChangedEntry[]> {
-  // ":<mode> <mode> <id> <id> <state>", then the path.
-  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-abbrev', '--no-renames', '-z', ...from, '--']))
-  return pieces.flatMap((piece, index) => {
-    if (index % 2 === 1) return []
-    const [, , , id = '', state = ''] = piece.split(' ')
-    return [{ path: pieces[index + 1] ?? '', id, state }]
-  })
+  await git(repo, ['read-tree', '--reset', '-i', '--no-recurse-submodules', 'HEAD'])
+  const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
+  const input = written.filter((path) => committed.has(path)).join('\0')
+  await git(repo, ['checkout-index', '--index', '-z', '--stdin'], { input })
 }

@@ -218,8 +218,7 @@ export interface Outcome {
   readonly kind: string
 }
 
-/** `script` lands an order in a process of its own, which can be killed. */
-export async function runTrial(seed: number, script: string | undefined): Promise<Outcome> {
+export async function runTrial(seed: number, landing: (order: Order) => Promise<Told> = land): Promise<Outcome> {
   const d = dice(seed)
   const start: Record<string, string> = { '.gitignore': '*.ignored\nlog\n' }
   for (const name of NAMES) if (d.chance(60)) start[name] = text('base', d)
@@ -262,7 +261,7 @@ export async function runTrial(seed: number, script: string | undefined): Promis
       copy: d.chance(30),
     }
     const before = look(repo)
-    const result = script ? await landAndKill(order, script) : await land(order)
+    const result = await landing(order)
     forgetLanding(repo.path)
     const outcome = judge(repo, before, look(repo), order, result)
     const keep = process.env['KEEP']
@@ -276,12 +275,14 @@ export async function runTrial(seed: number, script: string | undefined): Promis
 }
 
 /** What the user reads in the end: the result, or what the next start makes of the landing. */
-type Told = ApplyResult | CopyResult | { readonly settled: true; readonly stashKept: boolean; readonly commit?: string }
+export type Told =
+  ApplyResult | CopyResult | { readonly settled: true; readonly stashKept: boolean; readonly commit?: string }
 
 /** How long a landing writes in the main checkout, in milliseconds: a guess that each one betters. */
 let usualLength = 400
 
-async function landAndKill(order: Order, script: string): Promise<Told> {
+/** `script` lands an order in a process of its own, which is killed at a random moment. */
+export async function landAndKill(order: Order, script: string): Promise<Told> {
   const child = fork(script, ['land', JSON.stringify(order)])
   let result: Told | undefined
   const exit = once(child, 'exit')
@@ -294,7 +295,11 @@ async function landAndKill(order: Order, script: string): Promise<Told> {
   clearTimeout(kill)
   // Rests where one landing in six comes to its end.
   if (wrote) usualLength *= result ? 0.9 : 1.02
-  if (result) return result
+  return result ?? startAgain(order)
+}
+
+/** What the next start does. */
+export async function startAgain(order: Order): Promise<Told> {
   await clearLeftovers()
   const note = interruptedLanding(order.repo)
   return { settled: true, ...(note ? await settleLanding(order.repo, note) : { stashKept: false }) }
