@@ -59,6 +59,23 @@ test('the user’s changes come back as they were, beside what has been staged m
   expect(state(repo)).toEqual(expected)
 })
 
+test('what is staged stays so beside a staged change that does not go with what has landed', async () => {
+  const repo = busyRepo()
+  repo.write({ unlisted: '1' })
+  const entry = await stashAll(repo)
+  repo.commit('Landed', { unlisted: 'landed' })
+  await restoreStash(repo.path, entry)
+  expect(repo.git('diff', '--cached', '--name-only', '--no-renames').split('\n')).toEqual([
+    'added',
+    'chosen',
+    'deleted',
+    'edited',
+    'new name',
+    'old name',
+    'run',
+  ])
+})
+
 test('a stash that fails after it has cleared the checkout is taken back', async () => {
   const repo = busyRepo()
   const before = state(repo)

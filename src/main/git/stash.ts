@@ -209,13 +209,7 @@ async function sinceCopy(repo: string, stash: string, copied: string): Promise<s
   const files = conflicts.filter((path) => (since.get(path) ?? 0) < (sinceHead.get(path) ?? 0))
   if (files.length === 0) return stash
   const [head = '', ...others] = (await readGit(repo, ['rev-parse', `${stash}^@`])).trim().split('\n')
-  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', copied, '--', ...files])
-  const tree = await withIndexCopy(repo, async (env) => {
-    await git(repo, ['read-tree', head], { env })
-    await git(repo, ['update-index', '-z', '--index-info'], { env, input })
-    return (await git(repo, ['write-tree'], { env })).trim()
-  })
-  const base = await commitTree(repo, 'Copy', tree, head)
+  const base = await commitTree(repo, 'Copy', await withFilesOf(repo, head, copied, files), head)
   return commitTree(repo, 'Since the copy', `${stash}^{tree}`, base, ...others)
 }
 
@@ -241,22 +235,36 @@ export class RestoreConflict extends Error {
 }
 
 /**
- * The tree of the index together with what the stash holds as staged; nothing when nothing was. Git's own "--index"
- * takes out of the index what is staged there already, and fails. Nothing either when the two don't go together: the
+ * The tree of the index together with what the stash holds as staged; nothing when nothing was. Git's own "--index" takes
+ * out of the index what is staged there already, and fails. Where the two don't go together the index stays as it is: the
  * files come back all the same.
  */
 async function indexWithStaged(repo: string, stash: string): Promise<string | undefined> {
   const [before, staged] = (await readGit(repo, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])).split('\n')
   if (before === staged) return undefined
   const now = await indexCommit(repo)
+  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', now, `${stash}^2`]
   try {
-    const merge = ['merge-tree', '--write-tree', '--no-messages', now, `${stash}^2`]
-    return (await readGit(repo, [...KEEP_FOLDERS, ...merge])).trim()
+    return splitNul(await readGit(repo, [...KEEP_FOLDERS, ...merge]))[0]
   } catch (error) {
-    // Otherwise git has printed a tree with conflicts, or can't merge without a checkout yet.
-    if (error instanceof GitError && (error.stdout !== '' || isUnknownToGit(error))) return undefined
+    if (!(error instanceof GitError)) throw error
+    const [merged, ...conflicts] = splitNul(error.stdout)
+    if (merged !== undefined) return withFilesOf(repo, merged, now, conflicts)
+    // Git can't merge without a checkout yet.
+    if (isUnknownToGit(error)) return undefined
     throw error
   }
+}
+
+/** The tree, but with these paths as another one has them. */
+async function withFilesOf(repo: string, tree: string, other: string, paths: readonly string[]): Promise<string> {
+  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', other, '--', ...paths])
+  return withIndexCopy(repo, async (env) => {
+    await git(repo, ['read-tree', tree], { env })
+    await git(repo, ['update-index', '--force-remove', '-z', '--stdin'], { env, input: paths.join('\0') })
+    await git(repo, ['update-index', '-z', '--index-info'], { env, input })
+    return (await git(repo, ['write-tree'], { env })).trim()
+  })
 }
 
 /**

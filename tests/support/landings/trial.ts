@@ -172,6 +172,8 @@ interface State {
   readonly clean: readonly string[]
 }
 
+const EMPTY = 'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391'
+
 function look(repo: TestRepo): State {
   const files = new Map<string, string>()
   const visit = (folder: string): void => {
@@ -189,6 +191,8 @@ function look(repo: TestRepo): State {
   const index = new Map<string, string>()
   for (const entry of repo.git('ls-files', '--stage', '-z').split('\0').filter(Boolean)) {
     const [key, path] = [entry.slice(0, entry.indexOf('\t')), entry.slice(entry.indexOf('\t') + 1)]
+    // Of a file that was only announced nothing is left once it is deleted.
+    if (key.includes(EMPTY) && !files.has(path)) continue
     index.set(path, (index.get(path) ?? '') + key)
   }
   const changed = new Set(repo.git('diff', '--name-only', '--no-renames', '-z', 'HEAD').split('\0'))
