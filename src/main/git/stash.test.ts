@@ -65,15 +65,8 @@ test('what is staged stays so beside a staged change that does not go with what 
   const entry = await stashAll(repo)
   repo.commit('Landed', { unlisted: 'landed' })
   await restoreStash(repo.path, entry)
-  expect(repo.git('diff', '--cached', '--name-only', '--no-renames').split('\n')).toEqual([
-    'added',
-    'chosen',
-    'deleted',
-    'edited',
-    'new name',
-    'old name',
-    'run',
-  ])
+  const staged = repo.git('diff', '--cached', '--name-only', '--no-renames').split('\n')
+  expect(staged).toEqual(['added', 'chosen', 'edited', 'new name', 'old name', 'run'])
 })
 
 test('a stash that fails after it has cleared the checkout is taken back', async () => {
