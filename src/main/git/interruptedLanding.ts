@@ -86,13 +86,13 @@ export async function settleLanding(repo: string, note: LandingNote): Promise<Se
 
 /** Gives the user back what they had changed. False when that is still in the stash. */
 async function bringBack(repo: string, note: LandingNote, isCommitted: boolean): Promise<boolean> {
-  const { branch, head, stash } = note
+  const { branch, stash } = note
   const isStashed = stash !== undefined && (await stashEntries(repo)).some(({ commit }) => commit === stash.commit)
   // It is dropped when all is back.
   if (isCommitted && !isStashed) return true
   if (await isInOperationOfTheirs(repo, branch)) return !isStashed
   if (isCommitted) await takeBackRestored(repo, await writtenTrees(repo, note))
-  else if ((await headCommit(repo)) === head && (await takeBack(repo, note))) return true
+  else if (await takeBack(repo, note)) return true
   if (!isStashed) return true
   return restoreStash(repo, stash, await copiedTree(repo, branch)).then(
     () => true,
@@ -102,6 +102,7 @@ async function bringBack(repo: string, note: LandingNote, isCommitted: boolean):
 
 /** Takes back a landing that has committed nothing. False when the user has gone on from what it had staged. */
 export async function takeBack(repo: string, note: LandingNote): Promise<boolean> {
+  if ((await headCommit(repo)) !== note.head) return false
   if (!(await takeBackLanding(repo, await writtenTrees(repo, note)))) return false
   if (note.stash) await dropStash(repo, note.stash.commit)
   return true

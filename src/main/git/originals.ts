@@ -59,8 +59,7 @@ export async function keepOriginals(
   forgetOriginals(repo)
   const folder = folderOf(repo)
   mkdirSync(folder, { mode: 0o700 })
-  const index = join(resolveGitDir(repo), 'index')
-  if (existsSync(index)) copyIndex(index, keptIndex(repo))
+  copyIndex(join(resolveGitDir(repo), 'index'), keptIndex(repo))
   const aside = new Set(setAside)
   const places = [...setAside, ...others].flatMap((path) => [path, ...SIDES.map((side) => path + side)])
   const originals: Original[] = []

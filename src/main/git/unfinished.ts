@@ -79,7 +79,7 @@ const PAGE = 4096
 function isWritten(repo: string, path: string, versions: readonly Version[]): boolean {
   const entry = lookInside(repo, path)
   if (!entry || entry.isDirectory()) return true
-  const read = (folder: string, name = withoutSide(path)): string | undefined => {
+  const read = (folder: string, name: string): string | undefined => {
     const found = lookInside(folder, name)
     if (found?.isSymbolicLink()) return `link ${readlinkSync(join(folder, name))}`
     if (!found?.isFile()) return undefined
@@ -89,7 +89,7 @@ function isWritten(repo: string, path: string, versions: readonly Version[]): bo
   const text = read(repo, path) ?? ''
   const isCutOff = entry.size % PAGE === 0
   return versions
-    .flatMap(({ folders }) => folders.map((folder) => read(folder)))
+    .flatMap(({ folders }) => folders.flatMap((folder) => [read(folder, path), read(folder, withoutSide(path))]))
     .some((version) => version === text || (isCutOff && version?.startsWith(text)))
 }
 
@@ -101,32 +101,34 @@ interface Traces {
 }
 
 /**
- * Tells what a landing has written from what the user has saved or staged since. It may have written any of these trees;
- * the index was once as `before` has it, or as the first tree.
+ * Tells what a landing has written from what the user has saved or staged since. It may have written any of these trees, and
+ * the index may still be as it was before.
  */
 async function findTraces(
   repo: string,
   originals: readonly Original[],
   trees: readonly string[],
-  before?: Entries,
+  ...before: readonly Entries[]
 ): Promise<Traces> {
   const folder = makePrivateTemp('written')
   try {
-    const paths = [...new Set(originals.map(({ path }) => withoutSide(path)))]
+    const changed = new Set(originals.filter((original) => !isAsKept(repo, original)))
+    const paths = [...new Set([...changed].flatMap(({ path }) => [path, withoutSide(path)]))]
     const versions: Version[] = []
     for (const [at, tree] of [...new Set(trees)].entries()) {
       versions.push(await writeVersion(repo, tree, paths, join(folder, String(at))))
     }
-    const ours = originals.filter((original) => isAsKept(repo, original) || isWritten(repo, original.path, versions))
+    const ours = originals.filter((original) => !changed.has(original) || isWritten(repo, original.path, versions))
     const written = new Set(ours.map(({ path }) => path))
     const staged = await entriesIn(repo, indexOf(repo))
-    const known = [...versions.map(({ entries }) => entries), ...(before ? [before] : [])]
+    const known = [...versions.map(({ entries }) => entries), ...before]
     const isOurs = (path: string): boolean => {
       const entry = staged.get(path)
       if (known.some((entries) => entries.get(path) === entry)) return true
       return entry !== undefined && !entry.endsWith(' 0') && written.has(path)
     }
-    return { ours, isAllOurs: [...new Set([...known.at(-1)!.keys(), ...staged.keys()])].every(isOurs) }
+    const entered = new Set([staged, ...known].flatMap((entries) => [...entries.keys()]))
+    return { ours, isAllOurs: [...entered].every(isOurs) }
   } finally {
     removePrivateTemp(folder)
   }
@@ -158,7 +160,9 @@ export async function takeBackRestored(repo: string, trees: readonly string[]): 
   const { ours, isAllOurs } = await findTraces(repo, keptOriginals(repo), trees)
   if (!isAllOurs) return
   const skipped = await skippedFiles(repo)
-  const written = ours.flatMap(({ path }) => (skipped.has(path) ? [] : [path]))
+  const written = ours
+    .filter((original) => original.isSetAside || !isAsKept(repo, original))
+    .flatMap(({ path }) => (skipped.has(path) ? [] : [path]))
   for (const path of written) {
     deleteFile(repo, path)
     removeEmptyFolders(repo, path)
