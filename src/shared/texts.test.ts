@@ -1,5 +1,6 @@
+import { readFileSync, renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { visibleText } from './texts.ts'
+import { errorText, visibleText } from './texts.ts'
 
 test.each<readonly [string, string]>([
   ['echo \u202Emr\u202C ~ # שלום', 'echo <U+202E>mr<U+202C> ~ # שלום'],
@@ -10,4 +11,16 @@ test.each<readonly [string, string]>([
   ...['👩‍💻 ❤️ 👁️‍🗨️', 'می‌خواهم', 'क्‍ष', 'שָׁלוֹם', `a.ts${' '.repeat(60)}| 1 +`].map((text) => [text, text] as const),
 ])('%j can hide nothing: %j', (text, shown) => {
   expect(visibleText(text)).toBe(shown)
+})
+
+test.each([
+  ['No such file or directory: /nowhere/it’s', () => readFileSync('/nowhere/it’s')],
+  ['No such file or directory: /nowhere/a', () => renameSync('/nowhere/a', '/nowhere/b')],
+])('of a file error the reason comes first: %s', (text, fail) => {
+  expect.assertions(1)
+  try {
+    fail()
+  } catch (error) {
+    expect(errorText(error)).toBe(text)
+  }
 })

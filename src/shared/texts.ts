@@ -38,10 +38,16 @@ function writtenOut(signs: string, sign: string): string {
 /** How Node and the database say that there is no room left, or none for this user. */
 const DISK_FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL']
 
+/** Node tells of a file with a code first and a system call behind: "EACCES: permission denied, open '/a/file'". */
+const FILE_ERROR = /^E[A-Z]+: (.)([^,]+), \w+ '(.+?)'(?: -> '.+')?$/
+
 /** The sentence of a failure. */
 export function errorText(error: unknown): string {
   if (isDiskFull(error)) return 'The disk is full. Free some space and try again.'
-  return error instanceof Error ? error.message : String(error)
+  if (!(error instanceof Error)) return String(error)
+  return error.message.replace(FILE_ERROR, (_, first: string, rest: string, path: string) => {
+    return `${first.toUpperCase()}${rest}: ${path}`
+  })
 }
 
 export function isDiskFull(error: unknown): boolean {

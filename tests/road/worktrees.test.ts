@@ -101,7 +101,7 @@ test('a locked index is told before any agent works, and the file to delete firs
   const before = core.played(repo.path).length
   await tasks.start(id)
   expect((await core.settled(id)).statusText).toMatch(
-    /^index\.lock is in the way.* Delete it and start the task again: /,
+    /^A git command that was broken off has left a lock behind\. Delete it and start the task again: /,
   )
   expect(core.played(repo.path)).toHaveLength(before)
   rmSync(lock)

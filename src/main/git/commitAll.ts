@@ -42,7 +42,7 @@ export async function assertUnlocked(worktree: string): Promise<void> {
   while (lock && existsSync(lock)) {
     if (performance.now() > deadline) {
       throw new GitError(
-        `index.lock is in the way, left by a git command that was broken off. Delete it and start the task again: ${lock}`,
+        `A git command that was broken off has left a lock behind. Delete it and start the task again: ${lock}`,
       )
     }
     await sleep(100)
@@ -82,7 +82,7 @@ function refuseEmbedded(worktree: string, untracked: readonly string[]): void {
   const embedded = untracked.filter((path) => path.endsWith('/'))
   if (embedded.length === 0) return
   throw new GitError(
-    `Commit in ${worktree} refused: ${embedded.join(', ')} is a git repository of its own, so its files would be lost. Remove its .git folder or move it out of the worktree.`,
+    `${embedded.join(', ')} is a git repository of its own, so its files would be lost. Remove its .git folder or move it out of the task’s worktree: ${worktree}`,
   )
 }
 

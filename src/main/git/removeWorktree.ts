@@ -42,7 +42,9 @@ export async function removeWorktree(
 export async function dropWorktree(repo: string, worktree: string): Promise<void> {
   const known = registration(repo, worktree)
   if (known?.lock === 'user') {
-    throw new GitError(`Remove worktree ${worktree} failed in ${repo}: it was locked with "git worktree lock".`)
+    throw new GitError(
+      `The task’s worktree is locked. Unlock it with \`git worktree unlock '${worktree}'\` and try again.`,
+    )
   }
   const parent = dirname(worktree)
   const moveAway = async (): Promise<boolean> => {

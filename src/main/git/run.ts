@@ -37,8 +37,7 @@ export class GitError extends Error {
 /** What went wrong, with what git printed: hooks and "nothing to commit" speak on standard output. */
 export function failureText(error: unknown): string {
   if (isDiskFull(error)) return errorText(error)
-  const { message } = error as Error
-  return (error instanceof GitError ? `${error.stdout}\n${message}` : message).trim()
+  return (error instanceof GitError ? `${error.stdout}\n${error.message}` : errorText(error)).trim()
 }
 
 /** Whether git is too old for what it was asked: it prints its usage then. */
@@ -79,6 +78,7 @@ export const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 export const UNSIGNED = ['-c', 'commit.gpgSign=false']
 
 const LOCK_RETRY_DELAYS_MS = [100, 200, 400, 600, 700]
+const DAMAGED_INDEX = /^(?:fatal|error): .*(?:index file (?:smaller|corrupt)|bad index file|bad signature)/m
 const LOCK_EXISTS_RE =
   /index\.lock'?:? File exists|Unable to create '.*\.lock': File exists|could not lock config file .*: File exists/i
 const MAX_OUTPUT = 64 * 1024 * 1024
@@ -142,10 +142,15 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
     }
     const reason = locked
       ? `Another git process is still using the index after ${attempt} attempts; the lock file was left in place. ${detail}`
-      : stderr.trim().replace(/^(?:fatal|error): /, '') || `Git failed: ${failure}`
+      : explain(cwd, stderr.trim()) || `Git failed: ${failure}`
     const isDiskFull = DISK_FULL.test(stderr) || (NOT_WRITTEN.test(stderr) && [cwd, tmpdir()].some(hasNoRoom))
     throw new GitError(reason, stdout, stderr, `git ${clip(args.join(' '))} in ${cwd}`, isDiskFull)
   }
+}
+
+function explain(cwd: string, complaint: string): string {
+  if (!DAMAGED_INDEX.test(complaint)) return complaint.replace(/^(?:fatal|error): /, '')
+  return `Git can’t read the index of ${cwd}. Build it anew there, which changes no file: \`rm "$(git rev-parse --git-path index)"; git reset\``
 }
 
 function hasNoRoom(folder: string): boolean {

@@ -67,7 +67,9 @@ export async function forkPoint(repo: string, worktree: string, mainHead?: strin
   const unrelated =
     'The main checkout is on a branch that has no commit in common with the task. Check out another one.'
   throw new GitError(
-    code === 1 && stderr === '' ? unrelated : `The task's first commit was not found: ${stderr || failure}`,
+    code === 1 && stderr === ''
+      ? unrelated
+      : `The task's first commit was not found: ${stderr.trim().replace(/^fatal: /, '') || failure}`,
   )
 }
 

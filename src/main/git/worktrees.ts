@@ -64,7 +64,7 @@ export async function createWorktree(
   }
   if (!branchExists && branch.startsWith('kivo/') && (await hasBranch(repo, 'kivo'))) {
     throw new GitError(
-      `Prepare worktree failed in ${repo}: beside a branch "kivo" git can hold no branch "${branch}". Rename yours with \`git branch -m kivo my-kivo\` and start the task again.`,
+      `Beside a branch "kivo" git can hold no branch "${branch}". Rename yours with \`git branch -m kivo my-kivo\` and start the task again.`,
     )
   }
   mkdirSync(dirname(path), { recursive: true })
@@ -72,8 +72,14 @@ export async function createWorktree(
   const start = await headCommit(repo)
   const target = branchExists ? [path, branch] : ['-b', branch, path, start]
   try {
-    await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', ...target])
+    await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', '--quiet', ...target])
   } catch (error) {
+    const [, elsewhere] = /is already (?:checked out|used by worktree) at '(.+)'/.exec((error as Error).message) ?? []
+    if (elsewhere !== undefined) {
+      throw new GitError(
+        `The task’s branch ${branch} is checked out in ${elsewhere}. Check out another one there and start the task again.`,
+      )
+    }
     // A failing post-checkout hook fails the command too, although the worktree is whole.
     if (!(await validateWorktree(repo, path, branch)).ok) throw error
   }

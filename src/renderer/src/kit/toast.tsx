@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast as host, Toaster } from 'sonner'
 import { errorText } from '../../../shared/texts.ts'
 import { cn } from '../lib/cn.ts'
+import { reasonFirst } from '../lib/format.ts'
 import { Button } from './Button.tsx'
 
 interface ToastOptions {
@@ -67,7 +68,7 @@ function Toast({ icon, title, description, action, close, pinned, stay }: ToastP
         <h4 className="line-clamp-2 font-title">{title}</h4>
         {description && (
           <p ref={text} className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
-            {description}
+            {reasonFirst(description)}
           </p>
         )}
       </div>

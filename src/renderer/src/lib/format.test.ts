@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { duration, resetIn, shortPath, timeAgo } from './format.ts'
+import { duration, reasonFirst, resetIn, shortPath, timeAgo } from './format.ts'
 
 const NOW = 1_700_000_000_000
 const SECOND = 1000
@@ -48,4 +48,13 @@ test.each([
   ['/Volumes/work/app', '/Volumes/work/app'],
 ])('%s shows as %s', (path, short) => {
   expect(shortPath(path)).toBe(short)
+})
+
+test.each([
+  ['Prepare worktree failed in /app: repository has no commits yet.', 'Repository has no commits yet.'],
+  ['Restore worktree /app/w failed in /app: saved branch a is missing.', 'Saved branch a is missing.'],
+  ['Git operation refused in /my app: not a git repository root.', 'Not a git repository root.'],
+  ['Check failed in /app: 3 errors', 'Check failed in /app: 3 errors'],
+])('of "%s" the reason comes first', (text, reason) => {
+  expect(reasonFirst(text)).toBe(reason)
 })

@@ -33,3 +33,12 @@ export const mod = /mac/i.test(globalThis.navigator?.platform ?? '') ? '⌘' : '
 export function shortPath(path: string): string {
   return path.replace(/^\/(Users|home)\/[^/]+/, '~')
 }
+
+/** Failures of these steps name the step and its folder first. */
+const FAILED_STEP =
+  /^(?:(?:Prepare|Restore|Remove) worktree|(?:Resolve task|Dispatch|Prepare) repository|Read applied diff|Git operation) .*?(?:failed|refused) in .+?: (.)/
+
+/** What went wrong, for places with room for its first words only. */
+export function reasonFirst(text: string): string {
+  return text.replace(FAILED_STEP, (_, first: string) => first.toUpperCase())
+}

@@ -7,6 +7,7 @@ import { Chip } from '../../kit/Chip.tsx'
 import { Age } from '../../components/Age.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
 import { cn } from '../../lib/cn.ts'
+import { reasonFirst } from '../../lib/format.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
 import { approveTask, markDone, type ReviewAction } from '../../components/task/reviewAction.ts'
@@ -119,7 +120,9 @@ function SecondLine({ task: { column, runState, description, statusText } }: { r
   const line = 'mt-1 line-clamp-2 text-sm text-wrap wrap-anywhere text-muted'
   if (column === 'backlog') return description && <p className={line}>{description}</p>
   if (asking) return question && <p className={cn(line, 'text-waiting')}>{question}</p>
-  return statusText && <p className={cn(line, 'machine text-[11px]/4', STATUS_TEXT[runState])}>{statusText}</p>
+  return (
+    statusText && <p className={cn(line, 'machine text-[11px]/4', STATUS_TEXT[runState])}>{reasonFirst(statusText)}</p>
+  )
 }
 
 function Facts({ task }: { readonly task: Task }) {
