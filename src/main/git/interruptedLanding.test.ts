@@ -57,6 +57,7 @@ test.each<readonly [string, Files]>([
   ['staged changes', { c: '1\n' }],
   ['conflicts', { a: '3\n' }],
   ['a folder in place of a file', { d: null, 'd/x': '1\n' }],
+  ['files for which other rules hold since', { b: '3\n', '.gitattributes': '* text eol=crlf\n' }],
   ['conflicts whose line ends git converts', { e: '3\r\n', '.gitattributes': 'e text eol=crlf\n' }],
 ])('takes back %s that nobody has touched', async (_, task) => {
   const [settled, repo] = await settleAfter(task, squash, (main) => {
@@ -65,6 +66,7 @@ test.each<readonly [string, Files]>([
   })
   expect(settled).toEqual({ stashKept: false })
   expect(repo.git('status', '--porcelain')).toBe(' A *announced')
+  expect(['a', 'b', 'd', 'e'].map(repo.read)).toEqual(['2\n', '2\n', '1\n', '2\r\n'])
 })
 
 test.each<readonly [string, Files, (repo: TestRepo) => void]>([
@@ -157,6 +159,25 @@ test('drops a stash that was brought back already', async () => {
   expect(settled.stashKept).toBe(false)
   expect(repo.git('stash', 'list')).toBe('')
   expect(repo.git('status', '--porcelain')).toBe(' M a\n?? new')
+})
+
+test('takes back a copy that was complete, and nothing that the user saves afterwards', async () => {
+  const [settled, repo] = await settleAfter(
+    { a: '3\n2\n', c: '1\n' },
+    (main) => {
+      stash(main)
+      squash(main)
+      main.write({ a: 'mine\n' })
+      main.git('stash', 'drop')
+    },
+    (main) => main.write({ a: 'mine\n' }),
+  )
+  expect(settled).toEqual({ stashKept: false })
+  expect([repo.git('status', '--porcelain'), repo.read('a')]).toEqual([' M a', 'mine\n'])
+  // Killed again before the note was gone.
+  repo.write({ a: 'newer\n' })
+  expect(await settleLanding(repo.path, interruptedLanding(repo.path)!)).toEqual({ stashKept: false })
+  expect([repo.git('status', '--porcelain'), repo.read('a')]).toEqual([' M a', 'newer\n'])
 })
 
 test('leaves alone what an earlier landing has stashed', async () => {

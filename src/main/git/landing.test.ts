@@ -151,6 +151,13 @@ describe('applying', () => {
     expect(Number(repo.git('rev-list', '--count', '--first-parent', 'HEAD'))).toBe(count + 1)
   })
 
+  test('keeps the new name staged that the user has given to a file which the task deletes', async () => {
+    const [repo, tree] = diverged({ a: '1\n2\n3\n' }, { a: null }, { b: '1' })
+    repo.git('mv', 'a', 'c')
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
+    expect(repo.git('status', '--porcelain')).toBe('A  c')
+  })
+
   test.each<readonly [string, Files, Files, Files, readonly string[]]>([
     ['content', { a: '1\n' }, { a: '2\n' }, { a: '3\n' }, ['a']],
     ['a deletion', { a: '1\n' }, { a: null }, { a: '3\n' }, ['a']],

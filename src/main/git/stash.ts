@@ -249,7 +249,13 @@ async function indexWithStaged(repo: string, stash: string): Promise<string | un
   } catch (error) {
     if (!(error instanceof GitError)) throw error
     const [merged, ...conflicts] = splitNul(error.stdout)
-    if (merged !== undefined) return withFilesOf(repo, merged, now, conflicts)
+    if (merged !== undefined) {
+      const landed = new Set(await changedPaths(repo, `${stash}^1`, now))
+      const beside = conflicts.filter((path) => !landed.has(path))
+      const withLanded = await withFilesOf(repo, merged, now, conflicts)
+      // Such as the new name of a file that is gone under its old one.
+      return beside.length === 0 ? withLanded : withFilesOf(repo, withLanded, `${stash}^2`, beside)
+    }
     // Git can't merge without a checkout yet.
     if (isUnknownToGit(error)) return undefined
     throw error
