@@ -105,9 +105,13 @@ test('tells why git failed, and keeps the command and its folder for the log', a
     message: expect.stringMatching(/^Git failed: .*E2BIG/),
     command: expect.stringMatching(/^git add -- x{100} .{0,500}… in /),
   })
-  for (const reason of ['No space left on device', 'Out of diskspace']) {
-    fakeGit(`echo "fatal: sha1 file write error: ${reason}" >&2; exit 128`)
-    const full = await git(repo.path, ['gc']).catch(failureText)
-    expect(full).toBe('The disk is full. Free some space and try again.')
+  const full = 'The disk is full. Free some space and try again.'
+  for (const [complaint, told] of [
+    ['sha1 file write error: No space left on device', full],
+    ['sha1 file write error. Out of diskspace', full],
+    ["Unable to create '/a/b': Permission denied", "Permission denied: Unable to create '/a/b'"],
+  ]) {
+    fakeGit(`echo "fatal: ${complaint}" >&2; exit 128`)
+    expect(await git(repo.path, ['gc']).catch(failureText)).toBe(told)
   }
 })

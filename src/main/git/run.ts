@@ -148,8 +148,13 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
   }
 }
 
+/** Git names the file first, whose path can be long. */
+const SYSTEM_REASON = /^(.+): (Permission denied|Operation not permitted|Read-only file system|Input\/output error)$/m
+
 function explain(cwd: string, complaint: string): string {
-  if (!DAMAGED_INDEX.test(complaint)) return complaint.replace(/^(?:fatal|error): /, '')
+  if (!DAMAGED_INDEX.test(complaint)) {
+    return complaint.replace(/^(?:fatal|error): /, '').replace(SYSTEM_REASON, '$2: $1')
+  }
   return `Git can’t read the index of ${cwd}. Build it anew there, which changes no file: \`rm "$(git rev-parse --git-path index)"; git reset\``
 }
 
