@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -102,34 +102,67 @@ test('an approved commit takes exactly the listed files, once, and the chat goes
   ])
 })
 
-test('nothing is committed when a listed file has changed, or another one is staged', async () => {
-  const repo = makeRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+test('nothing is committed once that would be anything else than the user has read', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n' })
   const { ask } = newProject(repo.path)
   const commit = (): Promise<ChatApproval> =>
     ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] })
   await expect(commit()).rejects.toThrow('Nothing to commit')
-  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
-  const changed = await commit()
-  repo.write({ 'a.txt': 'newer\n' })
-  const switched = await commit()
-  expect(switched.preview).toContain('Branch: main\n')
-  repo.git('switch', '--quiet', '--create', 'other')
-  for (const { id } of [changed, switched]) {
+  const side = repo.git('commit-tree', '-p', 'HEAD', '-m', 'Side', 'HEAD^{tree}')
+  const hook = join(repo.path, '.git/hooks/pre-commit')
+  const changes = [
+    () => repo.write({ 'a.txt': 'newer\n' }),
+    () => repo.git('switch', '--quiet', '--create', 'other'),
+    () => writeFileSync(hook, '#!/bin/sh\n', { mode: 0o700 }),
+    () => repo.git('merge', '--quiet', '--no-ff', '--no-commit', side),
+  ]
+  repo.write({ 'a.txt': 'new\n' })
+  for (const change of changes) {
+    const { id } = await commit()
+    change()
     approve(id)
-    expect(await ended(id)).toMatchObject({
+    expect(await ended(id), String(change)).toMatchObject({
       status: 'stale',
       result: 'The approved state changed. Request a new approval.',
     })
   }
-
-  repo.git('add', 'b.txt')
-  const mixed = await commit()
-  approve(mixed.id)
-  expect(await ended(mixed.id)).toMatchObject({
-    status: 'failed',
-    result: 'Other staged paths are not included in this approval.',
-  })
+  expect((await commit()).preview).toMatch(
+    /^Branch: other\nBecomes part of the merge that is in progress\.\n[^]+\nHooks that run: pre-commit$/,
+  )
   expect(repo.git('log', '--format=%s')).toBe('Initial commit')
+})
+
+test('what others do in the last moment is neither committed nor pushed', async () => {
+  const remote = makeEmptyRepo()
+  remote.git('config', 'receive.denyCurrentBranch', 'ignore')
+  const repo = makeRepo({ 'a.txt': 'old\n', '.git/hooks/pre-push': '#!/bin/sh\ncat > pushed' })
+  chmodSync(join(repo.path, '.git/hooks/pre-push'), 0o700)
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.git('config', 'remote.origin.push', '+refs/heads/main:refs/heads/main')
+  const { ask } = newProject(repo.path)
+  const approved = async (action: ApprovalRequest['action'], late: () => void = () => undefined): Promise<unknown> => {
+    const { id } = await ask(action)
+    const stop = subscribe(({ type, payload }) => {
+      if (type === 'chatApprovalChanged' && payload.status === 'running') late()
+    })
+    approve(id)
+    const { status, result } = await ended(id)
+    stop()
+    return status === 'succeeded' || result
+  }
+  repo.write({ 'a.txt': 'new\n' })
+  const commit: ApprovalRequest['action'] = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] }
+  expect(await approved(commit, () => repo.write({ 'a.txt': 'newer\n' }))).toContain('Nothing was committed.')
+  expect(repo.git('status', '--porcelain')).toBe(' M a.txt')
+  expect(await approved(commit)).toBe(true)
+
+  const push = { kind: 'repo_push', repo: '.' } as const
+  expect(await approved(push, () => repo.commit('Late', { 'b.txt': 'b\n' }))).toContain('Nothing was pushed.')
+  expect(await approved(push)).toBe(true)
+  expect(repo.read('pushed')).toContain('refs/heads/main')
+  repo.commit('Mine', { pushed: null })
+  expect(await approved(push, () => remote.commit('Of a colleague'))).toContain('Nothing was pushed.')
+  expect(remote.git('log', '--format=%s')).toBe('Of a colleague\nLate\nRenew\nInitial commit')
 })
 
 test('a commit is asked for only when git can make it', async () => {
@@ -292,6 +325,8 @@ test('a consent outlives whatever does not change what the user has read', async
     updateTask(id, { column: 'backlog', order: 7, runState: 'idle', description: 'Done' })
   }
   repo.write({ 'mine.txt': 'mine\n' })
+  repo.git('add', '--all')
+  repo.git('remote', 'add', 'other', '/nowhere')
   repo.git('tag', 'v1')
   repo.git('branch', 'kivo/other')
   repo.git('config', 'branch.kivo/other.base', 'main')
@@ -299,6 +334,8 @@ test('a consent outlives whatever does not change what the user has read', async
     approve(id)
     expect(await ended(id)).toMatchObject({ status: 'succeeded' })
   }
+  expect(repo.git('log', '-2', '--format=%s', '--name-only', 'HEAD^')).toBe('B\n\nb.txt\nA\n\na.txt')
+  expect(repo.git('status', '--porcelain')).toBe('A  mine.txt')
 })
 
 test('a link to a place outside keeps nothing from being approved, and counts by its own text', async () => {
@@ -350,10 +387,12 @@ test('a push tells of the commits that it removes, and of those in submodules', 
   repo.commit('Mine')
   repo.git('config', 'remote.origin.push', '+refs/heads/main:refs/heads/main')
   repo.git('config', 'push.recurseSubmodules', 'on-demand')
-  const { preview } = await newProject(repo.path).ask({ kind: 'repo_push', repo: '.' })
+  const { id, preview } = await newProject(repo.path).ask({ kind: 'repo_push', repo: '.' })
   expect(preview.replace(/[\da-f]{40} /g, '')).toMatch(
     /Outgoing commits:\n  Mine\nFORCED PUSH\. .+:\n  Of a colleague\n\nSubmodule pushed too: lib\nOutgoing commits:\n  In the library\n/,
   )
+  approve(id)
+  expect(await ended(id)).toMatchObject({ status: 'succeeded' })
 })
 
 test('nobody is asked for what can not succeed', async () => {

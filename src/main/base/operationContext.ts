@@ -9,7 +9,7 @@ interface OperationScope {
 }
 
 /** A further check of the caller, right before an operation changes something. */
-export type Validate = () => void | Promise<void>
+export type Validate = () => unknown
 
 const scopes = new AsyncLocalStorage<OperationScope | undefined>()
 let stopping = false

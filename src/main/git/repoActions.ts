@@ -9,6 +9,7 @@ import {
   failureText,
   git,
   GitError,
+  type GitOptions,
   gitWithoutHooks,
   hasCommits,
   isMerging,
@@ -98,16 +99,28 @@ function linkDiff(folder: string, file: string): Promise<string> {
   })
 }
 
-export async function commit(folder: string, message: string): Promise<RepoActionResult> {
+interface CommitOptions extends Pick<GitOptions, 'env'> {
+  /** Staged files; absent: all of them. */
+  readonly only?: readonly string[]
+}
+
+export async function commit(
+  folder: string,
+  message: string,
+  { env = {}, only }: CommitOptions = {},
+): Promise<RepoActionResult> {
   await assertRoot(folder)
   if (message.trim() === '') return { ok: false, message: 'Commit message is empty.' }
-  const staged = await readGit(folder, ['diff', '--cached', '--name-only'])
+  const staged = only?.join() ?? (await readGit(folder, ['diff', '--cached', '--name-only']))
   // A merge is worth its commit also when it brings no difference.
   if (staged.trim() === '' && !isMerging(folder)) return { ok: false, message: 'Nothing is staged.' }
   try {
     // A command line has no room for long messages, and git keeps no NUL in any.
     const input = message.replaceAll('\0', '')
-    const output = await git(folder, [...(await commitArgs(folder)), 'commit', '-F', '-'], { input })
+    // "--literal-pathspecs" would hold for the git commands of hooks as well.
+    const scope = only ? ['--only', '--', ...only.map((path) => `:(literal)${path}`)] : []
+    const args = [...(await commitArgs(folder)), 'commit', '-F', '-', ...scope]
+    const output = await git(folder, args, { env, input })
     return { ok: true, message: output.split('\n')[0] ?? '' }
   } catch (error) {
     // The error's own message begins with the whole command, and so with everything that the user wrote.
@@ -116,7 +129,7 @@ export async function commit(folder: string, message: string): Promise<RepoActio
   }
 }
 
-export async function push(folder: string): Promise<RepoActionResult> {
+export async function push(folder: string, env: GitOptions['env'] = {}): Promise<RepoActionResult> {
   const status = await repoStatus(folder)
   if (status.error !== undefined) return { ok: false, message: status.error }
   if (!status.hasCommits) return { ok: false, message: 'Nothing to push: no commits yet.' }
@@ -132,7 +145,7 @@ export async function push(folder: string): Promise<RepoActionResult> {
     // A tag may have the same name.
     args.push('-u', 'origin', `refs/heads/${status.branch}`)
   }
-  const { ok, stdout, stderr, failure } = await runGit(folder, args, { maxOutput: MAX_PUSH_OUTPUT })
+  const { ok, stdout, stderr, failure } = await runGit(folder, args, { env, maxOutput: MAX_PUSH_OUTPUT })
   return { ok, message: (stdout + stderr).trim() || (ok ? 'Pushed.' : failure) }
 }
 

@@ -155,14 +155,21 @@ test('an approved commit takes exactly the approved files', async () => {
   const approve = (files: readonly string[]) =>
     executeRepoApproval(id, { kind: 'repo_commit', repo: '.', message: 'Approved', files }, () => undefined)
   repo.git('add', 'b.txt')
-  expect(await approve(['a.txt'])).toEqual({
+  expect((await approve(['a.txt'])).ok).toBe(true)
+  expect((await approve([])).ok).toBe(false)
+  expect(repo.git('status', '--porcelain')).toBe('A  b.txt\n?? c.txt')
+  expect(repo.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('Approved\n\na.txt')
+
+  // Git commits a merge as a whole.
+  repo.git('reset', '--quiet')
+  repo.git('merge', '--quiet', '--no-commit', '--no-ff', repo.git('commit-tree', '-p', 'HEAD', '-m', '', 'HEAD^{tree}'))
+  repo.git('add', 'b.txt')
+  expect(await approve(['c.txt'])).toEqual({
     ok: false,
     message: 'Other staged paths are not included in this approval.',
   })
-  expect((await approve(['a.txt', 'b.txt'])).ok).toBe(true)
-  expect((await approve([])).ok).toBe(false)
-  expect(repo.git('status', '--porcelain')).toBe('?? c.txt')
-  expect(repo.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('Approved\n\na.txt\nb.txt')
+  expect((await approve(['b.txt', 'c.txt'])).ok).toBe(true)
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('an approved commit that the project refuses leaves the index as it was', async () => {

@@ -18,11 +18,14 @@ import * as actions from '../git/repoActions.ts'
 import { gitRefusal } from '../git/plantedSettings.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
+import { withHookCheck } from '../git/hookCheck.ts'
 import { copyIndex } from '../git/indexCopy.ts'
+import { OTHERS_STAGED } from '../git/listedChanges.ts'
+import { operationInProgress } from '../git/mainCheckout.ts'
 import { git, headCommit, resolveGitDir, splitNul } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withRepositoryLock } from '../base/locks.ts'
-import { authorizeOperation, type Validate } from '../base/operationContext.ts'
+import { authorizeOperation } from '../base/operationContext.ts'
 import { inBackground } from '../base/processTurns.ts'
 
 const READ_AT_ONCE = 8
@@ -111,20 +114,23 @@ export function discardFiles(projectId: string, repoPath: string, files: readonl
   return repositoryOperation(projectId, repoPath, ({ abs, nested }) => actions.discard(abs, files, nested))
 }
 
+/** Checks that the approval still stands. Gives what git must find when it commits or pushes. */
+type ValidateApproval = () => string | void | Promise<string | void>
+
 export function executeRepoApproval(
   projectId: string,
   action: RepoApprovalAction,
-  validate: Validate,
+  validate: ValidateApproval,
 ): Promise<RepoActionResult> {
   return repositoryOperation(
     projectId,
     action.repo,
-    async (repo) => {
+    async (repo, approved) => {
       switch (action.kind) {
         case 'repo_commit':
-          return commitApproved(projectId, repo, action.message, action.files)
+          return commitApproved(projectId, repo, action, approved)
         case 'repo_push':
-          return actions.push(repo.abs)
+          return withHookCheck(repo.abs, 'pre-push', approved, (env) => actions.push(repo.abs, env))
         case 'repo_deploy':
           return deploy(projectId, repo)
       }
@@ -169,8 +175,8 @@ export function assertRepoFile(projectId: string, repoPath: string, file?: strin
 async function repositoryOperation<T>(
   projectId: string,
   repoPath: string,
-  run: (repo: ResolvedRepo) => T | Promise<T>,
-  validate?: Validate,
+  run: (repo: ResolvedRepo, approved: string | undefined) => T | Promise<T>,
+  validate?: ValidateApproval,
 ): Promise<T> {
   const checkout = canonicalPath(resolveRepo(projectId, repoPath).abs)
   return withRepositoryLock(checkout, async () => {
@@ -179,9 +185,9 @@ async function repositoryOperation<T>(
     if (canonicalPath(repo.abs) !== checkout) throw new Error('Repository binding changed')
     const refusal = gitRefusal(checkout)
     if (refusal !== undefined) throw new Error(refusal)
-    await validate?.()
+    const approved = (await validate?.()) ?? undefined
     authorizeOperation()
-    return run(repo)
+    return run(repo, approved)
   })
 }
 
@@ -239,15 +245,12 @@ function deploy(projectId: string, { abs, repoPath }: ResolvedRepo): Promise<Rep
 async function commitApproved(
   projectId: string,
   { abs, repoPath }: ResolvedRepo,
-  message: string,
-  files: readonly string[],
+  { message, files }: Extract<RepoApprovalAction, { readonly kind: 'repo_commit' }>,
+  approved: string | undefined,
 ): Promise<RepoActionResult> {
   for (const file of files) assertRepoFile(projectId, repoPath, file)
   const stagedPaths = async (...filter: readonly string[]): Promise<readonly string[]> =>
     splitNul(await git(abs, ['diff', '--cached', '--no-renames', '--name-only', '-z', ...filter]))
-  const othersStaged = async (): Promise<boolean> => (await stagedPaths()).some((path) => !files.includes(path))
-  const refused = { ok: false, message: 'Other staged paths are not included in this approval.' }
-  if (await othersStaged()) return refused
   const index = join(resolveGitDir(abs), 'index')
   const before = `${index}.before-commit`
   rmSync(before, { force: true })
@@ -259,7 +262,13 @@ async function commitApproved(
     const removed = await stagedPaths('--diff-filter=D')
     const there = files.filter((file) => !removed.includes(file) || realPath(join(abs, file)) !== null)
     await actions.stage(abs, there)
-    return (await othersStaged()) ? refused : await actions.commit(abs, message)
+    const staged = await stagedPaths()
+    const listed = staged.filter((path) => files.includes(path))
+    const isWhole = operationInProgress(abs) !== undefined
+    if (isWhole && listed.length < staged.length) return { ok: false, message: OTHERS_STAGED }
+    return await withHookCheck(abs, 'pre-commit', approved, (env) =>
+      actions.commit(abs, message, { env, ...(isWhole ? {} : { only: listed }) }),
+    )
   } finally {
     // What stays staged would be in the way of the next approved commit. A hook can fail after the commit, too.
     if ((await newest()) !== parent) rmSync(before, { force: true })

@@ -8,6 +8,8 @@ export interface ApprovalDescription {
   readonly preview: string
   /** Stands for the state that the preview tells of. */
   readonly fingerprint: string
+  /** What git must still find in the moment in which it commits or pushes. */
+  readonly approved?: string
 }
 
 /** A text that stands whole in a preview, or a list that may be shortened. */

@@ -76,11 +76,11 @@ async function attempt(
   let outcome: Outcome
   try {
     const action = actionSchema.parse(getChatApproval(id)?.action)
-    const claim = async (): Promise<void> => {
+    const claim = async (): Promise<string | undefined> => {
       authorizeOperation()
       if (getChatApproval(id)?.status !== 'approved') throw new StaleApproval(NOT_APPROVED)
       assertNoTurn(projectId)
-      const { fingerprint } = await describeAction(projectId, action)
+      const { fingerprint, approved } = await describeAction(projectId, action)
       authorizeOperation()
       if (fingerprint !== getChatApprovalFingerprint(id)) {
         throw new StaleApproval('The approved state changed. Request a new approval.')
@@ -88,6 +88,7 @@ async function attempt(
       assertNoTurn(projectId)
       if (!transitionChatApproval(id, 'approved', 'running')) throw new StaleApproval(NOT_APPROVED)
       claimed = true
+      return approved
     }
     outcome = outcomeOf(await performAction(projectId, action, { claim, secret, freeChat }))
   } catch (error) {

@@ -20,8 +20,11 @@ import { withoutLogins } from './pushPlan.ts'
 import { StaleApproval } from './staleApproval.ts'
 
 export interface Execution {
-  /** Checks that the action may begin and marks it as begun. Called once, inside the action's own locks. */
-  readonly claim: () => Promise<void>
+  /**
+   * Checks that the action may begin and marks it as begun. Called once, inside the action's own locks. Gives what git must
+   * still find when it commits or pushes.
+   */
+  readonly claim: () => Promise<string | undefined>
   /** The token of a new MCP server. */
   readonly secret: string | undefined
   /** Lets replies begin while the action only waits for the user or a server. */

@@ -8,8 +8,11 @@ import { canonicalPath, projectPath } from '../../base/paths.ts'
 import { assertProjectSandbox } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
-import { failureText, readGit, splitNul } from '../../git/run.ts'
+import { type Hook, hooksFor } from '../../git/hookCheck.ts'
+import { changedFiles, listedChanges, OTHERS_STAGED } from '../../git/listedChanges.ts'
+import { operationInProgress } from '../../git/mainCheckout.ts'
 import { isNested } from '../../git/repos.ts'
+import { failureText, readGit, splitNul } from '../../git/run.ts'
 import { taskContent } from '../../git/taskDiff.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import {
@@ -106,20 +109,30 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
-  const { cwd, branch, index, status, files } = await gitState(abs, paths)
+  const [{ cwd, branch, index, status }, changes, hooks] = await Promise.all([
+    gitState(abs, []),
+    listedChanges(abs, paths),
+    hooksFor(abs, 'commit'),
+  ])
   if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
-  // Other files may go on changing, and be committed: this commit brings the same.
-  const isListed = new Set(paths)
-  const staged = splitNul(index).filter((entry) => isListed.has(pathOf(entry)))
-  const changes = splitNul(status)
-  const changed = changes.filter((entry) => isListed.has(entry.slice('XY '.length)))
+  const entries = splitNul(status)
   // Of a renamed file the old name stands alone.
-  const known = new Set([...changes, ...changed.map((entry) => entry.slice('XY '.length)), ...staged.map(pathOf)])
+  const known = new Set([
+    ...entries,
+    ...entries.map((entry) => entry.slice('XY '.length)),
+    ...splitNul(index).map(pathOf),
+  ])
   const unknown = paths.filter((path) => !known.has(path))
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
+  const changed = changedFiles(changes)
   if (changed.length === 0) throw new Error('Nothing to commit: the listed files have no changes.')
-  return description({ action, cwd, branch, staged, changed, files }, [
+  const others = changed.filter((path) => !paths.includes(path))
+  if (others.length > 0) throw new Error(`${OTHERS_STAGED} List them as well: ${others.join(', ')}`)
+  const operation = operationInProgress(abs) ?? null
+  // Other files may go on changing, and be staged and committed: this commit brings the same.
+  const described = description({ action, cwd, branch, operation, changes, hooks }, [
     `Branch: ${branchName(branch)}`,
+    ...(operation ? [`Becomes part of the ${operation} that is in progress.`] : []),
     'Commit message:',
     quoted(message),
     'Exact paths:',
@@ -127,17 +140,24 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     'Staged / unstaged / untracked status:',
     { list: statusLines(status) },
     'Commit hooks may have broader effects.',
+    ...hookLines(hooks),
   ])
+  return { ...described, approved: changes }
+}
+
+function hookLines(hooks: readonly Hook[]): readonly string[] {
+  const names = new Set(hooks.map(({ name }) => name))
+  return names.size > 0 ? [`Hooks that run: ${[...names].join(', ')}`] : []
 }
 
 async function describePush(projectId: string, action: ActionOf<'repo_push'>): Promise<ApprovalDescription> {
   const { abs } = resolveRepo(projectId, action.repo)
   const cwd = canonicalPath(abs)
   const plan = await pushPlan(cwd)
-  // What the settings of branches come to stands in the plan. Editors and new branches write more of them.
+  const hooks = await hooksFor(cwd, 'push')
   const settings = splitNul(await readGit(cwd, ['config', '--null', '--list']))
-  const config = settings.filter((entry) => !entry.startsWith('branch.'))
-  return description({ action, cwd, config, plan }, [
+  const config = settings.filter((entry) => decidesPush(entry, plan.remote))
+  const described = description({ action, cwd, config, plan, hooks }, [
     `Push branch: ${plan.branch}`,
     `Remote: ${withoutLogins(plan.remote)}`,
     `Upstream: ${plan.upstream ?? '(none)'}`,
@@ -148,7 +168,23 @@ async function describePush(projectId: string, action: ActionOf<'repo_push'>): P
       { list: commits || '(none)' },
       '',
     ]),
+    ...hookLines(hooks),
   ])
+  return { ...described, approved: plan.updates.map(asHooksRead).join('') }
+}
+
+/** Where a push goes, and by which programs. What it brings stands in the plan; programs and new branches write much else. */
+function decidesPush(setting: string, remote: string): boolean {
+  return (
+    setting.startsWith(`remote.${remote}.`) ||
+    /^(?:push|url|http|credential|protocol|ssh)\.|^core\.(?:sshcommand|gitproxy|askpass|hookspath)\n/.test(setting)
+  )
+}
+
+/** Git tells its hook of each update in this form, after the local name. */
+function asHooksRead({ sourceOid, target, targetOid }: PushUpdate): string {
+  const none = '0'.repeat((sourceOid ?? targetOid ?? '').length)
+  return `${sourceOid ?? none} ${target} ${targetOid ?? none}\n`
 }
 
 function describeUpdate({ url, source, target, sourceOid, targetOid, flag, commits, removed }: PushUpdate) {
