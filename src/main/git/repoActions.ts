@@ -119,7 +119,8 @@ export async function commit(
     const input = message.replaceAll('\0', '')
     // "--literal-pathspecs" would hold for the git commands of hooks as well.
     const scope = only ? ['--only', '--', ...only.map((path) => `:(literal)${path}`)] : []
-    const args = [...(await commitArgs(folder)), 'commit', '-F', '-', ...scope]
+    // Lines may begin with "#".
+    const args = [...(await commitArgs(folder)), 'commit', '--cleanup=whitespace', '-F', '-', ...scope]
     const output = await git(folder, args, { env, input })
     return { ok: true, message: output.split('\n')[0] ?? '' }
   } catch (error) {

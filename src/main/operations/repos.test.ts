@@ -190,6 +190,20 @@ test('an approved commit that the project refuses leaves the index as it was', a
   expect(repo.git('status', '--porcelain')).toBe(' M a.txt\n?? c.txt')
 })
 
+test('what a hook tidies up in an approved commit is not left staged the other way round', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n', 'log.txt': '' })
+  const { id } = projectWith(repo.path, ['.'])
+  repo.git('config', 'commit.cleanup', 'strip')
+  const hook = '#!/bin/sh\necho tidy > a.txt; echo a >> log.txt; git add a.txt log.txt'
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'b\n', '.git/hooks/pre-commit': hook })
+  chmodSync(join(repo.path, '.git/hooks/pre-commit'), 0o755)
+  repo.git('add', 'b.txt')
+  const action = { kind: 'repo_commit', repo: '.', message: '# 1', files: ['a.txt'] } as const
+  expect(await executeRepoApproval(id, action, () => undefined)).toMatchObject({ ok: true })
+  expect(repo.git('show', '--format=%s', '--name-only')).toBe('# 1\n\na.txt\nlog.txt')
+  expect(repo.git('status', '--porcelain')).toBe('A  b.txt')
+})
+
 test('a caller that loses its right while it waits changes nothing', async () => {
   const repo = makeRepo()
   const { id } = projectWith(repo.path, ['.'])

@@ -22,7 +22,7 @@ import { withHookCheck } from '../git/hookCheck.ts'
 import { copyIndex } from '../git/indexCopy.ts'
 import { OTHERS_STAGED } from '../git/listedChanges.ts'
 import { operationInProgress } from '../git/mainCheckout.ts'
-import { git, headCommit, resolveGitDir, splitNul } from '../git/run.ts'
+import { git, gitWithoutHooks, headCommit, PATHS_FROM_INPUT, resolveGitDir, splitNul } from '../git/run.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withRepositoryLock } from '../base/locks.ts'
 import { authorizeOperation } from '../base/operationContext.ts'
@@ -270,11 +270,22 @@ async function commitApproved(
       actions.commit(abs, message, { env, ...(isWhole ? {} : { only: listed }) }),
     )
   } finally {
-    // What stays staged would be in the way of the next approved commit. A hook can fail after the commit, too.
-    if ((await newest()) !== parent) rmSync(before, { force: true })
-    else if (existsSync(before)) renameSync(before, index)
+    // A hook can fail after the commit, too.
+    if ((await newest()) !== parent) {
+      rmSync(before, { force: true })
+      await unstageCommitted(abs)
+    } else if (existsSync(before)) renameSync(before, index)
     else rmSync(index, { force: true })
   }
+}
+
+/** Beside other staged files git forgets what hooks have staged for the commit: the next one would take that back. */
+async function unstageCommitted(folder: string): Promise<void> {
+  const list = ['diff-tree', '-r', '--root', '--no-commit-id', '--name-only', '--no-renames', '-z', 'HEAD']
+  const input = await gitWithoutHooks(folder, list)
+  // A merge names none, and is committed with all that is staged.
+  if (input === '') return
+  await gitWithoutHooks(folder, ['--literal-pathspecs', 'reset', '--quiet', ...PATHS_FROM_INPUT], { input })
 }
 
 /** Null for what does not exist. */
