@@ -79,10 +79,12 @@ export async function withHookCheck<T>(
     const settings = join(folder, 'settings')
     writeFileSync(settings, `[core]\nhooksPath = ${JSON.stringify(folder)}\n`)
     const condition = resolveGitDir(repo).replace(/[\\*?[]/g, '\\$&')
+    // The user may have started kIVO with some as well.
+    const at = Number(process.env['GIT_CONFIG_COUNT'] ?? 0)
     return await fn({
-      GIT_CONFIG_COUNT: '1',
-      GIT_CONFIG_KEY_0: `includeIf.gitdir:${condition}.path`,
-      GIT_CONFIG_VALUE_0: settings,
+      GIT_CONFIG_COUNT: String(at + 1),
+      [`GIT_CONFIG_KEY_${at}`]: `includeIf.gitdir:${condition}.path`,
+      [`GIT_CONFIG_VALUE_${at}`]: settings,
     })
   } finally {
     rmSync(folder, { recursive: true, force: true })

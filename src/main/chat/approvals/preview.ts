@@ -109,11 +109,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isNested(relative(abs, place), nested)) throw new Error('Commit path belongs to a nested repository')
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
-  const [{ cwd, branch, index, status }, changes, hooks] = await Promise.all([
-    gitState(abs, []),
-    listedChanges(abs, paths),
-    hooksFor(abs, 'commit'),
-  ])
+  const { cwd, branch, index, status } = await gitState(abs, [])
   if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
   const entries = splitNul(status)
   // Of a renamed file the old name stands alone.
@@ -124,6 +120,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   ])
   const unknown = paths.filter((path) => !known.has(path))
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
+  const [changes, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
   const changed = changedFiles(changes)
   if (changed.length === 0) throw new Error('Nothing to commit: the listed files have no changes.')
   const others = changed.filter((path) => !paths.includes(path))
