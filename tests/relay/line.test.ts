@@ -119,6 +119,21 @@ test('a busy relay gets the same ciphertext again, and the session goes on', asy
   expect(sent[3]).not.toBe(sent[0])
 })
 
+test('a session begins also while the relay is busy', async () => {
+  ends = await startEnds()
+  const { relay, desktop, phone } = ends
+  const tried = new Set<string>()
+  relay.disturb.onFrame = (frame) => {
+    if (frame.type !== 'send' || tried.has(frame.payload)) return
+    tried.add(frame.payload)
+    relay.disturb.busySends = 1
+  }
+  const session = next(phone, 'session')
+  relay.cut(phone.deviceId)
+  await session
+  expect(desktop.client.hasSession(phone.deviceId)).toBe(true)
+})
+
 test('a message that was changed on its way is refused', async () => {
   ends = await startEnds()
   const { relay, desktop, phone } = ends

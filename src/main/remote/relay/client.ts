@@ -168,15 +168,27 @@ export class RelayClient {
     this.endSession(peer)
     const initiator = new SessionInitiator(this.options.crypto, this.options.identity, pin.publicKey)
     this.initiators.set(peer, initiator)
-    await this.sendWire(peer, initiator.start())
+    await this.sendWire(peer, initiator.start(), () => this.initiators.get(peer) === initiator)
   }
 
   /** Receives every frame that is not about presence or from a peer. */
   protected async pairMessage(_frame: ServerMessage): Promise<void> {}
 
-  protected async sendWire(peer: string, message: WireMessage): Promise<void> {
-    const reply = await this.request({ type: 'send', to: peer, payload: JSON.stringify(message) })
-    if (reply.type !== 'ack' || reply.status !== 'delivered') throw new ClientError('DEVICE_OFFLINE')
+  /** Sends it again, as it is, while the peer has too much to take and the message is still wanted. */
+  private async sendWire(peer: string, message: WireMessage, isWanted: () => boolean): Promise<void> {
+    const until = this.now() + 6 * this.requestTimeoutMs
+    for (let wait = 10; ; wait = Math.min(2 * wait, 200)) {
+      try {
+        const reply = await this.request({ type: 'send', to: peer, payload: JSON.stringify(message) })
+        if (reply.type === 'ack' && reply.status === 'delivered') return
+        throw new ClientError('DEVICE_OFFLINE')
+      } catch (error) {
+        const busy = error instanceof ClientError && error.code === 'BACKPRESSURE'
+        if (!busy || this.now() > until) throw error
+      }
+      if (isWanted()) await delay(wait)
+      if (!isWanted()) throw new ClientError('SESSION_UNAVAILABLE')
+    }
   }
 
   private isGenuine(peer: Peer): boolean {
@@ -227,7 +239,7 @@ export class RelayClient {
       // Whatever of the old session is still on its way counts no more.
       this.line.abandonSends(from)
       // Nothing that follows needs the relay's word for it: one phone that starts over and over would hold up the others.
-      this.sendWire(from, responder.reply).catch(() => undefined)
+      this.sendWire(from, responder.reply, () => this.responders.get(from) === responder).catch(() => undefined)
       return
     }
     if (message.kind === 'session_finish' && this.role === 'desktop') {
@@ -244,7 +256,7 @@ export class RelayClient {
       const { message: finish, session } = initiator.finish(message)
       this.initiators.delete(from)
       this.sessions.set(from, session)
-      await this.sendWire(from, finish)
+      await this.sendWire(from, finish, () => this.sessions.get(from) === session)
       await this.sendApp(from, { kind: 'resume', lastSeq: this.lastSeq.get(from) ?? 0 })
       this.emit('session', from)
       return
@@ -294,21 +306,13 @@ export class RelayClient {
     const isCurrent = (): boolean => this.sessions.get(peer) === session
     // Once only: the peer takes no other message with this place in the order.
     const sealed = session.encrypt(message)
-    const until = this.now() + 6 * this.requestTimeoutMs
-    for (let wait = 10; ; wait = Math.min(2 * wait, 200)) {
-      try {
-        await this.sendWire(peer, sealed)
-        return session
-      } catch (error) {
-        const busy = error instanceof ClientError && error.code === 'BACKPRESSURE'
-        if (!busy || this.now() > until) {
-          // The peer may have started a new one meanwhile, which has missed nothing.
-          if (isCurrent()) this.sessions.delete(peer)
-          throw error
-        }
-      }
-      if (isCurrent()) await delay(wait)
-      if (!isCurrent()) throw new ClientError('SESSION_UNAVAILABLE')
+    try {
+      await this.sendWire(peer, sealed, isCurrent)
+      return session
+    } catch (error) {
+      // The peer may have started a new one meanwhile, which has missed nothing.
+      if (isCurrent()) this.sessions.delete(peer)
+      throw error
     }
   }
 }
