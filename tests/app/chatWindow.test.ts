@@ -137,9 +137,10 @@ test('another mode leaves alone what was changed elsewhere meanwhile', async () 
 })
 
 test('what waits for approval shows from its beginning, and then leaves the log to the user', async () => {
-  const command = Array.from({ length: 200 }, (_, line) => `echo ${line}`).join('\n')
-  const request = { title: 'Count', reason: 'You asked for it.', action: { kind: 'command', command } }
-  const ask = { mcp: { server: 'kivo_agent', tool: 'request_approval', arguments: request } }
+  const requests = ['One', 'Two', 'Three', 'Four'].map((title) => {
+    const request = { title, reason: 'You asked for it.', action: { kind: 'command', command: `echo ${title}` } }
+    return { mcp: { server: 'kivo_agent', tool: 'request_approval', arguments: request } }
+  })
   const goOn = join(makeFolder(), 'go-on')
   const wait = { run: `until [ -e '${goOn}' ]; do sleep 0.1; done` }
   await app.kivo(async (kivo) => {
@@ -147,27 +148,40 @@ test('what waits for approval shows from its beginning, and then leaves the log 
     const chatAgent = { provider: 'codex', model: 'gpt-6.1-sol' } as const
     await kivo.projects.update(id, { settings: { ...settings, chatMode: 'agent', chatAgent } })
   })
-  agents.play({ rules: [{ times: 1, do: [ask, wait], reply: { reply: 'Asked.', tasks: [] } }, {}] })
+  const answer = (text: string) => ({ reply: { reply: text, tasks: [] } })
+  agents.play({ rules: [{ times: 1, do: [...requests, wait], ...answer('Asked.') }, answer('Fine.')] })
   await composer().fill('Count')
   await sendByKey()
-  const card = log().getByRole('region', { name: 'Approval: Count' })
-  const approve = card.getByRole('button', { name: 'Approve' })
-  await expect.poll(() => card.evaluate(isInSight)).toBe(true)
+  const last = log().getByRole('region', { name: 'Approval: Four' })
+  await last.waitFor({ state: 'attached' })
+  /** How far below the edge the first card begins that shows. */
+  const firstCard = () =>
+    log().evaluate((view) => {
+      const { top: edge } = view.getBoundingClientRect()
+      const cards = [...view.querySelectorAll('[data-status=pending]')].map((card) => card.getBoundingClientRect())
+      return cards.find(({ bottom }) => bottom > edge)!.top - edge
+    })
+  await expect.poll(firstCard).toBe(8)
+  await app.page.reload()
+  await app.page.getByRole('tab', { name: 'Chat' }).click()
+  await last.waitFor({ state: 'attached' })
+  await expect.poll(firstCard).toBe(8)
+  expect(await last.evaluate(isInSight)).toBe(true)
+
   await log().evaluate((element) => element.scrollTo(0, element.scrollHeight))
-  await expect.poll(() => approve.evaluate(isInSight)).toBe(true)
   writeFileSync(goOn, '')
   await reply().getByText('Asked.').waitFor({ state: 'attached' })
-  expect(await approve.evaluate(isInSight)).toBe(true)
+  expect(await firstCard()).toBeLessThan(0)
 
-  await log().evaluate((element) => element.scrollBy(0, -1000))
+  await log().evaluate((element) => element.scrollTo(0, 0))
   await composer().fill('Not now')
   await sendByKey()
-  await expect.poll(() => log().getByText('Not now').evaluate(isInSight)).toBe(true)
+  await reply().getByText('Fine.').waitFor({ state: 'attached' })
+  expect(await reply().evaluate(isInSight)).toBe(true)
   await app.kivo(async (kivo) => {
-    const [approval] = await kivo.chat.approvals((await kivo.projects.list())[0]!.id)
-    await kivo.chat.reject(approval!.id)
+    const approvals = await kivo.chat.approvals((await kivo.projects.list())[0]!.id)
+    for (const { id } of approvals) await kivo.chat.reject(id)
   })
-  await button('Send').waitFor()
 })
 
 test('an approval far up in another conversation shows at the first press', async () => {

@@ -26,14 +26,14 @@ export function useStickToEnd(
   const own = useRef(true)
   const following = given ?? own
   const latestToRead = useLatest(toRead)
-  const stop = useRef<Stop>(null)
   const read = useRef(new WeakSet<Element>())
+  const last = useRef<Place>({ top: 0, range: 0 })
 
   const toEnd = useLatest((element: HTMLElement): void => {
     element.scrollTop = element.scrollHeight
     const cut = latestToRead.current().find((item) => item && !read.current.has(item) && isCut(item, element))
     if (cut) element.scrollTop -= topOf(element) - topOf(cut) + STOP_GAP
-    stop.current = cut ? { at: cut, top: element.scrollTop } : null
+    last.current = { ...placeOf(element), stoppedAt: cut ?? undefined }
   })
 
   useLayoutEffect(() => {
@@ -43,23 +43,24 @@ export function useStickToEnd(
   useEffect(() => {
     const element = list.current
     if (!element) return
-    const isNear = (): boolean => element.scrollHeight - element.scrollTop - element.clientHeight < nearPx
-    let top = element.scrollTop
-    // The list may have grown since it was moved to its end: only a move upwards is the user's.
+    const isNear = (): boolean => rangeOf(element) - element.scrollTop < nearPx
     const onScroll = (): void => {
-      const hasLeft = stop.current !== null && Math.abs(element.scrollTop - stop.current.top) > 2
-      if (hasLeft) {
-        read.current.add(stop.current!.at)
-        stop.current = null
+      const { top, range, stoppedAt } = last.current
+      // What grows or shrinks moves the list as well.
+      const isUsers = rangeOf(element) === range
+      const moved = element.scrollTop - top
+      if (stoppedAt) {
+        if (!isUsers || Math.abs(moved) <= 2) return
+        read.current.add(stoppedAt)
       }
       if (isNear()) following.current = true
-      else if (hasLeft || element.scrollTop < top) following.current = false
-      top = element.scrollTop
+      else if (isUsers && (stoppedAt || moved < 0)) following.current = false
+      last.current = placeOf(element)
     }
     // What a press has unfolded is there to be read. It is drawn by the next frame.
     const onClick = (): void => {
       requestAnimationFrame(() => {
-        following.current = isNear() || stop.current !== null
+        following.current = isNear() || last.current.stoppedAt !== undefined
       })
     }
     element.addEventListener('scroll', onScroll, { passive: true })
@@ -78,10 +79,20 @@ export function useStickToEnd(
   }, [list, nearPx, following, toEnd])
 }
 
-interface Stop {
-  readonly at: Element
-  /** Where the list stood then. */
+/** Where the list stood, and how far it could be moved then. */
+interface Place {
   readonly top: number
+  readonly range: number
+  /** It has stopped there by itself. */
+  readonly stoppedAt?: Element | undefined
+}
+
+function placeOf(list: Element): Place {
+  return { top: list.scrollTop, range: rangeOf(list) }
+}
+
+function rangeOf(list: Element): number {
+  return list.scrollHeight - list.clientHeight
 }
 
 /** Whether the end of an item shows, but not its beginning. */
