@@ -1,6 +1,6 @@
 // How the preview of an approval tells strangers' words from kIVO's own lines, which begin with neither.
 
-/** Before each line of an agent's text, and before names that stand alone in their line. */
+/** Before each line of a command or a text, and before names that stand alone in their line. */
 export const QUOTED = '│'
 
 /** Before each entry of a list, such as the commits of a push. */

@@ -92,7 +92,7 @@ export async function requestScheduleApproval(
 /** Title and reason are there to be read only: by the user, in the window, in notices and on phones. */
 function parseRequest(request: ApprovalRequest) {
   const { title, reason, ...rest } = requestSchema.parse(request)
-  return { ...rest, title: visibleText(title.replace(/\s+/g, ' ')), reason: visibleText(reason) }
+  return { ...rest, title: visibleText(title.trim().replace(/\s+/g, ' ')), reason: visibleText(reason) }
 }
 
 function assertTurnOf(projectId: string, messageId: string): void {

@@ -44,11 +44,11 @@ test.each<[ActionOf<'mcp_add'>, string]>([
 
 test('the user reads the whole command of a server, and names instead of values', () => {
   const { id } = newProject()
-  const args = ['-y', '@example/docs', 'http://localhost:3000/@scope']
+  const args = ['-y', '@example/docs', 'http://localhost:3000/@scope', 'a "b"\nAuth: none', '']
   const { preview } = describeMcpAction(id, { ...local, args, env: { MODE: 'fast', DEBUG_LEVEL: '7' } })
   expect(preview.split('\n').slice(2, 5)).toEqual([
     'Command: npx',
-    'Args: -y @example/docs http://localhost:3000/@scope',
+    String.raw`Args: -y @example/docs http://localhost:3000/@scope "a \"b\"\nAuth: none" ""`,
     'Env keys: DEBUG_LEVEL, MODE',
   ])
   const many = Array.from({ length: 6 }, () => 'x'.repeat(4000))

@@ -130,7 +130,7 @@ function describeNewServer(action: NewServer, isKnown: boolean): readonly string
 
 /** Each ends where the user sees it end. */
 function argumentText(arg: string): string {
-  return /^\S+$/.test(arg) ? arg : JSON.stringify(arg)
+  return /^[^\s"]+$/.test(arg) ? arg : JSON.stringify(arg)
 }
 
 function authSummary(auth: NewServer['auth']): string {

@@ -203,7 +203,7 @@ async function describeDeploy(projectId: string, action: ActionOf<'repo_deploy'>
   if (command.trim() === '') throw new Error('No deploy command configured')
   const current = await gitState(abs)
   return description({ action, command, current }, [
-    command,
+    quoted(command),
     `Working directory: ${current.cwd}`,
     `HEAD: ${current.head?.trim() ?? '(unborn)'}`,
     'Worktree / index status:',

@@ -8,8 +8,8 @@ interface PreviewTextProps {
 }
 
 /**
- * A long line goes on below, where a stranger's words could pass for a line of ours: a bar runs along all of an agent's
- * text, and whatever else goes on stands further in.
+ * A long line goes on below, where a stranger's words could pass for a line of ours: a bar runs along all of a
+ * command or text, and whatever else goes on stands further in.
  */
 export function PreviewText({ text, pending }: PreviewTextProps) {
   return parts(text).map(({ isList, lines }, position) => (
