@@ -139,9 +139,9 @@ test('what others do in the last moment is neither committed nor pushed', async 
   chmodSync(join(repo.path, '.git/hooks/pre-push'), 0o700)
   repo.git('remote', 'add', 'origin', remote.path)
   repo.git('config', 'remote.origin.push', '+refs/heads/main:refs/heads/main')
-  const { ask } = newProject(repo.path)
+  const { ask, newReply } = newProject(repo.path)
   const approved = async (action: ApprovalRequest['action'], late: () => void = () => undefined): Promise<unknown> => {
-    const { id } = await ask(action)
+    const { id } = await ask(action, newReply())
     const stop = subscribe(({ type, payload }) => {
       if (type === 'chatApprovalChanged' && payload.status === 'running') late()
     })
@@ -153,6 +153,8 @@ test('what others do in the last moment is neither committed nor pushed', async 
   repo.write({ 'a.txt': 'new\n' })
   const commit: ApprovalRequest['action'] = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] }
   expect(await approved(commit, () => repo.write({ 'a.txt': 'newer\n' }))).toContain('Nothing was committed.')
+  expect(await approved(commit, () => repo.git('switch', '--quiet', '--create', 'other'))).toContain('Nothing was')
+  repo.git('switch', '--quiet', 'main')
   expect(repo.git('status', '--porcelain')).toBe(' M a.txt')
   expect(await approved(commit)).toBe(true)
 

@@ -33,8 +33,8 @@ const CHECKS = {
   // Once, for hooks may commit as well.
   'pre-commit': `
 if [ -e "$0.approved" ]; then
-  git ${STAGED_CHANGES.join(' ')} | cmp -s - "$0.approved" || {
-    echo 'A listed file has changed at this very moment. Nothing was committed. Request a new approval.' >&2
+  { git symbolic-ref -q HEAD; git ${STAGED_CHANGES.join(' ')}; } | cmp -s - "$0.approved" || {
+    echo 'A listed file or the branch has changed at this very moment. Nothing was committed. Request a new approval.' >&2
     exit 1
   }
   rm "$0.approved"

@@ -139,7 +139,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     'Commit hooks may have broader effects.',
     ...hookLines(hooks),
   ])
-  return { ...described, approved: changes }
+  return { ...described, approved: `${branch ?? ''}${changes}` }
 }
 
 function hookLines(hooks: readonly Hook[]): readonly string[] {
