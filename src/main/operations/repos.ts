@@ -264,10 +264,11 @@ async function commitApproved(
     await actions.stage(abs, there)
     const staged = await stagedPaths()
     const listed = staged.filter((path) => files.includes(path))
-    const isWhole = operationInProgress(abs) !== undefined
-    if (isWhole && listed.length < staged.length) return { ok: false, message: OTHERS_STAGED }
+    const isPartial = listed.length < staged.length
+    // Git commits a merge as a whole.
+    if (isPartial && operationInProgress(abs)) return { ok: false, message: OTHERS_STAGED }
     return await withHookCheck(abs, 'pre-commit', approved, (env) =>
-      actions.commit(abs, message, { env, ...(isWhole ? {} : { only: listed }) }),
+      actions.commit(abs, message, { env, ...(isPartial ? { only: listed } : {}) }),
     )
   } finally {
     // A hook can fail after the commit, too.
