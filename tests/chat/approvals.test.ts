@@ -280,6 +280,10 @@ test('a task is applied as the user has seen it, and not once it has changed', a
     result: `Applied to main as ${repo.git('rev-parse', '--short', 'HEAD')}`,
   })
   expect(repo.read('late.txt')).toBe('late\n')
+  const withWords = await ask({ kind: 'task_remove', taskId: id })
+  updateTask(id, { description: 'What the next one has to know' })
+  approve(withWords.id)
+  expect(await ended(withWords.id)).toMatchObject({ status: 'stale' })
   const gone = await ask({ kind: 'task_remove', taskId: id })
   approve(gone.id)
   expect(await ended(gone.id)).toMatchObject({ status: 'succeeded', result: 'Action completed.' })
