@@ -207,7 +207,7 @@ it('refuses what is no backup of ours, and keeps nothing of it', async () => {
   }
   const cwd = makeFolder(Object.fromEntries(files) as Files)
   await create({ file: unwritable, cwd, gzip: true, onWriteEntry }, ['attachments'])
-  await expect(inspectAndStage(unwritable)).rejects.toThrow('could not be extracted (ENAMETOOLONG')
+  await expect(inspectAndStage(unwritable)).rejects.toThrow('could not be extracted (Name too long')
 
   const large = pack({ 'attachments/x': 'x'.repeat(100) })
   await expect(inspectAndStage(large, { maxBytes: 99 })).rejects.toThrow('(100 bytes uncompressed)')

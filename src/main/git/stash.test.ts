@@ -72,7 +72,7 @@ test('what is staged stays so beside a staged change that does not go with what 
 test('a stash that fails after it has cleared the checkout is taken back', async () => {
   const repo = busyRepo()
   const before = state(repo)
-  fakeGit('"$GIT" "$@" || exit; case "$*" in *checkout-index*) echo Disk full >&2; exit 1; esac')
+  fakeGit('"$GIT" "$@" || exit; case "$*" in *"checkout-index --index"*) : > edited; echo Disk full >&2; exit 1; esac')
   await expect(stashAll(repo)).rejects.toThrow('Disk full')
   expect(state(repo)).toEqual(before)
 })

@@ -5,7 +5,7 @@ import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { announcedFiles } from './mainCheckout.ts'
 import { moveFiles, stageInstead } from './moveFiles.ts'
-import { restoreOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
+import { keptOriginals, restoreOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
 import {
   commitArgs,
   failureText,
@@ -18,6 +18,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
+import { findTraces } from './unfinished.ts'
 
 // The user's uncommitted changes, set aside while a task lands.
 
@@ -127,9 +128,10 @@ async function takeBack(
   { commit }: StashEntry,
   taken: readonly (readonly [string, () => void])[],
 ): Promise<void> {
-  const saved = new Set(await changedPaths(repo))
+  const { ours } = await findTraces(repo, keptOriginals(repo), ['HEAD'])
+  const written = new Set(ours.map(({ path }) => path))
   for (const [path, putBack] of taken) {
-    if (look(repo, path) && saved.has(path)) continue
+    if (!written.has(path)) continue
     deleteFile(repo, path)
     putBack()
   }

@@ -104,7 +104,7 @@ interface Traces {
  * Tells what a landing has written from what the user has saved or staged since. It may have written any of these trees, and
  * the index may still be as it was before.
  */
-async function findTraces(
+export async function findTraces(
   repo: string,
   originals: readonly Original[],
   trees: readonly string[],
