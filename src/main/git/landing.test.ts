@@ -365,6 +365,22 @@ exec "$GIT" "$@"`)
     expect([repo.git('status', '--porcelain'), repo.read('own')]).toEqual([' M own', 'mine'])
   })
 
+  test.each(['squash', 'merge'] as const)(
+    'by %s takes back what git has merged by the user’s rules',
+    async (strategy) => {
+      const [repo, tree] = diverged({ a: '1', b: '1' }, { a: '2', b: '2' }, { a: '3', b: null })
+      repo.git('config', 'branch.main.mergeOptions', '-X theirs')
+      repo.write({ a: 'mine' })
+      const before = snapshot(repo)
+      expect(await apply(repo, tree, { strategy, stash: true })).toEqual({
+        ok: false,
+        reason: 'conflict',
+        files: ['b'],
+      })
+      expect(snapshot(repo)).toEqual(before)
+    },
+  )
+
   test('says where the user’s changes are when they can’t be brought back', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
     addHook(repo.path, 'pre-merge-commit', 'echo Not today; exit 1')

@@ -17,6 +17,7 @@ import {
   operationInProgress,
   overlookedEdits,
   pathsNewToMain,
+  resetMerge,
   unsavedFiles,
   untrackedInTheWay,
 } from './mainCheckout.ts'
@@ -569,17 +570,20 @@ async function undoLanding(repo: string, ready: ReadyMain, failure: unknown): Pr
   // The user has changed something meanwhile, and git has touched nothing then.
   const untouched =
     failure instanceof NothingLanded || /would be overwritten by merge|not uptodate/.test(failureText(failure))
-  if (!untouched) {
+  if (untouched) {
+    const notRestored = await tryRestore(repo, ready)
+    return notRestored === undefined ? [] : [notRestored]
+  }
+  const kept = [NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
+  try {
     // New files that git had written before it failed; there were none in their places. A full disk needs their room.
     for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
-    const kept = [NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
-    return takeBack(repo, interruptedLanding(repo)!).then(
-      (isBack) => (isBack ? [] : kept),
-      (error: unknown) => [failureText(error), ...kept],
-    )
+    // Only git knows what it has merged by itself.
+    if ((await treeToLand(repo, ready)) === undefined) await resetMerge(repo)
+    return (await takeBack(repo, interruptedLanding(repo)!)) ? [] : kept
+  } catch (error) {
+    return [failureText(error), ...kept]
   }
-  const notRestored = await tryRestore(repo, ready)
-  return notRestored === undefined ? [] : [notRestored]
 }
 
 /** Gives what is left for the user to do. */

@@ -33,6 +33,11 @@ export function operationInProgress(repo: string): string | undefined {
   return OPERATIONS.find(([mark]) => existsSync(join(gitDir, mark)))?.[1]
 }
 
+/** Takes back a merge that was not committed. Users who have git reset submodules as well would lose their work in them. */
+export async function resetMerge(repo: string): Promise<void> {
+  await gitWithoutHooks(repo, ['reset', '--merge', '--no-recurse-submodules'])
+}
+
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
 export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
   const status = await readGit(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
