@@ -41,9 +41,11 @@ const DISK_FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL']
 /** Node tells of a file with a code first and a system call behind: "EACCES: permission denied, open '/a/file'". */
 const FILE_ERROR = /^E[A-Z]+: (.)([^,]+), \w+ '(.+?)'(?: -> '.+')?$/
 
+export const NO_ROOM = 'The disk is full. Free some space and try again.'
+
 /** The sentence of a failure. */
 export function errorText(error: unknown): string {
-  if (isDiskFull(error)) return 'The disk is full. Free some space and try again.'
+  if (isDiskFull(error)) return NO_ROOM
   if (!(error instanceof Error)) return String(error)
   return error.message.replace(FILE_ERROR, (_, first: string, rest: string, path: string) => {
     return `${first.toUpperCase()}${rest}: ${path}`

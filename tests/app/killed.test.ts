@@ -191,7 +191,7 @@ test('the next start finishes a discard, and says on the card what became of a l
   const index = join(main.path, '.git/index')
   writeFileSync(index, 'broken')
   app = await start()
-  await app.page.getByText(/^An interrupted landing could not be taken back: .*index file/).waitFor()
+  await app.page.getByText(/^An interrupted landing could not be taken back: Git can’t read the index/).waitFor()
   rmSync(index)
   main.git('reset', '--quiet')
   await app.quit()

@@ -547,6 +547,16 @@ describe('copying', () => {
     expect(await apply(repo, tree, { stash: true })).toMatchObject({ message })
   })
 
+  test('is taken back when it leaves no room for the user’s own changes', async () => {
+    const [repo, tree] = diverged({ a: '1\n2\n3\n' }, { a: '0\n1\n2\n3\n', brought: '1' }, { b: '1' })
+    repo.write({ a: '1\n2\n3\nmine\n' })
+    fakeGit(`case "$*" in *merge.directoryRenames*) test ! -e brought || { echo No space left on device >&2; exit 1; };; esac
+exec "$GIT" "$@"`)
+    expect(await copy(repo, tree, true)).toMatchObject({ message: 'The disk is full. Free some space and try again.' })
+    expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a', ''])
+    expect(repo.read('a')).toBe('1\n2\n3\nmine\n')
+  })
+
   test('leaves conflicts to be resolved, and the stash with a warning', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n', b: '1' })
     repo.write({ a: 'mine\n', b: 'mine' })

@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
+import { isDiskFull, NO_ROOM } from '../../shared/texts.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
 import { closedFolder, deleteFile, isGarbled } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
@@ -184,6 +185,11 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       await writeConflicts(repo, conflicts)
     }
     const warning = await tryRestore(repo, ready)
+    if (copied !== undefined && warning?.includes(NO_ROOM)) {
+      // The copy has taken the room that the user's own files need.
+      forgetDrafts(repo)
+      return refusal(NO_ROOM, ...(await undoLanding(repo, ready, warning)))
+    }
     // Without it a later landing may find conflicts, but this copy is there.
     if (copied !== undefined) await rememberCopy(repo, branch, copied).catch(() => undefined)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
@@ -389,7 +395,7 @@ async function prepareMain(
     )
   }
   if (tree !== undefined && !(await hasRoomFor(repo, tree, touched ?? [], inTheWay.files))) {
-    return refusal('The disk is full. Free some space and try again.')
+    return refusal(NO_ROOM)
   }
   const copied = await copiedTree(repo, branch)
   return { ok: true, committer, revision, fork, brought, head, foreseen, touched, inTheWay, copies, copied }
@@ -594,7 +600,7 @@ async function tryRestore(repo: string, { stash, copied }: ReadyMain): Promise<s
     (error: unknown) =>
       error instanceof RestoreConflict
         ? `Resolve the conflicts in ${nameSome(error.files)}. The stash is kept as a copy.`
-        : STASH_KEPT,
+        : `${isDiskFull(error) ? `${NO_ROOM} ` : ''}${STASH_KEPT}`,
   )
 }
 
