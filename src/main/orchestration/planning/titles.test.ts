@@ -23,6 +23,7 @@ test.each([
   [{ title: ' ' }, '\n"Add dark mode."\nBecause {it} is dark', 'Add dark mode'],
   [null, 'x'.repeat(100), 'x'.repeat(80)],
   [null, '', ''],
+  [{ title: '' }, '{"title": ""}', ''],
 ])('the answer %j with the text %j is the title %j', (structured, finalText, title) => {
   expect(extractTitle({ structured, finalText })).toBe(title)
 })

@@ -143,7 +143,8 @@ function titlePrompt(description: string): string {
 export function extractTitle({ structured, finalText }: AgentReply): string {
   const candidates = [asRecord(structured), asRecord(extractJson(/\{[^}]*\}/.exec(finalText)?.[0] ?? ''))]
   const title = candidates.map((value) => value['title']).find((text) => typeof text === 'string' && text.trim() !== '')
-  const firstLine = finalText.split('\n').find((line) => line.trim() !== '')
+  // JSON that holds no title is none either.
+  const firstLine = finalText.split('\n').find((line) => /^\s*(?!\{|```)\S/.test(line))
   return sanitizeTitle(typeof title === 'string' ? title : (firstLine ?? ''))
 }
 
