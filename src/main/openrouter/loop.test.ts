@@ -7,6 +7,7 @@ import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import type { AgentProcess, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import { classifyFallbackFailure } from '../agents/fallback.ts'
 import { findHostedSession } from '../db/openrouterSessions.ts'
 import { openRouterAdapter } from './adapter.ts'
 import { openRouterClient } from './client.ts'
@@ -230,6 +231,16 @@ describe('a run that fails', () => {
     ])
     setBudget({ limitUsd: 0 })
     expect(await start([]).result).toMatchObject({ budgetRefused: true })
+  })
+
+  test.each<[number, string | undefined]>([
+    [400, undefined],
+    [401, 'is unavailable'],
+    [402, 'hit its usage limit'],
+    [404, 'is unavailable'],
+    [502, 'is busy'],
+  ])('with status %i lets another agent go on where that could help', async (status, reason) => {
+    expect(classifyFallbackFailure(await start([{ status }]).result)?.reason).toBe(reason)
   })
 
   type Refusal = [what: string, options: Partial<AgentRunOptions>, message: string]

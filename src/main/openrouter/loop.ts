@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonRecord } from '../../shared/json.ts'
+import { type JsonRecord, present } from '../../shared/json.ts'
 import { takesImages } from '../../shared/openrouterIssues.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import type { AgentFailure } from '../agents/failure.ts'
 import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
 import { AGENT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
 import { type CompletionResult, openRouterClient, OpenRouterHttpError } from './client.ts'
@@ -45,6 +46,13 @@ const ALWAYS_CUT = 'The model did not finish: its answers were cut at their toke
 
 /** So many answers in a row may be cut. Each is paid for in full. */
 const MAX_CUT_ANSWERS = 3
+
+const REFUSALS: Readonly<Record<number, AgentFailure>> = {
+  401: { kind: 'unavailable' },
+  402: { kind: 'usage limit' },
+  403: { kind: 'unavailable' },
+  404: { kind: 'unavailable', ofModel: true },
+}
 
 /** Bad or too large: the same request would be refused again. */
 const LASTING_REFUSALS: ReadonlySet<number> = new Set([400, 413])
@@ -264,6 +272,7 @@ class Conversation {
         ? {
             rateLimited: error.rateLimited,
             sessionRefused: this.#resumeIsOpen && LASTING_REFUSALS.has(error.status),
+            ...present({ refusal: refusalOf(error) }),
           }
         : {}),
     })
@@ -281,6 +290,12 @@ class Conversation {
       ...end,
     }
   }
+}
+
+/** Another agent could do it; but not for want of a network, nor when the request itself is bad. */
+function refusalOf({ status, code }: OpenRouterHttpError): AgentFailure | undefined {
+  if (code === 'openrouter_unavailable') return undefined
+  return status >= 500 ? { kind: 'busy', ofModel: true } : REFUSALS[status]
 }
 
 type RequestTools = BuiltinToolSuite['definitions']
