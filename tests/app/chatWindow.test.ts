@@ -138,7 +138,8 @@ test('another mode leaves alone what was changed elsewhere meanwhile', async () 
 
 test('what waits for approval shows from its beginning, and then leaves the log to the user', async () => {
   const requests = ['One', 'Two', 'Three', 'Four'].map((title) => {
-    const request = { title, reason: 'You asked for it.', action: { kind: 'command', command: `echo ${title}` } }
+    const action = { kind: 'mcp_add', name: title, transport: 'stdio', command: 'serve', auth: { kind: 'none' } }
+    const request = { title, reason: 'You asked for it.', action }
     return { mcp: { server: 'kivo_agent', tool: 'request_approval', arguments: request } }
   })
   const goOn = join(makeFolder(), 'go-on')
