@@ -60,6 +60,8 @@ export async function keepOriginals(
   const folder = folderOf(repo)
   mkdirSync(folder, { mode: 0o700 })
   copyIndex(join(resolveGitDir(repo), 'index'), keptIndex(repo))
+  const changed = setAside.filter((path) => lookInside(repo, path)?.isFile())
+  const ids = new Map((await blobIds(repo, changed)).map((id, at) => [changed[at], id]))
   const aside = new Set(setAside)
   const places = [...setAside, ...others].flatMap((path) => [path, ...SIDES.map((side) => path + side)])
   const originals: Original[] = []
@@ -69,12 +71,9 @@ export async function keepOriginals(
     // Many disks share the contents instead of writing them twice.
     if (copy) await copyFile(join(repo, path), join(folder, copy), constants.COPYFILE_FICLONE)
     const target = entry?.isSymbolicLink() ? readlinkSync(join(repo, path)) : undefined
-    originals.push({ path, isSetAside: aside.has(path), copy, target })
+    originals.push({ path, isSetAside: aside.has(path), copy, id: ids.get(path), target })
   }
-  const changed = originals.filter((original) => original.isSetAside && isFile(original)).map(({ path }) => path)
-  const ids = await blobIds(repo, changed)
-  const withIds = originals.map((original) => ({ ...original, id: ids[changed.indexOf(original.path)] }))
-  replaceText(listFileOf(repo), JSON.stringify(withIds))
+  replaceText(listFileOf(repo), JSON.stringify(originals))
 }
 
 export const keptIndex = (repo: string): string => join(folderOf(repo), 'index')
@@ -166,9 +165,9 @@ export function isAsKept(repo: string, original: Original): boolean {
   const copy = copyOf(repo, original)
   // It was put back before, and the user may have gone on from there.
   if (!existsSync(copy)) return true
-  return (
-    !!entry?.isFile() && entry.mode === statSync(copy).mode && readFileSync(join(repo, path)).equals(readFileSync(copy))
-  )
+  const { mode, size } = statSync(copy)
+  const isAlike = entry?.isFile() && entry.mode === mode && entry.size === size
+  return !!isAlike && readFileSync(join(repo, path)).equals(readFileSync(copy))
 }
 
 /** Brings the checkout back to how it was in these places. Where something else stands in the way by now, that stays. */
