@@ -271,7 +271,9 @@ async function landing<T>(
 }
 
 function refusal(...lines: readonly string[]): LandingRefusal & { readonly reason: 'error' } {
-  return { ok: false, reason: 'error', message: [...new Set(lines)].join('\n') }
+  const isSaidAgain = (line: string, at: number): boolean =>
+    lines.some((other, later) => later > at && other.startsWith(line))
+  return { ok: false, reason: 'error', message: lines.filter((line, at) => !isSaidAgain(line, at)).join('\n') }
 }
 
 /** Lines of git about a file that is no longer as it was a moment ago. */
