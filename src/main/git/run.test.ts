@@ -111,7 +111,7 @@ test('tells why git failed, and keeps the command and its folder for the log', a
     ['sha1 file write error. Out of diskspace', full],
     ["Unable to create '/a/b': Permission denied", "Permission denied: Unable to create '/a/b'"],
   ]) {
-    fakeGit(`echo "fatal: ${complaint}" >&2; exit 128`)
+    fakeGit(`echo "warning: LF will be replaced by CRLF" >&2; echo "fatal: ${complaint}" >&2; exit 128`)
     expect(await git(repo.path, ['gc']).catch(failureText)).toBe(told)
   }
 })

@@ -153,7 +153,8 @@ const SYSTEM_REASON = /^(.+): (Permission denied|Operation not permitted|Read-on
 
 function explain(cwd: string, complaint: string): string {
   if (!DAMAGED_INDEX.test(complaint)) {
-    return complaint.replace(/^(?:fatal|error): /, '').replace(SYSTEM_REASON, '$2: $1')
+    const reason = complaint.replace(/^warning: .*\n/gm, '')
+    return reason.replace(/^(?:fatal|error): /, '').replace(SYSTEM_REASON, '$2: $1')
   }
   return `Git can’t read the index of ${cwd}. Build it anew there, which changes no file: \`rm "$(git rev-parse --git-path index)"; git reset\``
 }
