@@ -33,12 +33,15 @@ export class OpenRouterHttpError extends Error {
   readonly status: number
   readonly code: 'provider_error' | 'provider_rate_limited' | 'openrouter_unavailable'
   readonly rateLimited: boolean
+  /** The connection broke in the midst of the answer. */
+  readonly brokeOff: boolean
 
-  constructor(status: number, message: string, isUnreachable = false) {
+  constructor(status: number, message: string, isUnreachable = false, brokeOff = false) {
     super(message)
     this.name = 'OpenRouterHttpError'
     this.status = status
     this.rateLimited = status === 429
+    this.brokeOff = brokeOff
     if (isUnreachable) this.code = 'openrouter_unavailable'
     else this.code = this.rateLimited ? 'provider_rate_limited' : 'provider_error'
   }
@@ -47,6 +50,8 @@ export class OpenRouterHttpError extends Error {
 interface ActiveCall {
   readonly abort: AbortController
   keyRemoved: boolean
+  /** The provider has begun to answer. */
+  answered: boolean
   /** Resolves when the call has ended, however it did. */
   ended: Promise<unknown>
 }
@@ -74,7 +79,12 @@ class OpenRouterClient {
       )
     }
 
-    const call: ActiveCall = { abort: new AbortController(), keyRemoved: false, ended: Promise.resolve() }
+    const call: ActiveCall = {
+      abort: new AbortController(),
+      keyRemoved: false,
+      answered: false,
+      ended: Promise.resolve(),
+    }
     const abort = (): void => call.abort.abort()
     signal?.addEventListener('abort', abort, { once: true })
     this.#active.add(call)
@@ -121,7 +131,7 @@ async function send(
   try {
     const reservation = reserve(model, key.id, bounded.units)
     try {
-      return await exchange(reservation, key.key, bounded, call.abort.signal, onEvent)
+      return await exchange(call, reservation, key.key, bounded, onEvent)
     } finally {
       requestFinished(reservation)
     }
@@ -130,7 +140,7 @@ async function send(
   }
 }
 
-function readableFailure({ keyRemoved, abort }: ActiveCall, error: unknown): unknown {
+function readableFailure({ keyRemoved, answered, abort }: ActiveCall, error: unknown): unknown {
   if (keyRemoved) {
     return new OpenRouterRefusal(
       'kivo_missing_key',
@@ -144,14 +154,15 @@ function readableFailure({ keyRemoved, abort }: ActiveCall, error: unknown): unk
     503,
     'OpenRouter is unavailable or could not be reached. Retry or check your network connection. Unknown charges remain reserved.',
     true,
+    answered,
   )
 }
 
 async function exchange(
+  call: ActiveCall,
   reservation: string,
   key: string,
   { body, json }: BoundedChatRequest,
-  signal: AbortSignal,
   onEvent: AgentListener | undefined,
 ): Promise<CompletionResult> {
   const response = await callService('/chat/completions', {
@@ -159,8 +170,9 @@ async function exchange(
     key,
     headers: { 'content-type': 'application/json', 'x-openrouter-title': 'kivo' },
     body: json,
-    signal,
+    signal: call.abort.signal,
   })
+  call.answered = true
   const charge = new Charge(reservation, headerOf(response, 'x-generation-id'), onEvent)
   const reasonOf = (error: unknown): string =>
     errorReason({ error }, body, (text) => text.replaceAll(key, '[redacted]'))

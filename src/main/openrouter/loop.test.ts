@@ -233,14 +233,17 @@ describe('a run that fails', () => {
     expect(await start([]).result).toMatchObject({ budgetRefused: true })
   })
 
-  test.each<[number, string | undefined]>([
-    [400, undefined],
-    [401, 'is unavailable'],
-    [402, 'hit its usage limit'],
-    [404, 'is unavailable'],
-    [502, 'is busy'],
-  ])('with status %i lets another agent go on where that could help', async (status, reason) => {
-    expect(classifyFallbackFailure(await start([{ status }]).result)?.reason).toBe(reason)
+  test.each<[Step, string | undefined]>([
+    [{ status: 400 }, undefined],
+    [{ status: 401 }, 'is unavailable'],
+    [{ status: 402 }, 'hit its usage limit'],
+    [{ status: 404 }, 'is unavailable'],
+    [{ status: 502 }, 'is busy'],
+    [{ text: 'Half an answer', cut: -20, drop: true }, 'is busy'],
+    // Not reached at all, as without a network.
+    [{ status: 307 }, undefined],
+  ])('by %j lets another agent go on where that could help', async (step, reason) => {
+    expect(classifyFallbackFailure(await start([step]).result)?.reason).toBe(reason)
   })
 
   type Refusal = [what: string, options: Partial<AgentRunOptions>, message: string]

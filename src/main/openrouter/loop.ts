@@ -293,8 +293,8 @@ class Conversation {
 }
 
 /** Another agent could do it; but not for want of a network, nor when the request itself is bad. */
-function refusalOf({ status, code }: OpenRouterHttpError): AgentFailure | undefined {
-  if (code === 'openrouter_unavailable') return undefined
+function refusalOf({ status, code, brokeOff }: OpenRouterHttpError): AgentFailure | undefined {
+  if (code === 'openrouter_unavailable' && !brokeOff) return undefined
   return status >= 500 ? { kind: 'busy', ofModel: true } : REFUSALS[status]
 }
 
