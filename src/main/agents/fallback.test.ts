@@ -40,6 +40,7 @@ it.each<[string, string | undefined]>([
     'is unavailable',
   ],
   ['unexpected status 403 Forbidden: Country, region, or territory not supported, url: http://x', 'is unavailable'],
+  ['unexpected status 502 Bad Gateway: "<html>Bad gateway</html>", url: http://x', 'is busy'],
   ['exceeded retry limit, last status: 429 Too Many Requests, request id: 1', 'is busy'],
   ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'is unavailable'],
   ['We’re currently experiencing high demand, which may cause temporary errors.', 'is busy'],

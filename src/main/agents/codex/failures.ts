@@ -6,6 +6,7 @@ export const codexFailures: FailureWords = [
   [/currently experiencing high demand/i, { kind: 'busy', ofModel: true }],
   // A used up subscription says so itself.
   [/exceeded retry limit, last status: 429/i, { kind: 'busy' }],
+  [/unexpected status 5\d\d/i, { kind: 'busy' }],
   [/unexpected status 401/i, { kind: 'no login' }],
   // A region that is not served, or a page that wants a browser: no new login would help.
   [/unexpected status 403/i, { kind: 'unavailable' }],
