@@ -71,6 +71,10 @@ export async function needTools(...purposes) {
       ? `kIVO needs programs that are missing or too old here. Type:\n\n  ${commands.join('\n  ')}\n`
       : `kIVO needs these programs: ${packages.join(', ')}. Install them with your system's package manager.`,
   )
+  // Older systems have no newer one among their packages.
+  if (process.platform === 'linux' && packages.includes('git') && onPath('git')) {
+    console.error(`${describeOldGit()} If that changes nothing, get a newer one from https://git-scm.com.\n`)
+  }
   process.exit(1)
 }
 
@@ -118,10 +122,14 @@ function isExecutable(path) {
 /** For a Mac that has Apple's tools, where their installer would only say so. */
 function gitAdvice() {
   if (spawnSync('xcode-select', ['-p']).status !== 0) return undefined
-  const { status, stdout, stderr } = spawnSync('git', ['--version'], { encoding: 'utf8' })
+  const { status, stderr } = spawnSync('git', ['--version'], { encoding: 'utf8' })
   if (status !== 0) return `kIVO needs git, which can't be used here. It says:\n\n${stderr?.trim()}\n`
-  const wanted = `kIVO needs git ${OLDEST_GIT.join('.')} or newer, and this is ${stdout.trim()}.`
-  return `${wanted} Update the Command Line Tools in System Settings → General → Software Update.`
+  return `${describeOldGit()} Update the Command Line Tools in System Settings → General → Software Update.`
+}
+
+function describeOldGit() {
+  const { stdout } = spawnSync('git', ['--version'], { encoding: 'utf8' })
+  return `kIVO needs git ${OLDEST_GIT.join('.')} or newer, and this is ${stdout?.trim()}.`
 }
 
 function gitIsNewEnough() {
