@@ -120,8 +120,12 @@ export function gitEnvironment(folder: string): Record<string, string | undefine
 
 /** Named to git, for the assistant's commands can write in the worktree, and change where its ".git" leads at any moment. */
 function taskGitDir(repo: string, worktree: string): string {
-  const gitDir = existsSync(join(worktree, '.git')) && resolveGitDir(worktree)
-  if (gitDir && inside(commonGitDir(repo), gitDir)) return gitDir
+  try {
+    const gitDir = resolveGitDir(worktree)
+    if (inside(commonGitDir(repo), gitDir)) return gitDir
+  } catch {
+    // Git could not find it either.
+  }
   throw new GitError(`${worktree} is no worktree of ${repo} any more. Start the task again to repair it.`)
 }
 
