@@ -101,13 +101,12 @@ export const TASK_PLACES = '.kivo/worktrees'
 export function gitEnvironment(folder: string): Record<string, string | undefined> {
   const env = { ...process.env }
   for (const name of REPOSITORY_VARIABLES) delete env[name]
-  const checkout = canonicalPath(folder)
-  const parent = dirname(checkout)
-  const repo = parent.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(parent)) : undefined
-  const refusal = gitRefusal(repo ?? checkout)
+  const repo = taskRepository(folder)
+  const refusal = gitRefusal(canonicalPath(repo ?? folder))
   if (refusal !== undefined) throw new GitError(refusal)
+  const parent = dirname(canonicalPath(folder))
   // A list that colons separate can't hold such a folder.
-  const gitDir = repo ? taskGitDir(repo, checkout) : parent.includes(':') ? join(folder, '.git') : undefined
+  const gitDir = repo ? resolveGitDir(folder) : parent.includes(':') ? join(folder, '.git') : undefined
   return {
     ...env,
     // Messages that are compared stay English; the encoding stays the user's.
@@ -118,15 +117,10 @@ export function gitEnvironment(folder: string): Record<string, string | undefine
   }
 }
 
-/** Named to git, for the assistant's commands can write in the worktree, and change where its ".git" leads at any moment. */
-function taskGitDir(repo: string, worktree: string): string {
-  try {
-    const gitDir = resolveGitDir(worktree)
-    if (inside(commonGitDir(repo), gitDir)) return gitDir
-  } catch {
-    // Git could not find it either.
-  }
-  throw new GitError(`${worktree} is no worktree of ${repo} any more. Start the task again to repair it.`)
+/** The repository of a task, by the place of the task's worktree. */
+function taskRepository(folder: string): string | undefined {
+  const places = dirname(resolve(folder))
+  return places.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(places)) : undefined
 }
 
 /** Runs git and gives its standard output as it is. Waits for an index that another git process is using. */
@@ -244,8 +238,24 @@ export function splitNul(output: string): readonly string[] {
   return output.split('\0').filter((piece) => piece !== '')
 }
 
-/** The real path of a checkout's own git folder: the private one of a linked worktree, else the repository's. */
+/**
+ * The real path of a checkout's own git folder: the private one of a linked worktree, else the repository's. The worktree of
+ * a task leads to its own repository or nowhere, for the assistant's commands can change its ".git" at any moment.
+ */
 export function resolveGitDir(folder: string): string {
+  const repo = taskRepository(folder)
+  if (repo === undefined) return linkedGitDir(folder)
+  try {
+    const gitDir = linkedGitDir(folder)
+    if (inside(commonGitDir(repo), gitDir)) return gitDir
+  } catch {
+    // Git could not find it either.
+  }
+  throw new GitError(`${folder} is no worktree of ${repo} any more. Start the task again to repair it.`)
+}
+
+/** Where ".git" leads, whoever has written it. */
+export function linkedGitDir(folder: string): string {
   const entry = join(folder, '.git')
   if (statSync(entry).isDirectory()) return realpathSync.native(entry)
   const target = /^gitdir: ([^]*?)[\r\n]*$/.exec(readFileSync(entry, 'utf8'))?.[1]
@@ -254,8 +264,7 @@ export function resolveGitDir(folder: string): string {
 }
 
 /** The real path of the git folder that all worktrees of a repository share. */
-export function commonGitDir(folder: string): string {
-  const gitDir = resolveGitDir(folder)
+export function commonGitDir(folder: string, gitDir = resolveGitDir(folder)): string {
   const link = join(gitDir, 'commondir')
   return existsSync(link) ? realpathSync.native(resolve(gitDir, readFileSync(link, 'utf8').trim())) : gitDir
 }

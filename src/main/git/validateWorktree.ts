@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
-import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot, TASK_PLACES } from './run.ts'
+import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot, linkedGitDir, TASK_PLACES } from './run.ts'
 
 export type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
 
@@ -36,7 +36,7 @@ export async function validateWorktree(
   const expected = (await isRepositoryRoot(repo)) ? unlessMissing(() => commonGitDir(repo)) : undefined
   if (!expected) return invalid('repo-missing', `The repository is missing: ${repo} is not a git repository root.`)
   if (!existsSync(path)) return invalid('missing', 'Worktree directory is missing.')
-  const found = unlessMissing(() => commonGitDir(path))
+  const found = unlessMissing(() => commonGitDir(path, linkedGitDir(path)))
   if (!found) return invalid('not-a-worktree', 'Path is not a git worktree root.')
   if (found !== expected) {
     return invalid('foreign-repo', `Worktree is registered to ${found}, expected ${expected}.`)
