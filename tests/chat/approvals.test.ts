@@ -23,7 +23,7 @@ import { getProject, updateProject } from '../../src/main/db/projects.ts'
 import { createTask, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
-import { listServers, listServerViews } from '../../src/main/mcp/registry.ts'
+import { deleteServer, getServer, listServers, listServerViews, saveServer } from '../../src/main/mcp/registry.ts'
 import { configureMcpStorage, getSecret, removeSecret } from '../../src/main/mcp/secrets.ts'
 import { repos } from '../../src/main/operations/repos.ts'
 import { chat } from '../../src/main/services/chat.ts'
@@ -502,6 +502,27 @@ test('a new MCP server with a login is there once the user has logged in, and ge
     expect(found()).toMatchObject({ authStatus: 'ok' })
   }
   await service.close()
+})
+
+test('a server is enabled only as the user has read of it, and disabled whatever it starts by now', async () => {
+  const { project, ask } = newProject(makeFolder())
+  const server = { name: 'local', transport: 'stdio', command: 'true', auth: { kind: 'none' } } as const
+  const { id: serverId } = saveServer({
+    ...server,
+    enabledByDefault: true,
+    allowReadOnlyRoles: false,
+    allowAgent: false,
+  })
+  const enable = await ask({ kind: 'mcp_enable', serverId })
+  const disable = await ask({ kind: 'mcp_disable', serverId })
+  saveServer({ ...getServer(serverId), args: ['other'] })
+  for (const { id } of [enable, disable]) approve(id)
+  expect([await ended(enable.id), await ended(disable.id)]).toMatchObject([
+    { status: 'stale', result: 'The approved state changed. Request a new approval.' },
+    { status: 'succeeded' },
+  ])
+  expect(getProject(project.id).settings.mcpOverrides).toEqual({ [serverId]: false })
+  deleteServer(serverId)
 })
 
 test('a schedule of an agent starts when the user agrees to it as it stands', async () => {

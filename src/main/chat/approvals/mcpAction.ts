@@ -89,15 +89,15 @@ export function describeMcpAction(projectId: string, action: McpAction): Approva
   const server = getServer(action.serverId)
   const { id, name, transport, url, command } = server
   const override = getProject(projectId).settings.mcpOverrides?.[id] ?? null
-  const state = { action, server, override }
   if (action.kind === 'mcp_disable') {
-    return description(state, [
+    // Whatever it starts by now.
+    return description({ action, name, transport, override }, [
       `Disable MCP server for this project: ${name} (${id})`,
       `Transport: ${transport}`,
       'The server configuration is kept; only this project override is disabled.',
     ])
   }
-  return description(state, [
+  return description({ action, server, override }, [
     `Enable MCP server: ${name} (${id})`,
     `Transport: ${transport}`,
     ...(url ? [`URL: ${redactMcpUrl(url)}`] : command ? [`Command: ${command}`] : []),
