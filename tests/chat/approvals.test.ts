@@ -135,7 +135,9 @@ test('nothing is committed once that would be anything else than the user has re
 test('what others do in the last moment is neither committed nor pushed', async () => {
   const remote = makeEmptyRepo()
   remote.git('config', 'receive.denyCurrentBranch', 'ignore')
-  const repo = makeRepo({ 'a.txt': 'old\n', '.git/hooks/pre-push': '#!/bin/sh\ncat > pushed' })
+  // Programs that manage hooks renew them where git says that they are.
+  const hook = '#!/bin/sh\ncat > pushed\ngit rev-parse --git-path hooks > place'
+  const repo = makeRepo({ 'a.txt': 'old\n', '.git/hooks/pre-push': hook, '.git/info/exclude': 'place\n' })
   chmodSync(join(repo.path, '.git/hooks/pre-push'), 0o700)
   repo.git('remote', 'add', 'origin', remote.path)
   repo.git('config', 'remote.origin.push', '+refs/heads/main:refs/heads/main')
@@ -162,6 +164,7 @@ test('what others do in the last moment is neither committed nor pushed', async 
   expect(await approved(push, () => repo.commit('Late', { 'b.txt': 'b\n' }))).toContain('Nothing was pushed.')
   expect(await approved(push)).toBe(true)
   expect(repo.read('pushed')).toContain('refs/heads/main')
+  expect(repo.read('place')).toBe('.git/hooks\n')
   repo.commit('Mine', { pushed: null })
   expect(await approved(push, () => remote.commit('Of a colleague'))).toContain('Nothing was pushed.')
   expect(remote.git('log', '--format=%s')).toBe('Of a colleague\nLate\nRenew\nInitial commit')

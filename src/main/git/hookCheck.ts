@@ -30,15 +30,11 @@ export async function hooksFor(repo: string, step: keyof typeof HOOKS): Promise<
 
 /** A line of what is about to happen that was not approved makes git give up, before it starts the user's own hook. */
 const CHECKS = {
-  // Once, for hooks may commit as well.
   'pre-commit': `
-if [ -e "$0.approved" ]; then
-  { git symbolic-ref -q HEAD; git ${STAGED_CHANGES.join(' ')}; } | cmp -s - "$0.approved" || {
-    echo 'A listed file or the branch has changed at this very moment. Nothing was committed. Request a new approval.' >&2
-    exit 1
-  }
-  rm "$0.approved"
-fi`,
+{ git symbolic-ref -q HEAD; git ${STAGED_CHANGES.join(' ')}; } | cmp -s - "$0.approved" || {
+  echo 'A listed file or the branch has changed at this very moment. Nothing was committed. Request a new approval.' >&2
+  exit 1
+}`,
   'pre-push': `
 cat > "$0.updates"
 while read -r from source target old; do
@@ -64,6 +60,8 @@ export async function withHookCheck<T>(
   const original = await hooksFolder(repo)
   // Temporary folders may hold no programs.
   const folder = join(resolveGitDir(repo), 'kivo-hooks')
+  // The user may have started kIVO with some settings as well.
+  const at = Number(process.env['GIT_CONFIG_COUNT'] ?? 0)
   try {
     rmSync(folder, { recursive: true, force: true })
     mkdirSync(folder, { mode: 0o700 })
@@ -71,16 +69,15 @@ export async function withHookCheck<T>(
     const own = names.filter((name) => !name.endsWith('.sample') && isProgram(join(original, name)))
     for (const name of new Set([hook, ...own])) {
       const check = name === hook ? CHECKS[hook] : ''
-      const goOn = own.includes(name) ? `exec ${shellQuote(join(original, name))} "$@"` : ''
-      writeFileSync(join(folder, name), `#!/bin/sh${check}\n${goOn}\n`, { mode: 0o700 })
+      // Hooks may commit as well, and those of some programs renew themselves in the folder that git names.
+      const goOn = `export GIT_CONFIG_COUNT=${at}\nexec ${shellQuote(join(original, name))} "$@"`
+      writeFileSync(join(folder, name), `#!/bin/sh${check}\n${own.includes(name) ? goOn : ''}\n`, { mode: 0o700 })
     }
     writeFileSync(join(folder, `${hook}.approved`), approved)
     // Git hands its settings on to the submodules that it pushes as well, and those have hooks of their own.
     const settings = join(folder, 'settings')
     writeFileSync(settings, `[core]\nhooksPath = ${JSON.stringify(folder)}\n`)
     const condition = resolveGitDir(repo).replace(/[\\*?[]/g, '\\$&')
-    // The user may have started kIVO with some as well.
-    const at = Number(process.env['GIT_CONFIG_COUNT'] ?? 0)
     return await fn({
       GIT_CONFIG_COUNT: String(at + 1),
       [`GIT_CONFIG_KEY_${at}`]: `includeIf.gitdir:${condition}.path`,
