@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
   cpSync,
@@ -38,7 +39,7 @@ async function look(): Promise<Readonly<Record<string, string>>> {
   await readStatuses(folders)
   const states = await Promise.all(folders.map((folder) => repoStatus(folder)))
   return Object.fromEntries(
-    states.map(({ name, error }) => [name, error?.replace(/.* by which|.* is new since/, '…') ?? '']),
+    states.map(({ name, error }) => [name, error?.replace(/.* has appeared during|.* is new since/, '…') ?? '']),
   )
 }
 
@@ -129,9 +130,44 @@ test('git starts nothing that the assistant’s commands have put into the setti
   })
   expect(readdirSync(marks)).toEqual([])
 
-  appendFileSync(join(project, 'moved/.git/config'), '# Seen\n')
+  // Editors note something there at any time.
+  appendFileSync(join(project, 'moved/.git/config'), '[branch "main"]\n\tnote = 1\n')
+  const { moved } = await look()
+  expect(readdirSync(marks)).toEqual([])
+  const wayOut = /`(.+)`/.exec(moved ?? '')?.[1] ?? 'false'
+  execFileSync('sh', ['-c', wayOut])
   expect((await look())['moved']).toBe('')
   expect(readdirSync(marks)).toEqual(['monitor'])
+})
+
+test('what the user sets up during a reply like their other repositories works after it', async () => {
+  const before = makeChanged('before')
+  const hook = { '.git/hooks/pre-commit': '#!/bin/sh\nrun-checks\n' }
+  const settings = { 'core.hooksPath': '.husky/_', 'filter.git-crypt.clean': '"git-crypt" clean' }
+  const setUp = ({ git, write }: TestRepo): void => {
+    write(hook)
+    for (const [name, value] of Object.entries(settings)) git('config', name, value)
+  }
+  setUp(before)
+  before.git('config', 'core.fsmonitor', '.git/watch')
+  await enter()
+  setUp(makeChanged('alike'))
+  before.git('worktree', 'add', '--quiet', '../linked')
+  const noted = makeChanged('noted')
+  noted.git('remote', 'add', 'origin', 'https://example.org/a.git')
+  noted.git('config', 'branch.main.vscode-merge-base', 'origin/main')
+  // The same words, but a program of its own.
+  makeChanged('watched').git('config', 'core.fsmonitor', '.git/watch')
+  makeChanged('hooked').write({ '.git/hooks/pre-commit': '#!/bin/sh\nrun-others\n' })
+  await leave()
+  expect(await look()).toEqual({
+    before: '',
+    alike: '',
+    linked: '',
+    noted: '',
+    watched: expect.stringContaining('see core.fsmonitor in') as string,
+    hooked: expect.stringContaining('see hooks/pre-commit in') as string,
+  })
 })
 
 test('repositories of the user keep their programs, whenever they get them', async () => {

@@ -3,33 +3,48 @@ import { join, resolve } from 'node:path'
 import { gitMetadataDirs } from '../agentGuard/gitMetadata.ts'
 import { sha256 } from '../base/digest.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
+import { shellQuote } from '../base/shellQuote.ts'
 
 // Git starts the programs that a repository's settings and hooks name, many of them also when it only looks for changes.
 // In Agent mode the assistant's commands can make repositories in the project: as soon as we ran git there, they would
 // have left their sandbox. So git is started in none that has appeared while the assistant is at work, and afterwards in
-// those only whose settings are harmless, or were saved again by the user.
+// those only whose settings are harmless, or stand in the user's own repositories too, or that the user trusts. Who has
+// made them can't be told: the user clones and sets up repositories at the same time.
 
 /** Entries that lead git neither to a program nor to another place. Whatever else stands there counts as harmful. */
 const HARMLESS = [
   /^core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks) = /i,
-  /^core\.(?:autocrlf|eol|safecrlf|quotepath) = /i,
+  /^core\.(?:autocrlf|eol|safecrlf|quotepath|sparsecheckout|sparsecheckoutcone) = /i,
   /^core\.(?:fsmonitor|untrackedcache) = (?:true|false)$/i,
-  /^extensions\.(?:objectformat|refstorage) = /i,
-  /^user\.(?:name|email) = /i,
+  /^extensions\.(?:objectformat|refstorage|worktreeconfig) = /i,
+  /^index\.sparse = /i,
+  /^user\.(?:name|email|signingkey) = /i,
+  /^(?:commit|tag)\.gpgsign = /i,
+  /^(?:gui|push|maintenance)\.[\w-]+ = /i,
+  /^(?:pull|merge|rebase|fetch)\.(?:rebase|ff|conflictstyle|autostash|autosquash|prune) = /i,
   /^(?:remote|submodule)\.[^=]*\.(?:push)?url = (?:(?:https?|ssh|git):\/\/|[\w.-]+@[\w.-]+:)/i,
-  /^remote\.[^=]*\.fetch = /i,
+  /^remote\.[^=]*\.(?:fetch|prune|tagopt|gh-resolved) = /i,
   /^submodule\.(?:[^=]*\.)?active = /i,
   /^branch\.[^=]*\.remote = (?:origin|\.)$/i,
-  /^branch\.[^=]*\.(?:merge|rebase) = /i,
-  /^lfs\.repositoryformatversion = /i,
+  // Editors note much here.
+  /^branch\.[^=]*\.(?!remote |pushremote |mergeoptions )[\w-]+ = /i,
+  /^lfs\.(?:repositoryformatversion|[^=]*\.locksverify) = /i,
+  /^filter\.lfs\.(?:clean = git-lfs clean -- %f|smudge = git-lfs smudge -- %f|process = git-lfs filter-process)$/i,
+  /^filter\.lfs\.required = true$/i,
+  /^hooks\/([\w-]+) = #!\/bin\/sh\ncommand -v git-lfs >\/dev\/null 2>&1 \|\| \{ (?:echo|printf) >&2 "[^"$`]*"; exit 2; \}\ngit lfs \1 "\$@"\n$/,
+  /^kivo\.trusted = /i,
 ]
 
+/** These mean something else in each repository, by what lies in its git folder. */
+const OF_ONE_REPOSITORY = /^(?!hooks\/)(?:include|.*\.git(?![\w-])|.*git.?(?:common|dir|path))|^[^=]*$/i
+
 interface Settings {
+  /** "section.name.key = value", and the hooks with their text. */
   readonly harmful: readonly string[]
-  /** Stand for them in the store, also where the user moves the repository. */
-  readonly marks: readonly string[]
-  /** The marks by which they are found there again. */
-  readonly knownBy: readonly string[]
+  /** Stands for the repository in the store, also where the user moves it, until they say that they trust it. */
+  readonly mark: string
+  /** Where the settings lie. None where git's files are not as git makes them: then nothing in them says who trusts it. */
+  readonly folders: readonly string[]
 }
 
 /** Which git folders each checkout has. No command of the assistant can write in those, whereas the user goes on to. */
@@ -63,8 +78,18 @@ export function agentEnters(folder: string, checkouts: readonly string[]): void 
 /** For when none of its processes is left. */
 export function agentLeaves(folder: string, checkouts: readonly string[]): void {
   const { [folder]: known = {}, ...atWork } = state.atWork
-  const found = checkouts.filter((path) => known[path] !== gitFolders(path)).map(readSettings)
-  const marks = found.filter(({ harmful }) => harmful.length > 0).flatMap((settings) => settings.marks)
+  const isOwn = (path: string): boolean => known[path] === gitFolders(path)
+  const own = checkouts.filter(isOwn).map(readSettings)
+  const usual = own.flatMap(({ harmful }) => harmful).filter((entry) => !OF_ONE_REPOSITORY.test(entry))
+  // Of new worktrees and submodules: no command of the assistant could write there.
+  const closed = own.flatMap(({ folders }) => folders)
+  const isClosed = (path: string): boolean => closed.some((place) => inside(place, path))
+  const marks = checkouts
+    .filter((path) => !isOwn(path))
+    .map(readSettings)
+    .filter(({ harmful }) => harmful.some((entry) => !usual.includes(entry)))
+    .filter(({ folders }) => folders.length === 0 || !folders.every(isClosed))
+    .map(({ mark }) => mark)
   state = { atWork, left: [...new Set([...state.left, ...marks])] }
 }
 
@@ -76,8 +101,12 @@ export function isAgentAtWork(folder: string): boolean {
 export function gitRefusal(checkout: string): string | undefined {
   const settings = state.left.length > 0 ? readSettings(checkout) : undefined
   if (settings && wasLeft(settings)) {
-    const names = settings.harmful.map((entry) => entry.replace(/ = .*/, '')).join(', ')
-    return `The assistant has left a repository in ${checkout} by which git could start any program: see ${names} in its git folder. Remove what you don’t want, or save the file .git/config with any change, such as a comment, if you trust it.`
+    const names = settings.harmful.map((entry) => entry.replace(/ = [^]*/, '')).join(', ')
+    const wayOut =
+      settings.folders.length > 0
+        ? `If you trust it, run \`git -C ${shellQuote(checkout)} config --add kivo.trusted yes\`.`
+        : 'Remove it, or make its git folder anew.'
+    return `The repository ${checkout} has appeared during a reply of the assistant, and git could start any program: see ${names} in its git folder. ${wayOut}`
   }
   const isNew = Object.entries(state.atWork).some(
     ([root, known]) => inside(root, checkout) && known[checkout] !== gitFolders(checkout),
@@ -86,8 +115,8 @@ export function gitRefusal(checkout: string): string | undefined {
   return `The repository ${checkout} is new since the assistant began its reply. It can be used when the reply has ended.`
 }
 
-function wasLeft({ harmful, knownBy }: Settings): boolean {
-  return harmful.length > 0 && knownBy.some((mark) => state.left.includes(mark))
+function wasLeft({ harmful, mark }: Settings): boolean {
+  return harmful.length > 0 && state.left.includes(mark)
 }
 
 function gitFolders(checkout: string): string {
@@ -105,58 +134,61 @@ function identity(folder: string): string {
 }
 
 function readSettings(checkout: string): Settings {
-  const broken = (what: string): Settings => {
-    const marks = [sha256(`${identity(checkout)}\n${what}`)]
-    return { harmful: [what], marks, knownBy: marks }
-  }
+  const broken = (what: string): Settings => ({
+    harmful: [what],
+    mark: sha256(`${identity(checkout)}\n${what}`),
+    folders: [],
+  })
   // Where ".git" is broken, git takes the folder itself for a repository that has no checkout.
   if (['HEAD', 'objects'].every((name) => existsSync(join(checkout, name)))) return broken('HEAD')
   try {
-    const [own, common = own] = gitMetadataDirs(checkout, 'followed')
-    if (own === undefined || common === undefined) return { harmful: [], marks: [], knownBy: [] }
+    const folders = gitMetadataDirs(checkout, 'followed')
+    const [own, common = own] = folders
+    if (own === undefined || common === undefined) return { harmful: [], mark: '', folders }
     const hooks = join(common, 'hooks')
-    const files = [join(common, 'config'), join(own, 'config.worktree')]
-    const text = files.map(readText).join('\n')
+    const text = [join(common, 'config'), join(own, 'config.worktree')].map(readText).join('\n')
     const isOwnFolder = (entry: string): boolean => {
       const [, folder] = /^core\.worktree = (.+)$/i.exec(entry) ?? []
       return folder !== undefined && canonicalPath(resolve(own, folder)) === checkout
     }
+    const entries = entriesOf(text)
     const harmful = [
-      ...harmfulEntries(text).filter((entry) => !isOwnFolder(entry)),
+      ...harmfulEntries(entries).filter((entry) => !isOwnFolder(entry)),
       ...(existsSync(hooks) ? readdirSync(hooks) : [])
         .filter((name) => !name.endsWith('.sample'))
-        .map((name) => `hooks/${name}`),
+        .map((name) => hookEntry(hooks, name))
+        .filter((entry) => !isHarmless(entry)),
+      ...([own, common, hooks].every(isOnlyForGit) ? [] : ['.git']),
     ]
-    const lasting = [sha256(identity(own))]
-    const untilSaved = [checkout, identity(own)].map((place) => sha256(`${place}\n${text}`))
-    const knownBy = [...lasting, ...untilSaved]
-    return [own, hooks, ...files].every(isOnlyForGit)
-      ? { harmful, marks: untilSaved, knownBy }
-      : { harmful: [...harmful, '.git'], marks: lasting, knownBy }
+    const trusted = entries.filter((entry) => /^kivo\.trusted = /i.test(entry))
+    return { harmful, mark: sha256([identity(own), ...trusted].join('\n')), folders }
   } catch {
     return broken('.git')
   }
 }
 
 /** Whatever else lies in the project can change later, by the user or by other agents, without a thought of git. */
-function isOnlyForGit(path: string): boolean {
-  const found = lstatSync(path, { throwIfNoEntry: false })
-  if (!found) return true
-  const isAlone = found.isDirectory() || (found.isFile() && found.nlink === 1)
-  return isAlone && /\/\.git(?:\/|$)/.test(path)
+function isOnlyForGit(folder: string): boolean {
+  const isReal = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? true
+  return isReal && /\/\.git(?:\/|$)/.test(folder)
 }
 
 function readText(file: string): string {
-  const found = statSync(file, { throwIfNoEntry: false })
-  // Reading a pipe would never end.
-  if (found && !found.isFile()) throw new Error(`${file} is no file`)
+  const found = lstatSync(file, { throwIfNoEntry: false })
+  // Reading a pipe would never end, and a link can lead to any file of the project.
+  if (found && (!found.isFile() || found.nlink > 1)) throw new Error(`${file} is no file of its own`)
   return found ? readFileSync(file, 'utf8') : ''
 }
 
-/** Each as "section.name.key = value". A line in a form that git itself never writes is harmful as it stands. */
-function harmfulEntries(text: string): readonly string[] {
+function hookEntry(folder: string, name: string): string {
+  const isFile = statSync(join(folder, name), { throwIfNoEntry: false })?.isFile() ?? false
+  return isFile ? `hooks/${name} = ${readFileSync(join(folder, name), 'utf8')}` : `hooks/${name}`
+}
+
+/** Each as "section.name.key = value", but a line in a form that git itself never writes as it stands. */
+function entriesOf(text: string): readonly string[] {
   let section = ''
-  const entries = text.split(/\r?\n/).flatMap((line) => {
+  return text.split(/\r?\n/).flatMap((line) => {
     if (/^\s*(?:[#;].*)?$/.test(line)) return []
     if (line.startsWith('[')) {
       const [, name, part] = /^\[([a-z]+)(?: "([^"\\=]*)")?\]$/i.exec(line) ?? []
@@ -166,7 +198,14 @@ function harmfulEntries(text: string): readonly string[] {
     const [, key, value] = /^\s*([a-z\d-]+)\s*=\s*(.*)$/i.exec(line) ?? []
     return [key === undefined ? line : `${section}.${key} = ${value}`]
   })
-  const harmful = entries.filter((entry) => /["\\]/.test(entry) || !HARMLESS.some((form) => form.test(entry)))
+}
+
+function isHarmless(entry: string): boolean {
+  return HARMLESS.some((form) => form.test(entry))
+}
+
+function harmfulEntries(entries: readonly string[]): readonly string[] {
+  const harmful = entries.filter((entry) => /["\\]/.test(entry) || !isHarmless(entry))
   // Without an address, git takes the name of a remote for a folder.
   const needsOrigin = entries.some((entry) => /^remote\.origin\.|^branch\.[^=]*\.remote = origin$/i.test(entry))
   const hasOrigin = entries.some((entry) => /^remote\.origin\.url = /i.test(entry))
