@@ -62,6 +62,8 @@ it('moves all data to another computer', async () => {
     ],
     active: { claude: 'one' },
   })
+  // A reply was being written in that moment.
+  writeSetting('plantedSettings', { atWork: { '/projects/demo': { '/projects/demo': '1-1' } }, left: ['mark'] })
   getDb().exec(
     "INSERT INTO remote_devices (id, name, can_read, can_control, created_at) VALUES ('d', 'Phone', 1, 1, 1)",
   )
@@ -109,6 +111,7 @@ it('moves all data to another computer', async () => {
     expect.objectContaining({ id: 'one', configDir: join(data, 'subscriptions/claude/one') }),
   ])
   expect(setting('subscriptions.accounts', {})).toMatchObject({ active: { claude: 'one' } })
+  expect(setting('plantedSettings', {})).toEqual({ atWork: {}, left: ['mark'] })
   expect(getDb().prepare('SELECT * FROM remote_devices').all()).toEqual([])
   expect(readdirSync(data).filter((name) => name.startsWith('.') || name.startsWith('remote'))).toEqual([])
 })

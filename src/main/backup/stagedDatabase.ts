@@ -7,6 +7,7 @@ import { migrate } from '../db/migrate.ts'
 import { type Db, isFromNewerVersion } from '../db/open.ts'
 import { probe } from '../base/processes.ts'
 import { ACCOUNTS_KEY, isManagedDir } from '../accounts/store.ts'
+import { PLANTED_SETTINGS_KEY } from '../chat/turns/agentFolders.ts'
 import { BackupError, isFile, readCounts, tableExists } from './contents.ts'
 
 const INTEGRITY_TIMEOUT_MS = 600_000
@@ -77,6 +78,7 @@ export function adaptDatabase(file: string, { from, to, keepDevices }: Adaptatio
         for (const [table, column] of NAMING_FILES) moveFiles(db, table, column, from, move)
       }
       adaptAccounts(db, move)
+      leaveAgentFolders(db)
       return keepDevices ? 0 : removeDevices(db)
     })()
   })
@@ -167,6 +169,13 @@ function adaptAccounts(db: Db, move: (path: unknown) => unknown): void {
     JSON.stringify({ ...stored, accounts }),
     ACCOUNTS_KEY,
   )
+}
+
+/** Made during a reply, the backup would have all repositories that are new since, or on this computer, count as its work. */
+function leaveAgentFolders(db: Db): void {
+  if (!tableExists(db, 'app_settings')) return
+  const update = "UPDATE app_settings SET value = json_set(value, '$.atWork', json('{}')) WHERE key = ?"
+  db.prepare(update).run(PLANTED_SETTINGS_KEY)
 }
 
 function parse(text: unknown, change?: (key: string, value: unknown) => unknown): unknown {

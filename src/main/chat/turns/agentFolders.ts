@@ -7,7 +7,7 @@ import { scanRepos } from '../../git/repos.ts'
 
 // Where the assistant is at work, and what it has left there. Stored, for a killed core must know of it when it starts again.
 
-const KEY = 'plantedSettings'
+export const PLANTED_SETTINGS_KEY = 'plantedSettings'
 
 /** As deep as any project can be searched: its depth may be changed later. */
 const SCAN_DEPTH = 5
@@ -17,7 +17,7 @@ export async function enterFolder(folder: string): Promise<readonly string[]> {
   const root = canonicalPath(folder)
   const checkouts = await findCheckouts(root)
   agentEnters(root, checkouts)
-  writeSetting(KEY, plantedSettings())
+  writeSetting(PLANTED_SETTINGS_KEY, plantedSettings())
   return checkouts
 }
 
@@ -25,12 +25,12 @@ export async function enterFolder(folder: string): Promise<readonly string[]> {
 export async function leaveFolder(folder: string): Promise<void> {
   const root = canonicalPath(folder)
   if (root in plantedSettings().atWork) agentLeaves(root, await findCheckouts(root))
-  writeSetting(KEY, plantedSettings())
+  writeSetting(PLANTED_SETTINGS_KEY, plantedSettings())
 }
 
 /** For the start of the application, before git is started anywhere. */
 export async function recoverAgentFolders(): Promise<void> {
-  recallPlantedSettings(setting(KEY, plantedSettings()))
+  recallPlantedSettings(setting(PLANTED_SETTINGS_KEY, plantedSettings()))
   for (const folder of Object.keys(plantedSettings().atWork)) await leaveFolder(folder)
 }
 
