@@ -481,8 +481,9 @@ describe('a guarded run', () => {
     const sandboxAllowWrite = [tmpdir(), join(cwd, 'apps')]
     const { result } = await run('codex', {}, { guard: guard({ sandboxAllowWrite }), profile: 'worker' })
     const [played] = agents.runs()
-    expect(played?.args).toContain(`sandbox_workspace_write.writable_roots=${JSON.stringify([join(cwd, 'apps')])}`)
     const home = played?.env['CODEX_HOME'] ?? ''
+    const place = process.platform === 'linux' ? join(home, 'place-0') : join(cwd, 'apps')
+    expect(played?.args).toContain(`sandbox_workspace_write.writable_roots=${JSON.stringify([place])}`)
     expect(result.isError).toBe(false)
     expect(dirname(home)).toBe(join(folder, 'data', 'codex-overlays'))
     expect(played?.files[join(home, 'rules', 'kivo-agent.rules')]?.text).toBe('the rules')

@@ -80,19 +80,23 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   const state = parserState(options.resumeSessionId)
   try {
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
-    const args = [...optionArgs(options), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
     const account = accountEnv('codex', options.accountId)
     const home = homeOf(options)
     const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
+    let places = guard ? writablePlaces(guard) : []
     if (guard) {
       const overlay = createCodexHomeOverlay(home, {
         rules: guard.codexRules,
         project: canonicalPath(cwd),
+        places,
         ...(guard.codexHook ? { hook: codexHookCommand(guard) } : {}),
       })
       files.add(overlay.cleanup)
       env['CODEX_HOME'] = overlay.home
+      // The user may move or delete a repository meanwhile. On Linux Codex would run no command any more, but for links.
+      if (process.platform === 'linux') places = overlay.links
     }
+    const args = [...optionArgs(options, places), ...schemaArgs(jsonSchema, files), ...mcp.args, '-']
     return runProgram(
       {
         command: 'codex',
@@ -130,10 +134,13 @@ function codexHookCommand(guard: PreparedGuard): string {
   return `${hookCall(guard)} || sh -c 'echo "The agent guard failed." >&2; exit 2'`
 }
 
-function optionArgs(options: AgentRunOptions): readonly string[] {
-  const { resumeSessionId, readOnly, profile, webSearch, images = [], guard } = options
-  // Codex closes the git folder of each place where it may write, and of no other.
-  const repositories = guard?.sandboxAllowWrite.filter((path) => guard.roots.some((root) => inside(root, path))) ?? []
+/** Codex closes the git folder of each place where it may write, and of no other. */
+function writablePlaces({ sandboxAllowWrite, roots }: PreparedGuard): readonly string[] {
+  return sandboxAllowWrite.filter((path) => roots.some((root) => inside(root, path)))
+}
+
+function optionArgs(options: AgentRunOptions, places: readonly string[]): readonly string[] {
+  const { resumeSessionId, readOnly, profile, webSearch, images = [] } = options
   const mode = readOnly ? 'read-only' : 'workspace-write'
   const withoutApps = options.codexApps === false || profile === 'title' || profile === 'agent' || isGuardedRun(options)
   return [
@@ -146,7 +153,7 @@ function optionArgs(options: AgentRunOptions): readonly string[] {
     // Nobody is there to ask. Codex would say so on its error output in every run.
     ...override('approval_policy', 'never'),
     ...(readOnly ? [] : override('sandbox_workspace_write.network_access', true)),
-    ...(repositories.length > 0 ? override('sandbox_workspace_write.writable_roots', repositories) : []),
+    ...(places.length > 0 ? override('sandbox_workspace_write.writable_roots', places) : []),
     ...(withoutApps ? ['--disable', 'apps'] : []),
     ...(webSearch === undefined ? [] : override('web_search', webSearch ? 'live' : 'disabled')),
     ...(options.skipProjectDocs ? override('project_doc_max_bytes', 0) : []),

@@ -40,8 +40,11 @@ function refreshLogin(home: string): void {
 }
 
 it('shares login and sessions, but no permissions, and leaves them when it goes', () => {
-  const { home, rulesFile, cleanup } = createCodexHomeOverlay(base, guard, root)
-  expect(readdirSync(home).sort()).toEqual(['auth.json', 'config.toml', 'hooks.json', 'rules', 'sessions'])
+  const place = join(folder, 'repository')
+  mkdirSync(join(place, '.git'), { recursive: true })
+  const { home, rulesFile, links, cleanup } = createCodexHomeOverlay(base, { ...guard, places: [place] }, root)
+  expect(links.map((link) => readdirSync(link))).toEqual([['.git']])
+  expect(readdirSync(home).sort()).toEqual(['auth.json', 'config.toml', 'hooks.json', 'place-0', 'rules', 'sessions'])
   expect(lstatSync(join(home, 'auth.json')).isSymbolicLink()).toBe(true)
   expect(readFileSync(join(home, 'config.toml'), 'utf8')).not.toContain('approval_policy')
   expect(readFileSync(rulesFile, 'utf8')).toBe('rules')
@@ -51,7 +54,7 @@ it('shares login and sessions, but no permissions, and leaves them when it goes'
   cleanup()
   expect(readdirSync(root)).toEqual([])
   expect(login()).toBe('old login')
-  expect(existsSync(join(base, 'sessions', 's1'))).toBe(true)
+  expect([join(base, 'sessions/s1'), join(place, '.git')].map(existsSync)).toEqual([true, true])
 })
 
 it('keeps a login that Codex has refreshed, unless the user has logged in again since', () => {

@@ -38,6 +38,8 @@ const MAX_CONFIG_BYTES = 262_144
 interface CodexHomeOverlay {
   readonly home: string
   readonly rulesFile: string
+  /** One to each place. */
+  readonly links: readonly string[]
   readonly cleanup: () => void
 }
 
@@ -52,6 +54,8 @@ interface CodexGuard {
   readonly hook?: string
   /** The folder that the agent works in. */
   readonly project: string
+  /** What the run gets links to. */
+  readonly places?: readonly string[]
 }
 
 /**
@@ -60,7 +64,7 @@ interface CodexGuard {
  */
 export function createCodexHomeOverlay(
   baseHome: string,
-  { rules, hook, project }: CodexGuard,
+  { rules, hook, project, places = [] }: CodexGuard,
   root: string = overlayRoot(),
 ): CodexHomeOverlay {
   if (baseHome.trim() === '' || baseHome.includes('\0')) throw new Error('Invalid Codex base home path')
@@ -85,7 +89,12 @@ export function createCodexHomeOverlay(
     const rulesFile = join(home, 'rules', 'kivo-agent.rules')
     mkdirSync(dirname(rulesFile), { mode: 0o700 })
     writePrivateFile(rulesFile, rules)
-    return { home, rulesFile, cleanup }
+    const links = places.map((place, at) => {
+      const link = join(home, `place-${at}`)
+      symlinkSync(place, link)
+      return link
+    })
+    return { home, rulesFile, links, cleanup }
   } catch (error) {
     cleanup()
     throw error
