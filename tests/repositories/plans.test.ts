@@ -84,6 +84,36 @@ test('only the plan that answers the latest steering is saved', async () => {
   expect(core.played(folder)[1]?.prompt).toContain('<current_document>\n# Tulips\n')
 })
 
+test('a plan that the user edits while it is revised keeps their words, and the revision gets a file of its own', async () => {
+  const folder = makeFolder()
+  const edited = join(makeFolder(), 'edited')
+  core.agents.play({
+    rules: [
+      { when: { text: 'Add a pond' }, do: [{ until: edited }], reply: '# Plan with a pond' },
+      { when: { text: 'Add a bench' }, reply: '# Plan with a bench' },
+      { when: { role: 'planner' }, reply: '# Plan' },
+    ],
+  })
+  const task = newPlanTask(folder)
+  await tasks.start(task.id)
+  const { documentPath: path } = await core.settled(task.id)
+  await tasks.requestChanges(task.id, 'Add a pond')
+  await core.when(task.id, ({ statusText }) => statusText?.includes('is writing the plan') ?? false)
+  writeFileSync(join(folder, path!), '# My own plan\n')
+  writeFileSync(edited, '')
+
+  const revision = `docs/${today}-grow-the-garden-2.md`
+  expect(await core.settled(task.id)).toMatchObject({
+    documentPath: revision,
+    statusText: `Plan saved to ${revision} · ${path} was changed meanwhile and stays as it is`,
+  })
+  expect([textOf(folder, path), textOf(folder, revision)]).toEqual(['# My own plan\n', '# Plan with a pond\n'])
+
+  await tasks.requestChanges(task.id, 'Add a bench')
+  expect(await core.settled(task.id)).toMatchObject({ documentPath: revision })
+  expect(textOf(folder, revision)).toBe('# Plan with a bench\n')
+})
+
 test('a question of the planner waits for the answer, and an empty plan fails', async () => {
   const folder = makeFolder()
   core.agents.play({

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { type Dirent, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { type Dirent, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { docsDir } from '../../shared/settings.ts'
@@ -154,6 +154,8 @@ export function planMarkdown(text: string): string {
 
 interface SavePlanOptions {
   readonly now?: number
+  /** The earlier plan as its writer has read it, or "" for none: what the user has written there since is kept. */
+  readonly revised?: string
   /** Refuses a file by throwing, before anything is written. */
   readonly check?: (file: string) => void
 }
@@ -166,10 +168,10 @@ export function savePlan(
   project: Project,
   task: Pick<Task, 'id' | 'mode' | 'title' | 'documentPath'>,
   markdown: string,
-  { now = Date.now(), check }: SavePlanOptions = {},
+  { now = Date.now(), revised, check }: SavePlanOptions = {},
 ): string {
   const content = `${planMarkdown(markdown)}\n`
-  const path = existingPlan(project, task) ?? newPlanPath(project, task.title, now)
+  const path = existingPlan(project, task, revised) ?? newPlanPath(project, task.title, now)
   check?.(linkedDocumentFile(project, path))
   mkdirSync(dirname(linkedDocumentFile(project, path)), { recursive: true })
   const file = documentFile(project, path, [task])
@@ -184,9 +186,13 @@ export function savePlan(
   return projectRelative(project, file)
 }
 
-function existingPlan(project: Project, task: PlanTask): string | undefined {
+/** The task's earlier plan, unless somebody has changed it since it was read. */
+function existingPlan(project: Project, task: PlanTask, revised: string | undefined): string | undefined {
   const { documentPath } = task
-  return documentPath && existsSync(documentFile(project, documentPath, [task])) ? documentPath : undefined
+  if (!documentPath) return undefined
+  const file = documentFile(project, documentPath, [task])
+  if (!existsSync(file) || (revised !== undefined && readFileSync(file, 'utf8') !== revised)) return undefined
+  return documentPath
 }
 
 function newPlanPath(project: Project, title: string, now: number): string {

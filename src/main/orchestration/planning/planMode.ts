@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { extractNeedsInput } from '../../../shared/needsInput.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { Project, Task, TaskAttachment } from '../../../shared/types.ts'
@@ -25,8 +27,9 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
   const { settings, path: folder } = project
   const [context, repos] = await Promise.all([loadProjectContext(folder), visibleRepos(project)])
 
-  let existingPlan = await readPlan(project, task)
-  const revising = existingPlan !== undefined
+  const savedPlan = await readPlan(project, task)
+  const revising = savedPlan !== undefined
+  let existingPlan = savedPlan
   const attachments = request.said.flatMap((message) => message.attachments)
   let feedback = wordsOf(request.said)
   let latest = latestWords(request)
@@ -84,6 +87,7 @@ export async function runPlanPipeline(start: TaskStart, task: Task): Promise<voi
     assertActive(control)
     return settlePlan(control, task, project, {
       reply: res.finalText,
+      revised: savedPlan ?? '',
       repos,
       extraPaths: [...files.followUp.images, ...files.followUp.documents],
       attachments,
@@ -104,6 +108,8 @@ async function readPlan(project: Project, task: Task): Promise<string | undefine
 
 interface FinishedPlan {
   readonly reply: string
+  /** The saved plan that the planner was given, or "". */
+  readonly revised: string
   readonly repos: readonly string[]
   /** Files that came with the follow-up, for the tasks made from the plan. */
   readonly extraPaths: readonly string[]
@@ -114,13 +120,13 @@ async function settlePlan(
   control: PipelineControl,
   task: Task,
   project: Project,
-  { reply, repos, extraPaths, attachments }: FinishedPlan,
+  { reply, revised, repos, extraPaths, attachments }: FinishedPlan,
 ): Promise<void> {
   const requests = extractTaskRequests(reply)
   const inherited = requests.tasks ? prepareChildAttachments(task, extraPaths, attachments) : []
   const check = task.agentGuard ? await guardedTarget(project) : undefined
   assertActive(control)
-  const documentPath = savePlan(project, task, requests.markdown, check ? { check } : {})
+  const documentPath = savePlan(project, task, requests.markdown, { revised, ...(check ? { check } : {}) })
 
   let children: readonly Task[] = []
   if (requests.tasks) {
@@ -134,7 +140,10 @@ async function settlePlan(
   }
 
   const created = children.length === 0 ? '' : ` · Created ${countTasks(children.length)}`
-  const statusText = `Plan saved to ${documentPath}${created}`
+  const earlier = task.documentPath ?? documentPath
+  const isKept = earlier !== documentPath && existsSync(join(project.path, earlier))
+  const kept = isKept ? ` · ${earlier} was changed meanwhile and stays as it is` : ''
+  const statusText = `Plan saved to ${documentPath}${created}${kept}`
   setStatus(task.id, statusText, { documentPath, column: 'done', runState: 'idle' })
   logOnLatestRun(task.id, statusText)
   if (children.length > 0) logOnLatestRun(task.id, `Created tasks:\n${createdTaskList(children)}`)
