@@ -327,6 +327,49 @@ test('what was typed is saved when a key takes the drawer away, and belongs to i
   expect(await drawer().isVisible()).toBe(true)
 })
 
+test('what was typed survives a reload, a title that was emptied and a store that can not be written', async () => {
+  const { page } = app
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list()).at(-1)!.id
+    return kivo.tasks.create({ projectId, title: 'Careful', description: 'Old' })
+  })
+  const write = async (text: string): Promise<void> => {
+    await drawer().getByTitle('Click to edit').click()
+    await drawer().getByLabel('Description').fill(text)
+  }
+  const saved = async (text: string): Promise<void> =>
+    vi.waitFor(async () => expect(await stored(task)).toMatchObject({ title: 'Careful', description: text }), PATIENCE)
+  const close = async (): Promise<void> => {
+    await button('Close task details').click()
+    await drawer().waitFor({ state: 'detached' })
+  }
+  await open(task)
+  await write('Before the reload')
+  await page.reload()
+  await saved('Before the reload')
+
+  await open(task)
+  await drawer().getByLabel('Title').fill('')
+  await write('Beside no title')
+  await close()
+  await saved('Beside no title')
+
+  await open(task)
+  await page.evaluate(`
+    globalThis.update = kivo.tasks.update
+    kivo.tasks.update = async () => { throw new Error('The disk is full.') }
+    undefined
+  `)
+  await write('With no room')
+  await close()
+  await page.getByText('Could not save the task').waitFor()
+  await page.evaluate('void (kivo.tasks.update = globalThis.update)')
+  await open(task)
+  await drawer().getByText('With no room').waitFor()
+  await saved('With no room')
+})
+
 test('the press that leaves the description counts, and the agents get what was just written', async () => {
   await openProject({ 'README.md': 'Hello\n' })
   agents.play({})
