@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
+import { readRawChanges } from '../git/rawChanges.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { historyChange } from './gitState.ts'
 import { hiddenSince } from './hidden.ts'
@@ -99,7 +100,10 @@ function isTrace(path: string): boolean {
 async function diffTrees(checkpoint: GitCheckpoint, tree: string): Promise<readonly ChangeRecord[]> {
   const { repo, repoPath } = checkpoint
   const args = ['-c', 'diff.renames=false', 'diff-tree', '-r', '--no-renames', '--raw', '-z', checkpoint.tree, tree]
-  const changes = parseDiffTreeRawZ(repo, await readGit(repoPath, args))
+  const changes = readRawChanges(await readGit(repoPath, args)).flatMap(({ path, state }) => {
+    const status = STATUS[state]
+    return status === undefined ? [] : [{ repo, path, status }]
+  })
   if (!changes.some(({ status }) => status === 'added')) return changes
   const names = splitNul(await readGit(repoPath, ['ls-tree', '-r', '-z', '--name-only', checkpoint.tree]))
   const isUncovered = uncoveredIn(checkpoint, new Set(names))
@@ -143,16 +147,6 @@ const STATUS: Readonly<Record<string, ChangeRecord['status']>> = {
   D: 'deleted',
   M: 'modified',
   T: 'modified',
-}
-
-/** ":<mode> <mode> <id> <id> <status>", then the path; no renames. */
-function parseDiffTreeRawZ(repo: string, output: string): readonly ChangeRecord[] {
-  const pieces = splitNul(output)
-  return pieces.flatMap((piece, at) => {
-    const path = pieces[at + 1]
-    const status = at % 2 === 0 ? STATUS[piece.split(' ')[4]?.slice(0, 1) ?? ''] : undefined
-    return status === undefined || path === undefined ? [] : [{ repo, path, status }]
-  })
 }
 
 function sortChanges(changes: readonly ChangeRecord[]): readonly ChangeRecord[] {

@@ -18,9 +18,3 @@ export function listedChanges(repo: string, files: readonly string[]): Promise<s
     return gitWithoutHooks(repo, STAGED_CHANGES, { env })
   })
 }
-
-/** The files among them. */
-export function changedFiles(changes: string): readonly string[] {
-  // Each follows on its modes, contents and state.
-  return changes.split('\0').filter((_, at) => at % 2 === 1)
-}

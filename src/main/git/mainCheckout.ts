@@ -4,6 +4,7 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { blobIds } from './originals.ts'
+import { readRawChanges } from './rawChanges.ts'
 import {
   git,
   gitWithoutHooks,
@@ -131,21 +132,16 @@ export interface BroughtPath {
 
 /** What the branch has changed since it left main and main's commit does not hold at all. */
 export async function pathsNewToMain(repo: string, base: string, revision: string): Promise<readonly BroughtPath[]> {
-  const diff = async (...args: readonly string[]): Promise<readonly string[]> =>
-    splitNul(await readGit(repo, ['diff', '--no-renames', '-z', ...args, revision, '--']))
+  const diff = (...args: readonly string[]): Promise<string> =>
+    readGit(repo, ['diff', '--no-renames', '-z', ...args, revision, '--'])
   const head = await headCommit(repo)
   const [missing, changed] = await Promise.all([
     diff('--raw', '--diff-filter=A', head),
     // What main lacks was brought by the branch for certain when main has stayed where the branch began.
     head === base ? undefined : diff('--name-only', '--diff-filter=d', base),
   ])
-  const ours = changed && new Set(changed)
-  // Each path follows a field with its modes: ":000000 100644 …".
-  return missing.flatMap((path, index) =>
-    index % 2 === 1 && (ours?.has(path) ?? true)
-      ? [{ path, isLink: missing[index - 1]?.split(' ')[1] === '160000' }]
-      : [],
-  )
+  const ours = changed === undefined ? undefined : new Set(splitNul(changed))
+  return readRawChanges(missing).filter(({ path }) => ours?.has(path) ?? true)
 }
 
 /**

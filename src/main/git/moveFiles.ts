@@ -20,6 +20,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
 import { copyIndex } from './indexCopy.ts'
 import { savedMeanwhile } from './originals.ts'
+import { type RawChange, readRawChanges } from './rawChanges.ts'
 import {
   failureText,
   GIT_MARK,
@@ -29,7 +30,6 @@ import {
   readGit,
   resolveGitDir,
   runGit,
-  splitNul,
 } from './run.ts'
 import { skippedFiles, sparseArgs } from './sparse.ts'
 
@@ -121,23 +121,6 @@ export function forgetMove(repo: string, mark: string | undefined): void {
   rmSync(workFolder(repo), { recursive: true, force: true })
 }
 
-interface Change {
-  readonly path: string
-  /** As git has it: "A" for a new file, "D" for one that goes. */
-  readonly state: string
-  readonly isLink: boolean
-}
-
-async function changesBetween(repo: string, from: string, to: string): Promise<readonly Change[]> {
-  const pieces = splitNul(await readGit(repo, ['diff', '--raw', '--no-renames', '-z', from, to, '--']))
-  return pieces.flatMap((piece, at) => {
-    if (at % 2 === 1) return []
-    // ":<mode> <mode> <id> <id> <state>", then the path.
-    const [mode = '', newMode, , , state = ''] = piece.slice(1).split(' ')
-    return [{ path: pieces[at + 1] ?? '', state, isLink: [mode, newMode].includes('160000') }]
-  })
-}
-
 type Env = Readonly<Record<string, string>>
 
 /**
@@ -145,12 +128,12 @@ type Env = Readonly<Record<string, string>>
  * aside, compared, and followed by the new one only where nothing stands. Gives what takes all back.
  */
 async function replaceFiles(repo: string, from: string, to: string, env: Env): Promise<() => Promise<void>> {
-  const changes = await changesBetween(repo, from, to)
+  const changes = readRawChanges(await readGit(repo, ['diff', '--raw', '--no-renames', '-z', from, to, '--']))
   // A new name may be another spelling of an old one, and then the same file to the disk.
   const before = new Map(changes.map(({ path, state }) => [path, state === 'A' ? undefined : stateOf(repo, path)]))
   const device = statSync(workFolder(repo), { bigint: true }).dev
   const skipped = await skippedFiles(repo)
-  const isPlain = ({ path, isLink }: Change): boolean =>
+  const isPlain = ({ path, isLink }: RawChange): boolean =>
     !isLink &&
     !isGarbled(path) &&
     !skipped.has(path) &&
@@ -195,7 +178,7 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
 /** Puts the new files in the places of the old ones. `steps` get what takes each change back. */
 function exchange(
   repo: string,
-  changes: readonly Change[],
+  changes: readonly RawChange[],
   before: ReadonlyMap<string, State>,
   steps: (() => void)[],
 ): void {

@@ -9,8 +9,9 @@ import { assertProjectSandbox } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
 import { type Hook, hooksFor } from '../../git/hookCheck.ts'
-import { changedFiles, listedChanges, OTHERS_STAGED } from '../../git/listedChanges.ts'
+import { listedChanges, OTHERS_STAGED } from '../../git/listedChanges.ts'
 import { operationInProgress } from '../../git/mainCheckout.ts'
+import { readRawChanges } from '../../git/rawChanges.ts'
 import { isNested } from '../../git/repos.ts'
 import { failureText, readGit, splitNul } from '../../git/run.ts'
 import { taskContent } from '../../git/taskDiff.ts'
@@ -121,7 +122,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   const unknown = paths.filter((path) => !known.has(path))
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
   const [changes, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
-  const changed = changedFiles(changes)
+  const changed = readRawChanges(changes).map(({ path }) => path)
   if (changed.length === 0) throw new Error('Nothing to commit: the listed files have no changes.')
   const others = changed.filter((path) => !paths.includes(path))
   if (others.length > 0) throw new Error(`${OTHERS_STAGED} List them as well: ${others.join(', ')}`)
