@@ -292,7 +292,7 @@ test('a task is applied as the user has seen it, and not once it has changed', a
   expect(await ended(gone.id)).toMatchObject({ status: 'succeeded', result: 'Action completed.' })
 })
 
-test('what is saved in a task after its approval was checked does not land with it', async () => {
+test('what is saved in a task after its approval was checked does not land with it, nor on another branch', async () => {
   const repo = makeRepo()
   const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
   const worktree = openRepo(worktreePath!)
@@ -306,6 +306,14 @@ test('what is saved in a task after its approval was checked does not land with 
   stop()
   expect(result).toContain('late.txt changed meanwhile in the task worktree. Apply again.')
   expect([repo.read('seen.txt'), repo.read('late.txt')]).toEqual(['seen\n', null])
+
+  const again = await agentOf(getProject(projectId)).ask({ kind: 'task_apply', taskId: id })
+  const switching = subscribe(({ type, payload }) => {
+    if (type === 'chatApprovalChanged' && payload.status === 'running') repo.git('switch', '--quiet', '-c', 'other')
+  })
+  approve(again.id)
+  expect(await ended(again.id)).toMatchObject({ status: 'failed', result: 'The main checkout is no longer on main.' })
+  switching()
 })
 
 test('a consent outlives whatever does not change what the user has read', async () => {

@@ -151,6 +151,8 @@ export interface CopyOptions {
   readonly stash?: boolean
   /** Land only what is committed by now: more than that nobody has agreed to. */
   readonly asCommitted?: boolean
+  /** The main checkout's branch that the landing was agreed to for. Absent: whichever it is on. */
+  readonly onto?: string | undefined
 }
 
 export interface ApplyOptions extends CopyOptions {
@@ -313,6 +315,7 @@ interface SafeMain {
   readonly fork: ForkPoint
   readonly brought: readonly BroughtPath[]
   readonly head: string
+  readonly mainBranch: string
   readonly foreseen: ForeseenMerge
   /** The paths that the landing writes, as far as they are foreseen. */
   readonly touched: readonly string[] | undefined
@@ -330,7 +333,7 @@ interface ReadyMain extends SafeMain {
 
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 async function prepareMain(
-  { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
+  { repo, worktree, branch, title, stash, asCommitted, onto }: CopyOptions,
   { fork: begun, pending }: TaskState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
@@ -344,6 +347,7 @@ async function prepareMain(
     overlookedEdits(repo),
     commitArgs(repo),
   ])
+  if (onto !== undefined && mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
   // Such as those of a copied task. Git can't stash them.
@@ -400,7 +404,7 @@ async function prepareMain(
     return refusal(NO_ROOM)
   }
   const copied = await copiedTree(repo, branch)
-  return { ok: true, committer, revision, fork, brought, head, foreseen, touched, inTheWay, copies, copied }
+  return { ok: true, committer, revision, fork, brought, head, mainBranch, foreseen, touched, inTheWay, copies, copied }
 }
 
 /** From here on the main checkout changes. */
@@ -553,13 +557,15 @@ async function commitTree(
 
 async function moveBranch(
   repo: string,
-  { head }: ReadyMain,
+  { head, mainBranch }: ReadyMain,
   commit: string,
   note: string,
   hooks: readonly string[],
 ): Promise<void> {
-  if ((await headCommit(repo)) !== head) {
-    throw new GitError('Something else was committed in the main checkout at this very moment. Try again.')
+  if ((await headCommit(repo)) !== head || (await currentBranch(repo)) !== mainBranch) {
+    throw new GitError(
+      'Something else was committed or checked out in the main checkout at this very moment. Try again.',
+    )
   }
   await git(repo, [...hooks, 'update-ref', '-m', note, 'HEAD', commit, head])
 }

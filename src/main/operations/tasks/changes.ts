@@ -86,7 +86,7 @@ export async function conflicts(taskId: string): Promise<ConflictReport> {
 
 // Landing
 
-type Landing = LandingRequest & Pick<CopyOptions, 'asCommitted'>
+type Landing = LandingRequest & Pick<CopyOptions, 'asCommitted' | 'onto'>
 
 /** Commits what a task has changed, so that it can be looked at and then landed as it was. False when it isn't ready. */
 export async function commitWork(taskId: string): Promise<boolean> {
@@ -101,7 +101,7 @@ export async function commitWork(taskId: string): Promise<boolean> {
 
 export async function apply(
   taskId: string,
-  { stash = false, asCommitted = false }: Landing = {},
+  { stash = false, asCommitted = false, onto }: Landing = {},
 ): Promise<ApplyResult> {
   const task = getTask(taskId)
   const refused = notReady(task, 'apply')
@@ -126,6 +126,7 @@ export async function apply(
     strategy: getProject(task.projectId).settings.applyStrategy,
     stash,
     asCommitted,
+    onto,
   })
   if (result.ok) {
     checkpointOperation(result)
@@ -209,7 +210,7 @@ export async function settleLandings(tasks = tasksWithWorktree()): Promise<void>
 
 export async function copyToMain(
   taskId: string,
-  { stash = false, asCommitted = false }: Landing = {},
+  { stash = false, asCommitted = false, onto }: Landing = {},
 ): Promise<CopyResult> {
   const task = getTask(taskId)
   const refused = notReady(task, 'copy')
@@ -221,7 +222,7 @@ export async function copyToMain(
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  const result = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted })
+  const result = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto })
   if (result.ok) {
     const count = result.conflicts.length
     const statusText =

@@ -4,11 +4,12 @@ import type { Task, TaskAttachment, TaskMode, TaskPatch, TaskStartResult } from 
 import { copyAttachments, MAX_TASK_ATTACHMENTS } from '../../attachments.ts'
 import { getProject } from '../../db/projects.ts'
 import { createTask, getTask, updateTask } from '../../db/tasks.ts'
+import { currentBranch } from '../../git/run.ts'
 import { isGuardedTaskRunning, isRunning } from '../../orchestration/control.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { withTaskLock } from '../../base/locks.ts'
 import { authorizeOperation, operationContext, type Validate } from '../../base/operationContext.ts'
-import { assertIdle, assertTaskInProject, serialized } from './access.ts'
+import { assertIdle, assertTaskInProject, serialized, taskRepo } from './access.ts'
 import * as board from './board.ts'
 import * as changes from './changes.ts'
 
@@ -22,8 +23,9 @@ type TaskApprovalAction =
 export function executeTaskApproval(action: TaskApprovalAction, validate: Validate): Promise<unknown> {
   const lands = action.kind === 'task_apply' || action.kind === 'task_copy_to_main'
   let asCommitted = false
+  let onto: string | undefined
   const run = (taskId: string): unknown => {
-    const landing = { stash: lands && action.stash === true, asCommitted }
+    const landing = { stash: lands && action.stash === true, asCommitted, onto }
     switch (action.kind) {
       case 'task_apply':
         return changes.apply(taskId, landing)
@@ -37,7 +39,10 @@ export function executeTaskApproval(action: TaskApprovalAction, validate: Valida
   }
   const commitAndValidate = async (): Promise<void> => {
     // What is saved after the look at it doesn't land. Why something can't be committed is told by the landing.
-    if (lands) asCommitted = await changes.commitWork(action.taskId).then(Boolean, () => false)
+    if (lands) {
+      asCommitted = await changes.commitWork(action.taskId).then(Boolean, () => false)
+      if (asCommitted) onto = await currentBranch(taskRepo(getTask(action.taskId)))
+    }
     await validate()
   }
   return serialized(run, { writesMain: true, validate: commitAndValidate })(action.taskId)
