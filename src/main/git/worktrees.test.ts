@@ -110,6 +110,14 @@ describe('creation', () => {
     await taskIn(repo)
     await taskIn(repo, 'task2')
   })
+
+  test('says where else the task’s branch is checked out', async () => {
+    const repo = makeRepo()
+    const { branch } = await taskIn(repo)
+    await removeWorktree(repo.path, join(repo.path, '.kivo/worktrees/task1'), branch, false)
+    repo.git('checkout', '--quiet', branch)
+    await expect(taskIn(repo)).rejects.toThrow(`${branch} is checked out in ${repo.path}. Check out another one there`)
+  })
 })
 
 test('validation tells what is wrong with a folder', async () => {
