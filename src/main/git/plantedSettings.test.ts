@@ -150,14 +150,16 @@ test('what the user sets up during a reply like their other repositories works a
   }
   setUp(before)
   before.git('config', 'core.fsmonitor', '.git/watch')
+  before.git('config', 'remote.origin.url', '../central')
   await enter()
   setUp(makeChanged('alike'))
   before.git('worktree', 'add', '--quiet', '../linked')
   const noted = makeChanged('noted')
   noted.git('remote', 'add', 'origin', 'https://example.org/a.git')
   noted.git('config', 'branch.main.vscode-merge-base', 'origin/main')
-  // The same words, but a program of its own.
+  // The same words, but other programs and places.
   makeChanged('watched').git('config', 'core.fsmonitor', '.git/watch')
+  makeChanged('pushed').git('config', 'remote.origin.url', '../central')
   makeChanged('hooked').write({ '.git/hooks/pre-commit': '#!/bin/sh\nrun-others\n' })
   await leave()
   expect(await look()).toEqual({
@@ -166,6 +168,7 @@ test('what the user sets up during a reply like their other repositories works a
     linked: '',
     noted: '',
     watched: expect.stringContaining('see core.fsmonitor in') as string,
+    pushed: expect.stringContaining('see remote.origin.url in') as string,
     hooked: expect.stringContaining('see hooks/pre-commit in') as string,
   })
 })

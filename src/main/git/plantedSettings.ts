@@ -35,8 +35,9 @@ const HARMLESS = [
   /^kivo\.trusted = /i,
 ]
 
-/** These mean something else in each repository, by what lies in its git folder. */
-const OF_ONE_REPOSITORY = /^(?!hooks\/)(?:include|.*\.git(?![\w-])|.*git.?(?:common|dir|path))|^[^=]*$/i
+/** These mean something else in each repository, by where it lies and what its git folder holds. */
+const OF_ONE_REPOSITORY =
+  /^(?!hooks\/)(?:include|remote\.|submodule\.|.*\.git(?![\w-])|.*git.?(?:common|dir|path))|^[^=]*$/i
 
 interface Settings {
   /** "section.name.key = value", and the hooks with their text. */
@@ -180,9 +181,14 @@ function readText(file: string): string {
   return found ? readFileSync(file, 'utf8') : ''
 }
 
+/** A large one is a program, and would be read again and again. */
+const MAX_HOOK_BYTES = 65_536
+
 function hookEntry(folder: string, name: string): string {
-  const isFile = statSync(join(folder, name), { throwIfNoEntry: false })?.isFile() ?? false
-  return isFile ? `hooks/${name} = ${readFileSync(join(folder, name), 'utf8')}` : `hooks/${name}`
+  const found = statSync(join(folder, name), { throwIfNoEntry: false })
+  return found?.isFile() && found.size <= MAX_HOOK_BYTES
+    ? `hooks/${name} = ${readFileSync(join(folder, name), 'utf8')}`
+    : `hooks/${name}`
 }
 
 /** Each as "section.name.key = value", but a line in a form that git itself never writes as it stands. */
