@@ -33,7 +33,7 @@ interface ScriptContext {
 /** The browser takes several times as long for the same text in one large message, and the page stands still meanwhile. */
 const PART_LENGTH = 65_536
 
-export interface PageOwner {
+interface PageOwner {
   /** The page has gone for good. */
   readonly closed: () => Promise<void>
   /** Somebody else than our page has asked the browser for another one, which stays closed. */

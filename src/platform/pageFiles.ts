@@ -4,7 +4,7 @@ import { extname, join, normalize } from 'node:path'
 /** Where the page seems to come from: a secure context whose local storage survives restarts. */
 export const ORIGIN = 'https://kivo.localhost'
 
-export interface PageAnswer {
+interface PageAnswer {
   readonly status: number
   readonly headers: Readonly<Record<string, string>>
   readonly body: Buffer

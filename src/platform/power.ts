@@ -17,7 +17,7 @@ export function isOnline(interfaces: Interfaces = networkInterfaces()): boolean 
 }
 
 /** The computer goes to sleep, it has slept, or the user has unlocked the screen. */
-export type PowerEvent = 'sleep' | 'wake' | 'unlock'
+type PowerEvent = 'sleep' | 'wake' | 'unlock'
 
 /**
  * Every system lets us notice that it has slept: a beat then comes much too late. Of the rest only Linux tells programs

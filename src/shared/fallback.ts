@@ -21,7 +21,7 @@ export interface ChainOptions {
 }
 
 /** The hosted models that may serve a tier, best first. */
-export type OpenRouterSource = (tier: Tier) => readonly AgentConfig[]
+type OpenRouterSource = (tier: Tier) => readonly AgentConfig[]
 
 function roleFallbackOpenRouterTier(agent: AgentConfig, role: AgentRole): Tier {
   if (role === 'orchestrator') return 'hard'
@@ -139,7 +139,7 @@ export function exhaustionKey(agent: ModelChoice): string {
   return isAgyClaudeModel(agent) ? 'gemini/claude' : agent.provider
 }
 
-export function modelExhaustionKey({ provider, model }: ModelChoice): string {
+function modelExhaustionKey({ provider, model }: ModelChoice): string {
   return `${provider}:${model}`
 }
 
@@ -155,7 +155,7 @@ export function failureExhaustionKey(failure: FallbackFailure, agent: ModelChoic
   return failure.scope === 'provider' ? exhaustionKey(agent) : modelExhaustionKey(agent)
 }
 
-export interface Exhaustion {
+interface Exhaustion {
   /** Null: for as long as the tracker lives. */
   readonly until: number | null
   readonly at: number
@@ -229,7 +229,7 @@ function isActive({ until }: Exhaustion, now: number): boolean {
 
 // Walking a chain
 
-export interface FallbackPick {
+interface FallbackPick {
   readonly index: number
   /** The pick goes back to an earlier entry whose usage limit has been reset. */
   readonly wrapped: boolean

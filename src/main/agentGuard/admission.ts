@@ -23,7 +23,7 @@ const OPENROUTER_RUNTIME_VERSION = 'api-1'
 const UNGUARDED_CLI_VERSION = 'unguarded'
 const ANY_RELEASE = '*'
 
-export interface AdmittedProfile {
+interface AdmittedProfile {
   readonly provider: AgentProvider
   /** One exact version, any release ("*"), or the marker of a runtime that has no version. */
   readonly cliVersion: string

@@ -5,7 +5,7 @@ import { DYNAMIC_SYNTAX, tokenize, type ShellToken } from './shellTokens.ts'
 import type { CommandTarget } from './targets.ts'
 import { denyFailure, refuse, type GuardDenial } from './verdict.ts'
 
-export type CommandAnalysis = { readonly allow: true; readonly paths: readonly CommandTarget[] } | GuardDenial
+type CommandAnalysis = { readonly allow: true; readonly paths: readonly CommandTarget[] } | GuardDenial
 
 /**
  * What a command line touches, read from its words alone; or a denial when they don't tell it.

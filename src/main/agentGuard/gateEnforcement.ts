@@ -54,7 +54,7 @@ export const GATE_DENIED_OPERATIONS: readonly string[] = `
   .trim()
   .split(/\s+/)
 
-export interface EnforcementOptions extends SandboxOptions {
+interface EnforcementOptions extends SandboxOptions {
   /** The requested profile reaches no further than this computer. A general denial would close the ports it opens. */
   readonly outboundAlreadyLoopbackOnly?: boolean
 }

@@ -5,7 +5,7 @@ import { checkGuardTool } from './tools.ts'
 import { deny, type GuardVerdict, withoutAsking } from './verdict.ts'
 
 /** What the hook prints: nothing lets the call through. */
-export function hookOutput(verdict: GuardVerdict): string {
+function hookOutput(verdict: GuardVerdict): string {
   if (verdict.allow) return ''
   const decision = {
     hookEventName: 'PreToolUse',

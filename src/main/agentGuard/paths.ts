@@ -19,7 +19,7 @@ const PRIVATE_SEGMENTS = new Set(['.git', '.codex', '.claude', '.aws', '.ssh', '
  * Judges the paths of one tool call. The deadline is a time in milliseconds since the epoch. Never throws: every failure
  * is a denial.
  */
-export type PathGuard = (targets: readonly CommandTarget[], deadline?: number) => GuardVerdict
+type PathGuard = (targets: readonly CommandTarget[], deadline?: number) => GuardVerdict
 
 /**
  * The judge of the paths of one tool call. It looks up where the places of the context really lie only once, which for

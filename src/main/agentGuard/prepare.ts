@@ -34,7 +34,7 @@ export interface PreparedGuard {
   readonly cleanup: () => void
 }
 
-export interface GuardOptions {
+interface GuardOptions {
   readonly provider: AgentProvider
   /** As the admission of the runtime gave it. */
   readonly cliVersion: string

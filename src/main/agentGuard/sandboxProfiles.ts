@@ -48,7 +48,7 @@ export function realSubpath(path: string): string {
   return subpath(canonicalPath(path))
 }
 
-export interface LoopbackFilters {
+interface LoopbackFilters {
   readonly inbound: readonly string[]
   readonly outbound: readonly string[]
   /** What stays closed although `outbound` covers it. */

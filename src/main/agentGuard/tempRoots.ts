@@ -36,7 +36,7 @@ export function systemTempRoots(): readonly string[] {
 }
 
 /** Filters of the macOS sandbox language. */
-export interface TempSandboxScope {
+interface TempSandboxScope {
   readonly roots: readonly string[]
   /** The application's own entries below the roots. */
   readonly privateEntries: readonly string[]

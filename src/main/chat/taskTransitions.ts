@@ -9,7 +9,7 @@ import { finishTaskFollowUps, openTaskFollowUps } from './schedules/followUps.ts
 import { readChatState, removeChatState, writeChatState } from './schedules/state.ts'
 
 /** When a task was last set going, and how that ended. */
-export interface TaskTransition {
+interface TaskTransition {
   readonly state: RunState
   readonly runningAt?: number
   readonly runId?: string

@@ -18,7 +18,7 @@ import { chatBusy, startChatTurn } from './turns/service.ts'
 /** A failure that the user mends at once needs nobody else. */
 const PATIENCE_MS = 60_000
 
-export interface WatchRuntime {
+interface WatchRuntime {
   readonly budgetLimited: (projectId: string, kind: BudgetLimitKind) => void
   /** Whether somebody could act in the project's chat; tells the user if not. */
   readonly canAct: (project: Project) => Promise<boolean>

@@ -23,7 +23,7 @@ import { buildRepoTree, MAX_UNTRACKED_BYTES, type RepoTreeCapture } from './tree
 import { type CheckpointBundle, CheckpointError, type GitCheckpoint, type LooseCheckpoint } from './types.ts'
 import { boundUncoveredPaths, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
 
-export interface CreateOptions {
+interface CreateOptions {
   readonly now?: number
   readonly ttlMs?: number
   /** Larger files that git doesn't track stay out. */

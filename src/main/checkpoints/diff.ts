@@ -18,7 +18,7 @@ import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts
 const SHOWN_CHANGES = 200
 const NAMED_PATHS = 3
 
-export interface DiffOptions {
+interface DiffOptions {
   readonly maxUntrackedBytes?: number
   /** The chat message that keeps the changes. */
   readonly messageId?: string

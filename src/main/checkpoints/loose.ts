@@ -45,7 +45,7 @@ export interface LooseSnapshotManifest extends LooseCheckpoint {
   readonly files: readonly LooseFileEntry[]
 }
 
-export interface LooseOptions {
+interface LooseOptions {
   readonly now?: number
   readonly ttlMs?: number
   readonly storageDir?: string | undefined
@@ -287,7 +287,7 @@ function isLooseManifest(value: unknown): value is LooseSnapshotManifest {
   return kind === 'loose' && Array.isArray(files)
 }
 
-export interface LooseDiff {
+interface LooseDiff {
   readonly changes: readonly ChangeRecord[]
   readonly warnings: readonly string[]
 }

@@ -23,7 +23,7 @@ import {
 import { isTurnCheckpoint, type PruneResult, type TurnCheckpoint } from './types.ts'
 import { removeUndone } from './undone.ts'
 
-export interface PruneOptions {
+interface PruneOptions {
   readonly now?: number
   readonly ttlMs?: number
   readonly maxPerRepo?: number

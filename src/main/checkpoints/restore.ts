@@ -41,7 +41,7 @@ import { type Keeper, keepUndone, undoneFolder } from './undone.ts'
 
 const NAMED_FAILURES = 10
 
-export interface RestoreOptions {
+interface RestoreOptions {
   readonly now?: number
   /** Throws while something else is at work in the project. */
   readonly assertCanRestore?: () => void

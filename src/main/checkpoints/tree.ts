@@ -30,7 +30,7 @@ export interface RepoTreeCapture extends GitState {
   readonly symlinkCandidates: readonly string[]
 }
 
-export interface CaptureOptions {
+interface CaptureOptions {
   readonly nestedRepos: readonly string[]
   readonly maxUntrackedBytes: number
   /** An earlier capture. Whatever of it is still there is captured again, even if git ignores it by now. */

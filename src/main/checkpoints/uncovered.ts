@@ -33,7 +33,7 @@ export function whyNothingIsCovered({ projectPath, loose }: CheckpointBundle): s
   return `Agent mode could not be undone here: ${projectPath} is no git repository and ${TOO_MUCH[limit]}. Make it a repository with "git init", and Agent mode works.`
 }
 
-export interface LinkSurroundings {
+interface LinkSurroundings {
   readonly projectRoot: string
   readonly coveredRepos: readonly string[]
   readonly looseFilesCovered: boolean

@@ -27,7 +27,7 @@ import { removeDeadLocks, takeBackLanding, takeBackRestored } from './unfinished
  * them; once the task's commit is on the branch, it brings back the user's changes beside that instead. Whichever it is, it
  * can be begun again at any point.
  */
-export interface LandingNote {
+interface LandingNote {
   readonly branch: string
   readonly worktree: string
   /** The commit that the checkout was on. */

@@ -51,7 +51,7 @@ interface Settings {
 /** Which git folders each checkout has. No command of the assistant can write in those, whereas the user goes on to. */
 type Known = Readonly<Record<string, string>>
 
-export interface PlantedSettings {
+interface PlantedSettings {
   /** Of each folder in which the assistant is at work: the checkouts that it found there. */
   readonly atWork: Readonly<Record<string, Known>>
   /** Marks of the harmful settings that it has left. */

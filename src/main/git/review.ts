@@ -13,7 +13,7 @@ export interface ReviewRange {
   readonly headCommit: string
 }
 
-export type BoundedOutput =
+type BoundedOutput =
   { readonly exceeds: false; readonly output: string } | { readonly exceeds: true; readonly totalChars: number }
 
 /** SHA-1 or SHA-256. */

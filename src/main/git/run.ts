@@ -179,7 +179,7 @@ export function readGit(cwd: string, args: readonly string[]): Promise<string> {
   return git(cwd, args, { env: READ_ONLY_ENV })
 }
 
-export interface GitOutcome {
+interface GitOutcome {
   readonly ok: boolean
   /** Null when git was ended from outside or never ran. */
   readonly code: number | null

@@ -42,7 +42,7 @@ export function fullDiff(repo: string, worktree: string, branch?: string | null)
   return diffAgainstBase(repo, worktree, branch, PLAIN_PATCH)
 }
 
-export interface TaskContent {
+interface TaskContent {
   /** How much each file has changed, for people. */
   readonly stat: string
   /** Of all files, whether they are committed or not. */

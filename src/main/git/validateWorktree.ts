@@ -3,16 +3,16 @@ import { dirname, join, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
 import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot, linkedGitDir, TASK_PLACES } from './run.ts'
 
-export type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
+type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
 
-export type WorktreeValidation =
+type WorktreeValidation =
   | { readonly ok: true; readonly path: string; readonly branch: string }
   | { readonly ok: false; readonly reason: WorktreeFault; readonly path: string; readonly message: string }
 
 /** By the user, or by "git worktree add" until all files are there. */
 type GitLock = 'none' | 'user' | 'half-made'
 
-export interface Registration {
+interface Registration {
   /** Holds what git knows of the worktree. */
   readonly folder: string
   readonly lock: GitLock

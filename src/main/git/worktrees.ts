@@ -16,14 +16,14 @@ import {
 import { rememberBase } from './taskBase.ts'
 import { assertWorktree, isTaskPlace, registration, validateWorktree } from './validateWorktree.ts'
 
-export interface TaskWorktree {
+interface TaskWorktree {
   readonly path: string
   /** Without "refs/heads/". */
   readonly branch: string
 }
 
 /** What a task has saved of its worktree. */
-export interface WorktreeBinding {
+interface WorktreeBinding {
   readonly path?: string | null
   readonly branch?: string | null
 }

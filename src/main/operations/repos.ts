@@ -31,7 +31,7 @@ import { inBackground } from '../base/processTurns.ts'
 const READ_AT_ONCE = 8
 const MAX_TOGETHER = 25
 
-export interface ResolvedRepo {
+interface ResolvedRepo {
   readonly abs: string
   /** As registered: relative to the project folder. */
   readonly repoPath: string
@@ -40,7 +40,7 @@ export interface ResolvedRepo {
 }
 
 /** A repository action that the user has approved in the chat. */
-export type RepoApprovalAction =
+type RepoApprovalAction =
   | { readonly kind: 'repo_commit'; readonly repo: string; readonly message: string; readonly files: readonly string[] }
   | { readonly kind: 'repo_push'; readonly repo: string }
   | { readonly kind: 'repo_deploy'; readonly repo: string }

@@ -17,7 +17,7 @@ const SCROLLBACK_LIMIT = 262_144
 /** From the hang-up that an interactive shell may ignore to the signal that it can't. */
 const KILL_GRACE_MS = 1000
 
-export interface TerminalLaunch {
+interface TerminalLaunch {
   readonly command: string
   readonly args?: readonly string[]
   readonly cols?: number

@@ -21,7 +21,7 @@ interface Lease {
   readonly tools: readonly AgentToolName[]
 }
 
-export interface BridgeLimits {
+interface BridgeLimits {
   readonly requestMs: number
   readonly headersMs: number
 }

@@ -17,7 +17,7 @@ export interface GitSnapshot {
   readonly files: readonly FileState[]
 }
 
-export type FileState =
+type FileState =
   | readonly [path: string, mode: number, kind: 'symlink', target: string]
   | readonly [path: string, mode: number, hashOrKind: string]
   | readonly [path: string, state: 'deleted']

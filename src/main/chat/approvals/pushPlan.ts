@@ -4,7 +4,7 @@ import { repoStatus } from '../../git/repos.ts'
 import { GitError, NO_HOOKS, readGit, runGit } from '../../git/run.ts'
 
 /** All that "push" would do now. */
-export interface PushPlan {
+interface PushPlan {
   readonly branch: string
   readonly upstream: string | null
   readonly remote: string
@@ -15,7 +15,7 @@ export interface PushPlan {
   readonly submodules: readonly PushedSubmodule[]
 }
 
-export interface PushedSubmodule {
+interface PushedSubmodule {
   readonly path: string
   readonly commits: string
 }

@@ -20,7 +20,7 @@ const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
 /** The user hears why nothing happens, but not with every tick. */
-export interface SchedulerNotices {
+interface SchedulerNotices {
   readonly budgetReached: (projectId: string) => void
   readonly agentUnavailable: (projectId: string, reason: string) => void
 }

@@ -19,7 +19,7 @@ export interface ScheduleContent {
   readonly mode: ChatMode
 }
 
-export type ScheduleInput = Omit<ScheduleContent, 'mode'> & {
+type ScheduleInput = Omit<ScheduleContent, 'mode'> & {
   /** Absent: as the project's chat works. */
   readonly mode?: ChatMode | undefined
   readonly conversationId?: string
@@ -27,7 +27,7 @@ export type ScheduleInput = Omit<ScheduleContent, 'mode'> & {
   readonly parentMessageId?: string
 }
 
-export interface ApprovalInvalidation {
+interface ApprovalInvalidation {
   /** Withdraws the request to activate the schedule, for it is about another schedule then. */
   readonly invalidateApproval?: (approvalId: string) => void
 }

@@ -39,7 +39,7 @@ export function chatAgentChain(project: Project, requirements: OpenRouterRequire
   })
 }
 
-export interface Admission {
+interface Admission {
   readonly admitted: readonly AgentConfig[]
   /** As the guard wants to know it. */
   readonly cliVersions: ReadonlyMap<AgentProvider, string>

@@ -12,7 +12,7 @@ import type {
 import { attachmentsBlock } from '../../orchestration/prompts/blocks.ts'
 import { AGENT_RULES, CONSULT_RULES, SOURCE_RULES } from './rules.ts'
 
-export interface ChatPromptOptions {
+interface ChatPromptOptions {
   /** The project tools are attached. */
   readonly tools?: boolean
   readonly mode?: ChatMode

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../shared/types.ts'
 
 /** What stands behind the chat's back: start-up hands it in, for the chat may not know these parts. */
-export interface ChatRuntime {
+interface ChatRuntime {
   /** Shows a notice on the desktop; false when none was shown. */
   readonly notify?: (projectId: string, text: string) => boolean | Promise<boolean>
   /** Hears of every reply that has ended. */

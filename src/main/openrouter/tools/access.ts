@@ -16,7 +16,7 @@ export interface ReadScope {
   readonly files: readonly string[]
 }
 
-export interface ReadablePlaces {
+interface ReadablePlaces {
   readonly cwd: string
   /** Of a file, the whole folder can be read. */
   readonly readablePaths?: readonly string[]
@@ -46,7 +46,7 @@ function located(path: string): readonly string[] {
   }
 }
 
-export type ReadCheck = (canonical: string) => boolean
+type ReadCheck = (canonical: string) => boolean
 
 /** The judge of one tool call. It remembers what it has looked up, so it must not outlive the call. */
 export function readCheck({ cwd, guard, folders, files }: ReadScope): ReadCheck {

@@ -19,7 +19,7 @@ export function namedFolders(pattern: string): readonly string[] {
 const plainPattern = (pattern: string): string => pattern.replaceAll('\\', '/').replace(/^\.\//, '')
 
 /** Tells whether a path, with "/" between its folders, fits a pattern as a whole. */
-export type GlobMatcher = (path: string) => boolean
+type GlobMatcher = (path: string) => boolean
 
 /**
  * A pattern of names: "*" is any run of characters in the name of a file or folder, "**" any run at all, "**" with a slash

@@ -11,7 +11,7 @@ import { toast } from '../kit/toast.tsx'
 const MAX_AT_A_TIME = 10
 
 /** A file that was chosen and not yet sent. */
-export interface PendingAttachment {
+interface PendingAttachment {
   readonly id: string
   readonly file: File
   readonly name: string
