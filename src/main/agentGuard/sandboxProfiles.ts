@@ -23,8 +23,8 @@ const DEVICE_SINKS = ['/dev/null', '/dev/zero', '/dev/dtracehelper', '/dev/tty']
 export const DEVICE_FILTERS: readonly string[] = DEVICE_SINKS.map((path) => `(literal ${sbplString(path)})`)
 
 /** Whether commands can be held by the macOS sandbox here. */
-export function isMacSandboxAvailable(platform: NodeJS.Platform = process.platform): boolean {
-  return platform === 'darwin' && existsSync('/usr/bin/sandbox-exec')
+export function isMacSandboxAvailable(): boolean {
+  return process.platform === 'darwin' && existsSync('/usr/bin/sandbox-exec')
 }
 
 /** The profile of one command. A text in place of the options is the scratch folder. */
