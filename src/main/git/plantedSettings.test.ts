@@ -135,8 +135,14 @@ test('git starts nothing that the assistant’s commands have put into the setti
   const { moved } = await look()
   expect(readdirSync(marks)).toEqual([])
   const wayOut = /`(.+)`/.exec(moved ?? '')?.[1] ?? 'false'
+  await enter()
+  // Git reads the settings below ".git" again.
+  rmSync(join(project, 'bare/HEAD'))
+  writeFileSync(join(project, 'bare/.git/HEAD'), 'ref: refs/heads/main\n')
   execFileSync('sh', ['-c', wayOut])
-  expect((await look())['moved']).toBe('')
+  expect(await look()).toMatchObject({ moved: '', bare: expect.stringContaining('when the reply has') as string })
+  await leave()
+  expect(await look()).toMatchObject({ moved: '', bare: expect.stringContaining('core.fsmonitor') as string })
   expect(readdirSync(marks)).toEqual(['monitor'])
 })
 

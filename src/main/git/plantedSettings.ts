@@ -71,8 +71,12 @@ export function recallPlantedSettings(stored: PlantedSettings): void {
 
 /** The checkouts are all that there are below the folder, by their real paths. */
 export function agentEnters(folder: string, checkouts: readonly string[]): void {
-  const own = checkouts.filter((path) => !wasLeft(readSettings(path)))
-  const known = Object.fromEntries(own.map((path) => [path, gitFolders(path)]))
+  // The user may come to trust one that was left meanwhile. But where git's files are broken, not all of them are closed.
+  const closed = checkouts.filter((path) => {
+    const settings = readSettings(path)
+    return settings.folders.length > 0 || !wasLeft(settings)
+  })
+  const known = Object.fromEntries(closed.map((path) => [path, gitFolders(path)]))
   state = { ...state, atWork: { ...state.atWork, [folder]: known } }
 }
 
@@ -80,7 +84,10 @@ export function agentEnters(folder: string, checkouts: readonly string[]): void 
 export function agentLeaves(folder: string, checkouts: readonly string[]): void {
   const { [folder]: known = {}, ...atWork } = state.atWork
   const isOwn = (path: string): boolean => known[path] === gitFolders(path)
-  const own = checkouts.filter(isOwn).map(readSettings)
+  const own = checkouts
+    .filter(isOwn)
+    .map(readSettings)
+    .filter((settings) => !wasLeft(settings))
   const usual = own.flatMap(({ harmful }) => harmful).filter((entry) => !OF_ONE_REPOSITORY.test(entry))
   // Of new worktrees and submodules: no command of the assistant could write there.
   const closed = own.flatMap(({ folders }) => folders)
