@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { probe } from '../base/processes.ts'
@@ -58,16 +58,30 @@ interface Version {
 
 /**
  * Writes the tree's files at these paths into the folder: by the rules for line ends and filters that the checkout has now,
- * and by the tree's own. Git may have gone by either.
+ * and by the tree's own. Git may have gone by either. Filters can be slow, so nothing is written twice: `written` names what
+ * other trees have brought already.
  */
-async function writeVersion(repo: string, tree: string, paths: readonly string[], folder: string): Promise<Version> {
+async function writeVersion(
+  repo: string,
+  tree: string,
+  paths: readonly string[],
+  folder: string,
+  written: Set<string>,
+): Promise<Version> {
   const [now, own] = [join(folder, 'now'), join(folder, 'own')]
   mkdirSync(own, { recursive: true })
   const env = { GIT_INDEX_FILE: join(folder, 'index') }
   await git(repo, ['read-tree', tree], { env })
   const entries = await entriesIn(repo, env.GIT_INDEX_FILE)
-  const input = paths.filter((path) => entries.has(path)).join('\0')
-  await git(repo, ['checkout-index', `--prefix=${now}/`, '-z', '--stdin'], { env, input })
+  const notWritten = (rules: string): string => {
+    const nameOf = (path: string): string => [rules, path, entries.get(path)].join('\0')
+    const missing = paths.filter((path) => entries.has(path) && !written.has(nameOf(path)))
+    for (const path of missing) written.add(nameOf(path))
+    return missing.join('\0')
+  }
+  await git(repo, ['checkout-index', `--prefix=${now}/`, '-z', '--stdin'], { env, input: notWritten('now') })
+  const rules = [...entries].filter(([path]) => basename(path) === '.gitattributes').join()
+  const input = notWritten(rules)
   await git(repo, ['checkout-index', '-z', '--stdin'], { env: { ...env, GIT_WORK_TREE: own }, input })
   return { entries, folders: [now, own] }
 }
@@ -115,8 +129,9 @@ export async function findTraces(
     const changed = new Set(originals.filter((original) => !isAsKept(repo, original)))
     const paths = [...new Set([...changed].flatMap(({ path }) => [path, withoutSide(path)]))]
     const versions: Version[] = []
+    const names = new Set<string>()
     for (const [at, tree] of [...new Set(trees)].entries()) {
-      versions.push(await writeVersion(repo, tree, paths, join(folder, String(at))))
+      versions.push(await writeVersion(repo, tree, paths, join(folder, String(at)), names))
     }
     const ours = originals.filter((original) => !changed.has(original) || isWritten(repo, original.path, versions))
     const written = new Set(ours.map(({ path }) => path))
