@@ -22,7 +22,7 @@ import {
   splitNul,
 } from './run.ts'
 import { sparseArgs, stageLinks } from './sparse.ts'
-import { exclude, linkedRepositories } from './submodules.ts'
+import { exclude, linksIn } from './submodules.ts'
 
 // What the user does in a repository by hand. Nothing here reaches into repositories registered inside it.
 
@@ -31,7 +31,7 @@ const MAX_PUSH_OUTPUT = 16 * 1024 * 1024
 export async function stage(folder: string, files: FileSelection, nested: readonly string[] = []): Promise<void> {
   await assertRoot(folder)
   if (files.length === 0) return
-  const links = await linkedRepositories(folder, {})
+  const links = await linksIn(folder, {})
   const chosen = links.filter((path) => (files === 'all' ? !isNested(path, nested) : files.includes(path)))
   if (files === 'all') {
     // Git fails on being told to leave out what it ignores anyway.

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
-import { exclude, linkedRepositories } from './submodules.ts'
+import { exclude, linksIn } from './submodules.ts'
 import { type GitOptions, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
@@ -22,7 +22,7 @@ export async function skippedFiles(checkout: string): Promise<ReadonlySet<string
 
 /** Stages all changes of a checkout, new files too unless only known ones are wanted. */
 export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
-  const links = await linkedRepositories(checkout, options)
+  const links = await linksIn(checkout, options)
   const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
   await gitWithoutHooks(checkout, ['add', ...sparseArgs(checkout), which, ...others], options)
   await stageLinks(checkout, links, options)
@@ -31,7 +31,8 @@ export async function stageAll(checkout: string, options: GitOptions = {}, which
 /** "git add" would look for changes inside, by the settings in there, which can name programs to run. */
 export async function stageLinks(checkout: string, links: readonly string[], options: GitOptions = {}): Promise<void> {
   if (links.length === 0) return
-  await gitWithoutHooks(checkout, ['update-index', '-z', '--stdin'], { ...options, input: links.join('\0') })
+  const update = ['update-index', '--remove', '--ignore-skip-worktree-entries', '-z', '--stdin']
+  await gitWithoutHooks(checkout, update, { ...options, input: links.join('\0') })
 }
 
 /**

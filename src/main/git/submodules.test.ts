@@ -9,6 +9,7 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
+import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { gitState } from '../chat/approvals/gitState.ts'
 import { captureReviewContext, validateReviewContext } from '../review/reviewContext.ts'
 import { applyToMain } from './landing.ts'
@@ -62,6 +63,18 @@ test('no settings are followed that an agent has put in place of a submodule', a
   task.git('add', 'a')
   task.write({ a: '2' })
   expect(await commitAll(task.path, 'Nothing')).toBe(true)
+  expect(readdirSync(traces)).toEqual([])
+})
+
+test('nor when it appears there just before git looks', async () => {
+  process.env['KIVO_USER_DATA'] = makeFolder()
+  const task = makeWorktree(withSubmodule())
+  const { lib, traces } = plantRepository(makeFolder())
+  writeFileSync(join(lib.path, '.git/HEAD'), `${task.git('rev-parse', ':lib')}\n`)
+  fakeGit(`case "$*" in *" add "*) cp -R '${lib.path}/.' '${task.path}/lib';; esac; exec "$GIT" "$@"`)
+  task.write({ a: '2' })
+  expect(await commitAll(task.path, 'Work')).toBe(true)
+  expect(existsSync(join(task.path, 'lib/.git'))).toBe(true)
   expect(readdirSync(traces)).toEqual([])
 })
 

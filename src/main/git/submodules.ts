@@ -13,7 +13,12 @@ const LINK_MODE = '160000'
 const LINK_MODE_BYTES = Buffer.from([0, 0, 0xe0, 0])
 
 /** Repositories inside a checkout that its index links to: submodules, or what an agent has put in their place. */
-export async function linkedRepositories(checkout: string, { env }: GitOptions): Promise<readonly string[]> {
+export async function linkedRepositories(checkout: string, options: GitOptions): Promise<readonly string[]> {
+  return (await linksIn(checkout, options)).filter((path) => existsSync(join(checkout, path, '.git')))
+}
+
+/** The places of all links in the index. Where nothing is now, an agent can have made a repository a moment later. */
+export async function linksIn(checkout: string, { env }: GitOptions): Promise<readonly string[]> {
   const file = env?.['GIT_INDEX_FILE'] ?? join(resolveGitDir(checkout), 'index')
   if (!existsSync(file)) return []
   const index = readFileSync(file)
@@ -23,7 +28,7 @@ export async function linkedRepositories(checkout: string, { env }: GitOptions):
   const links = entries
     .filter((entry) => entry.startsWith(LINK_MODE))
     .map((entry) => entry.slice(entry.indexOf('\t') + 1))
-  return [...new Set(links)].filter((path) => existsSync(join(checkout, path, '.git')))
+  return [...new Set(links)]
 }
 
 /** A pathspec that leaves out what lies there. */
