@@ -105,6 +105,13 @@ test('a reloaded page joins its shell: old questions get no second answer, runni
   expect(numbers.replaceAll(' ', '')).toBe(Array.from({ length: 400 }, (_, at) => at + 1).join(''))
 })
 
+test('an emoji is as wide as shells take it to be', async () => {
+  await eventually(await readTerminal()).toContain('>')
+  const typed = join(makeFolder(), 'typed')
+  await app.page.keyboard.type(`stty raw -echo; printf '\\r🚀\\033[6n'; exec cat > ${typed}\n`)
+  await eventually(() => typedInto(typed)).toMatch(/;3R$/)
+})
+
 test('a shell that has ended leaves its last words until a key is pressed', async () => {
   const { page } = app
   const text = await readTerminal()

@@ -1,4 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal, type ITheme } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
@@ -29,6 +30,9 @@ export function createTerminalEmulator(isForWindow: (event: KeyboardEvent) => bo
     allowProposedApi: true,
     theme: theme(),
   })
+  // Shells and programs count two columns for an emoji. With fewer here, they would write beside what they mean.
+  terminal.loadAddon(new Unicode11Addon())
+  terminal.unicode.activeVersion = '11'
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.altKey) terminal.options.macOptionIsMeta = !writesSign(event)
     if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return !isForWindow(event)
