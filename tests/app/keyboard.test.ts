@@ -50,6 +50,39 @@ test('a double click opens, and a press beside the panel gives the keyboard back
   }
 })
 
+test('a file that is picked before the files were found is the one that was typed', async () => {
+  const { page } = app
+  await page.evaluate(`
+    globalThis.search = kivo.projects.searchFiles
+    globalThis.asked = []
+    kivo.projects.searchFiles = (_id, query) =>
+      query === '' ? Promise.resolve(['first.ts']) : new Promise((find) => asked.push({ query, answer: () => find([query + '.ts']) }))
+    undefined
+  `)
+  await page.keyboard.press('Control+Shift+N')
+  const field = page.getByRole('dialog').getByRole('combobox')
+  const files = page.getByRole('listbox', { name: 'Files' })
+  await field.pressSequentially('See @')
+  await files.getByText('first.ts').waitFor()
+  await field.pressSequentially('late')
+  await page.keyboard.press('Enter')
+  // The last one: a slow machine asks for the first letters too.
+  const asked = () => page.evaluate('asked.at(-1)?.query')
+  await eventually(asked).toBe('late')
+  expect(await field.inputValue()).toBe('See @late')
+  await page.evaluate('asked.at(-1).answer()')
+  await eventually(() => field.inputValue()).toBe('See @late.ts ')
+
+  // Nobody knows yet that there is none.
+  await field.pressSequentially('and @other')
+  await eventually(asked).toBe('other')
+  expect(await files.count()).toBe(0)
+  await page.evaluate('void (kivo.projects.searchFiles = globalThis.search)')
+  await field.fill('')
+  await page.keyboard.press('Escape')
+  await eventually(dialogs).toBe(0)
+})
+
 test('a card keeps the focus when its task moves to another column', async () => {
   const { page } = app
   const task = await app.kivo(async (kivo) => {

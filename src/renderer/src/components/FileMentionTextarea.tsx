@@ -1,4 +1,4 @@
-import { useId, useImperativeHandle, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { findMentionAt, type Mention } from '../../../shared/fileSearch.ts'
 import { useFileSearch } from './useFileSearch.ts'
 import { MentionList } from './MentionList.tsx'
@@ -35,12 +35,15 @@ export function FileMentionTextarea({
   useImperativeHandle(ref, () => field.current!)
   const listId = useId()
   const [mention, setMention] = useState<OpenMention | null>(null)
-  const paths = useFileSearch(projectId, mention)
+  const { paths, loading } = useFileSearch(projectId, mention)
   const [chosen, setChosen] = useState({ paths, index: 0 })
   // New results begin at the top.
   const active = chosen.paths === paths ? chosen.index : 0
   const open =
-    mention !== null && projectId !== undefined && !mention.dismissed && (paths.length > 0 || mention.query !== '')
+    mention !== null &&
+    projectId !== undefined &&
+    !mention.dismissed &&
+    (paths.length > 0 || (mention.query !== '' && !loading))
 
   const detect = (): void => {
     const { current } = field
@@ -55,6 +58,14 @@ export function FileMentionTextarea({
     // The one way to write into a field that the undo key can take back. Leaves the caret behind the text.
     document.execCommand('insertText', false, insertText(path))
   }
+
+  /** Picked before its files were there: the first of them is meant, not that of an earlier query. */
+  const [awaited, setAwaited] = useState<OpenMention | null>(null)
+  useEffect(() => {
+    if (awaited === null || loading) return
+    setAwaited(null)
+    if (awaited === mention && paths[0] !== undefined) pick(paths[0])
+  })
 
   const onListKey = (event: KeyboardEvent): boolean => {
     if (!open || event.metaKey || event.ctrlKey || event.nativeEvent.isComposing) return false
@@ -73,7 +84,8 @@ export function FileMentionTextarea({
         return true
       case 'Enter':
       case 'Tab':
-        pick(path)
+        if (loading && active === 0) setAwaited(mention)
+        else pick(path)
         return true
       default:
         return false

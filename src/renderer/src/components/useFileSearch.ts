@@ -9,12 +9,18 @@ interface FileQuery {
   readonly serial: number
 }
 
+interface FoundFiles {
+  readonly paths: readonly string[]
+  /** They are of an earlier query: the answer to this one is on its way. */
+  readonly loading: boolean
+}
+
 /** The project's files that fit, best first. While the user types on, the last answer stays until the next arrives. */
-export function useFileSearch(projectId: string | undefined, asked: FileQuery | null): readonly string[] {
+export function useFileSearch(projectId: string | undefined, asked: FileQuery | null): FoundFiles {
   const ask = projectId && asked ? () => kivo.projects.searchFiles(projectId, asked.query) : null
-  const { answer, error } = useAnswer(ask, [projectId, asked?.query], {
+  const { answer, error, loading } = useAnswer(ask, [projectId, asked?.query], {
     keepWithin: String(asked?.serial),
     delayMs: PAUSE_MS,
   })
-  return error === null && answer ? answer : NONE
+  return { paths: error === null && answer ? answer : NONE, loading }
 }
