@@ -60,11 +60,12 @@ export function FileMentionTextarea({
   }
 
   /** Picked before its files were there: the first of them is meant, not that of an earlier query. */
-  const [awaited, setAwaited] = useState<OpenMention | null>(null)
+  const awaited = useRef<OpenMention | null>(null)
   useEffect(() => {
-    if (awaited === null || loading) return
-    setAwaited(null)
-    if (awaited === mention && paths[0] !== undefined) pick(paths[0])
+    if (loading || awaited.current === null) return
+    const isStillMeant = awaited.current === mention
+    awaited.current = null
+    if (isStillMeant && paths[0] !== undefined) pick(paths[0])
   })
 
   const onListKey = (event: KeyboardEvent): boolean => {
@@ -84,7 +85,7 @@ export function FileMentionTextarea({
         return true
       case 'Enter':
       case 'Tab':
-        if (loading && active === 0) setAwaited(mention)
+        if (loading && active === 0) awaited.current = mention
         else pick(path)
         return true
       default:
