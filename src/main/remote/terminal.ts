@@ -2,6 +2,7 @@ import { cut, cutFront } from '../../shared/texts.ts'
 import { ServiceError } from '../base/errors.ts'
 import { operationContext } from '../base/operationContext.ts'
 import { type BusEvent, subscribe } from '../events.ts'
+import { Scrollback } from '../terminal/scrollback.ts'
 import { ensureTerminal, hasTerminal, killTerminal, resizeTerminal, writeTerminal } from '../terminal/terminals.ts'
 import { requireDevice, requireProject } from './devices.ts'
 import { getSettings, onRemoteAccessSaved } from './settings.ts'
@@ -80,9 +81,10 @@ export function openRemoteTerminal(
   return operationContext.runOutside(() => {
     endSubscriptions ??= follow()
     try {
-      const buffer = cutFront(ensureTerminal(id, cwd), SHOWN_SCROLLBACK)
+      const shown = new Scrollback(SHOWN_SCROLLBACK)
+      shown.append(ensureTerminal(id, cwd))
       resizeTerminal(id, cols, rows)
-      return { terminalId: id, buffer, cwd, created }
+      return { terminalId: id, buffer: shown.text(), cwd, created }
     } catch (error) {
       if (created) unbind(binding)
       throw error
