@@ -80,7 +80,7 @@ export async function createCheckpoints(
     writePrivateJson(made.manifestPath, bundle)
     return bundle
   } catch (error) {
-    for (const { checkpoint } of captured) await deleteRef(checkpoint.repoPath, checkpoint.ref).catch(() => undefined)
+    for (const { checkpoint } of captured) await deleteRefs(checkpoint.repoPath, [checkpoint.ref])
     if (loose) rmSync(loose.storageDir, { recursive: true, force: true })
     rmSync(folder, { recursive: true, force: true })
     throw error
@@ -214,8 +214,20 @@ async function commitTree(repo: string, { tree, head }: RepoTreeCapture, message
   return (await gitWithoutHooks(repo, ['commit-tree', tree, ...parent, '-m', message], { env })).trim()
 }
 
-export async function deleteRef(repo: string, ref: string): Promise<void> {
-  await gitWithoutHooks(repo, ['update-ref', '-d', ref])
+/** Gives those that are still there: one that can't be deleted keeps no other from it. */
+export async function deleteRefs(repo: string, refs: readonly string[]): Promise<readonly string[]> {
+  if (refs.length === 0) return []
+  const input = refs.map((ref) => `delete ${ref}\0\0`).join('')
+  try {
+    // One process for each would hold up the start after some weeks of work.
+    await gitWithoutHooks(repo, ['update-ref', '-z', '--stdin'], { input })
+    return []
+  } catch {
+    if (refs.length === 1) return refs
+    const left: string[] = []
+    for (const ref of refs) left.push(...(await deleteRefs(repo, [ref])))
+    return left
+  }
 }
 
 function assemble(

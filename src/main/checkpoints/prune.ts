@@ -11,7 +11,7 @@ import { emit } from '../events.ts'
 import { scanRepos } from '../git/repos.ts'
 import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
 import { bundleFolder } from './bundle.ts'
-import { deleteRef, normalizeRepoRel } from './create.ts'
+import { deleteRefs, normalizeRepoRel } from './create.ts'
 import { groupBy } from './grouped.ts'
 import {
   CHECKPOINT_LIFE_MS,
@@ -70,12 +70,11 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
         const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
         const old = select(withOwners(refs, owners))
         stored.invalidate([...old, ...outdated(missing, { now, ttlMs, maxPerRepo: Infinity })])
-        for (const { name } of old) {
-          await deleteRef(repo, name).then(
-            () => (prunedRefs += 1),
-            () => undefined,
-          )
-        }
+        const left = await deleteRefs(
+          repo,
+          old.map(({ name }) => name),
+        )
+        prunedRefs += old.length - left.length
       })
     })
   }
@@ -135,13 +134,24 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
  */
 export async function removeOrphanedCheckpoints(storageRoot = canonicalPath(resolveStorageRoot())): Promise<void> {
   const projects = new Set(listProjects().map(({ id }) => id))
-  for (const { name, projectId } of readFolders(storageRoot, CHECKPOINT_LIFE_MS)) {
-    if (projectId === undefined || projects.has(projectId)) continue
-    for (const [repo, ref] of refsOf(name)) {
-      if (await isRepositoryRoot(repo)) await withRepositoryLock(repo, () => deleteRef(repo, ref))
-    }
-    rmSync(name, { recursive: true, force: true })
+  const orphaned = readFolders(storageRoot, CHECKPOINT_LIFE_MS).filter(
+    ({ projectId }) => projectId !== undefined && !projects.has(projectId),
+  )
+  const refs = groupBy(
+    orphaned.flatMap(({ name }) => refsOf(name)),
+    ([repo]) => repo,
+  )
+  const left = new Set<string>()
+  for (const [repo, entries] of refs) {
+    if (!(await isRepositoryRoot(repo))) continue
+    const names = entries.map(([, ref]) => ref)
+    for (const ref of await withRepositoryLock(repo, () => deleteRefs(repo, names))) left.add(ref)
   }
+  for (const { name } of orphaned) {
+    // It tells the next start what is still to be deleted.
+    if (!refsOf(name).some(([, ref]) => left.has(ref))) rmSync(name, { recursive: true, force: true })
+  }
+  if (left.size > 0) throw new Error(`Git could not delete ${[...left].join(', ')}`)
 }
 
 /** The checkpoints in repositories that a bundle consists of. */
