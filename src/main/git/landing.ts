@@ -37,6 +37,7 @@ import {
   isUnknownToGit,
   NO_HOOKS,
   readGit,
+  readSetting,
   resolveGitDir,
   splitNul,
   UNSIGNED,
@@ -427,7 +428,7 @@ async function setAside(
 /** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
 async function settlesConflicts(repo: string): Promise<boolean> {
   const name = `branch.${await currentBranch(repo)}.mergeOptions`
-  return /(^|\s)(-X|-s|--strategy)/.test(await readGit(repo, ['config', name]).catch(() => ''))
+  return /(^|\s)(-X|-s|--strategy)/.test(await readSetting(repo, ['config', name]).catch(() => ''))
 }
 
 async function changedBetween(repo: string, from: string, to: string): Promise<readonly string[]> {
@@ -550,7 +551,7 @@ async function commitTree(
   message: string,
   parents: readonly string[],
 ): Promise<string> {
-  const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
+  const signs = (await readSetting(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
   const args = ['commit-tree', ...(signs ? ['-S'] : []), ...parents.flatMap((parent) => ['-p', parent]), tree]
   return (await git(repo, [...committer, ...args], { input: `${message.trimEnd()}\n` })).trim()
 }

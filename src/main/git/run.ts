@@ -381,20 +381,40 @@ export function isMerging(folder: string): boolean {
 }
 
 const SETTING_KNOWN_MS = 60_000
-const settings = new Map<string, { readonly config: string; readonly until: number; readonly value: Promise<string> }>()
 
-/** `readGit` for a setting that every task asks for. Read anew when the repository's own settings have changed. */
+interface KnownSettings {
+  /** The state of the repository's own settings for which the answers hold. */
+  readonly config: string
+  readonly answers: Map<string, { readonly until: number; readonly value: Promise<string> }>
+}
+
+const settings = new Map<string, KnownSettings>()
+
+/**
+ * What git answers about a setting that every task asks for; nothing when it is not set. Read anew when the repository's own
+ * settings have changed: also the answers about tasks that are gone go then.
+ */
 export function readSetting(folder: string, args: readonly string[]): Promise<string> {
   const common = commonGitDir(folder)
   const { mtimeMs, size } = statSync(join(common, 'config'))
   const config = `${mtimeMs} ${size}`
-  const key = [common, ...args].join('\0')
-  const known = settings.get(key)
-  if (known?.config === config && performance.now() < known.until) return known.value
-  const value = readGit(folder, args)
-  settings.set(key, { config, until: performance.now() + SETTING_KNOWN_MS, value })
-  value.catch(() => settings.delete(key))
+  let known = settings.get(common)
+  if (known?.config !== config) settings.set(common, (known = { config, answers: new Map() }))
+  const { answers } = known
+  const key = args.join('\0')
+  const answer = answers.get(key)
+  if (answer && performance.now() < answer.until) return answer.value
+  const value = askSetting(folder, args)
+  answers.set(key, { until: performance.now() + SETTING_KNOWN_MS, value })
+  value.catch(() => answers.delete(key))
   return value
+}
+
+async function askSetting(folder: string, args: readonly string[]): Promise<string> {
+  const { ok, code, stdout, stderr, failure } = await runGit(folder, args, { env: READ_ONLY_ENV })
+  const isUnset = code === 1 && stderr === ''
+  if (!ok && !isUnset) throw new GitError(explain(folder, stderr.trim()) || `Git failed: ${failure}`, stdout, stderr)
+  return stdout
 }
 
 /** Leading arguments for commands that commit: somebody to name when the user has never told git who they are. */

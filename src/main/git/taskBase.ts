@@ -30,7 +30,7 @@ export async function rememberCopy(repo: string, branch: string, tree: string): 
 }
 
 export async function copiedTree(repo: string, branch: string): Promise<string | undefined> {
-  return (await readGit(repo, ['config', copyOf(branch)]).catch(() => '')).trim() || undefined
+  return (await readSetting(repo, ['config', copyOf(branch)]).catch(() => '')).trim() || undefined
 }
 
 /** The latest last. Tasks of earlier versions have none. */
