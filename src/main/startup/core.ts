@@ -37,6 +37,9 @@ import { endOnQuit } from './lifecycle.ts'
 import { endRunningWorkOnQuit } from './runningWork.ts'
 import { createWindow, onLastWindowClosed } from './window.ts'
 
+/** On macOS the application goes on for weeks, and each turn in Agent mode leaves a checkpoint in every repository. */
+const PRUNE_AGAIN_MS = 24 * 60 * 60_000
+
 /**
  * Opens the store and repairs what the last run left behind before anybody can ask for anything. No program is started by
  * its name before `shellPath` has resolved.
@@ -71,9 +74,12 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   await settleLandings()
   await settleDiscards()
   await recoverTurnChanges()
-  const { errors } = await pruneCheckpoints()
-  if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
+  await pruneChat()
   if (operationsStopping()) return
+  const pruning = setInterval(() => {
+    pruneChat().catch((error: unknown) => console.error('Chat checkpoint pruning failed', error))
+  }, PRUNE_AGAIN_MS)
+  endOnQuit('pruning of the chat', 'work', () => clearInterval(pruning))
   registerIpc()
   // The window shows whether they can be used, and waits for nothing.
   Promise.all([openKey(), openSecrets()])
@@ -81,6 +87,11 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
     .catch((error: unknown) => console.error('Stored secrets could not be opened', error))
   endOnQuit('hosted models', 'work', startOpenRouter())
   endOnQuit('remote access', 'work', startRemoteAccess(userData))
+}
+
+async function pruneChat(): Promise<void> {
+  const { errors } = await pruneCheckpoints()
+  if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
 }
 
 /** Only a restore asks for it, which the user has pressed. */
