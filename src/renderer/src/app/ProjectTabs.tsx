@@ -57,14 +57,20 @@ function useRepoAttention(projectId: string, active: boolean): void {
         () => undefined,
       )
     }
+    // Git has to look at every file, and nobody sees the number of a hidden window.
+    const pollIfSeen = (): void => {
+      if (!document.hidden) poll()
+    }
     poll()
-    const timer = setInterval(poll, POLL_MS)
+    const timer = setInterval(pollIfSeen, POLL_MS)
+    document.addEventListener('visibilitychange', pollIfSeen)
     const unsubscribe = useStore.subscribe((state, before) => {
       if (state.projects !== before.projects) count()
     })
     return () => {
       stopped = true
       clearInterval(timer)
+      document.removeEventListener('visibilitychange', pollIfSeen)
       unsubscribe()
     }
   }, [projectId, active])

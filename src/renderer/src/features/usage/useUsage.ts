@@ -60,7 +60,10 @@ export function useUsage(): Usage {
       }),
     ]
     request()
-    const poll = setInterval(() => load(), POLL_MS)
+    const poll = setInterval(() => {
+      // Some agent programs have to be started for it.
+      if (!document.hidden) load()
+    }, POLL_MS)
     const countdown = setInterval(() => setTick((tick) => tick + 1), COUNTDOWN_MS)
     addEventListener('focus', onFocus)
     return () => {
