@@ -21,17 +21,22 @@ const MID_OPERATION_SENTINELS = [
 ]
 
 export async function resolveGitState(repo: string): Promise<GitState> {
+  const format = '--format=%(refname)%00%(objectname)%00%(symref)%00%(HEAD)'
+  const refs = (await readGit(repo, ['for-each-ref', format])).split('\n').filter(Boolean)
+  const counted = refs.filter((line) => !OWN_REFS.some((own) => line.startsWith(own)))
+  const refsDigest = sha256(counted.map((line) => line.slice(0, line.lastIndexOf('\0'))).join('\n'))
+  const [headRef, head] = refs.find((line) => line.endsWith('\0*'))?.split('\0') ?? []
+  if (headRef !== undefined && head !== undefined) return { head, headRef, refsDigest }
+  // On no branch, or on one without commits.
   const ask = async (...args: readonly string[]): Promise<string | null> => {
     const { ok, stdout } = await runGit(repo, args, { env: READ_ONLY_ENV })
     return (ok && stdout.trim()) || null
   }
-  const [head, headRef, refs] = await Promise.all([
+  const [commit, unborn] = await Promise.all([
     ask('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
     ask('symbolic-ref', '--quiet', 'HEAD'),
-    readGit(repo, ['for-each-ref', '--format=%(refname)%00%(objectname)%00%(symref)']),
   ])
-  const counted = refs.split('\n').filter((line) => line !== '' && !OWN_REFS.some((own) => line.startsWith(own)))
-  return { head, headRef, refsDigest: sha256(counted.join('\n')) }
+  return { head: commit, headRef: unborn, refsDigest }
 }
 
 /** Undefined when nobody has moved HEAD or any ref since the checkpoint. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { lookInside } from '../git/checkoutFiles.ts'
-import { commonGitDir, gitWithoutHooks, READ_ONLY_ENV, readGit, runGit, splitNul } from '../git/run.ts'
+import { commonGitDir, gitWithoutHooks, readGit, readSetting, splitNul } from '../git/run.ts'
 
 // Git may keep other bytes of a file than the checkout has: it converts line ends, encodings and "$Id$", and runs filters.
 // Only a filter gives back exactly what it was given, such as the one for large files. Everything else is stored raw.
@@ -76,8 +76,6 @@ export async function filteredPaths(
 async function mayConvert(repo: string): Promise<boolean> {
   const personal = join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'git/attributes')
   if ([join(commonGitDir(repo), 'info/attributes'), personal].some((file) => existsSync(file))) return true
-  const { stdout } = await runGit(repo, ['config', '--get-regexp', '^core\\.(autocrlf|attributesfile)$'], {
-    env: READ_ONLY_ENV,
-  })
-  return /^core\.(?:attributesfile|autocrlf (?!false$))/m.test(stdout)
+  const rules = await readSetting(repo, ['config', '--get-regexp', '^core\\.(autocrlf|attributesfile)$'])
+  return /^core\.(?:attributesfile|autocrlf (?!false$))/m.test(rules)
 }
