@@ -36,7 +36,7 @@ interface Part {
 
 function parts(text: string): readonly Part[] {
   const found: Part[] = []
-  for (const line of text.split('\n')) {
+  for (const line of text.trimEnd().split('\n')) {
     const isList = line.startsWith(LISTED)
     const last = found.at(-1)
     if (last?.isList === isList) last.lines.push(line)
