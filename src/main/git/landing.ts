@@ -59,7 +59,7 @@ import {
 import { commitAll, ConflictMarkersError } from './commitAll.ts'
 import { assertWorktree } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
-import { hooksOfMain } from './worktrees.ts'
+import { unattendedHooks } from './worktrees.ts'
 
 // Conflicts
 
@@ -113,7 +113,7 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     // The name that git itself finds unambiguous; on no branch it would mean the worktree's own HEAD.
     const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
     const main = name === 'HEAD' ? await headCommit(repo) : name
-    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await hooksOfMain(repo))]
+    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await unattendedHooks(repo))]
     const fork = await forkPoint(repo, worktree)
     await rememberBase(repo, await currentBranch(worktree), await headCommit(repo))
     try {

@@ -2,7 +2,7 @@ import { cpSync, existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { hooksFolder, hooksOfMain } from './worktrees.ts'
+import { hooksFolder } from './worktrees.ts'
 
 /**
  * Gives `fn` the arguments that make git run the main checkout's hooks as they are now. A landing may be about to change
@@ -13,11 +13,12 @@ export async function withPresentHooks<T>(
   changing: readonly string[],
   fn: (hooks: readonly string[]) => Promise<T>,
 ): Promise<T> {
-  const hooks = relative(canonicalPath(repo), canonicalPath(await hooksFolder(repo)))
+  const present = canonicalPath(await hooksFolder(repo))
+  const hooks = relative(canonicalPath(repo), present)
   // They often call scripts that lie beside their folder.
   const kept = dirname(hooks) === '.' ? hooks : dirname(hooks)
   const isChanging = changing.some((path) => `${path}/`.startsWith(`${kept}/`) || kept.startsWith(`${path}/`))
-  if (!isChanging) return fn(await hooksOfMain(repo))
+  if (!isChanging) return fn(['-c', `core.hooksPath=${present}`])
   const folder = makePrivateTemp('hooks')
   try {
     const original = join(repo, kept)

@@ -86,13 +86,16 @@ describe('creation', () => {
     expect(tree.read('b.txt')).toBe('b')
   })
 
-  test('runs the main checkout’s hooks and outlives one that fails', async () => {
-    const repo = makeRepo({ 'hooks/post-checkout': '#!/bin/sh\ntouch committed-hook-ran\n' })
-    repo.git('config', 'core.hooksPath', 'hooks')
-    repo.write({ 'hooks/post-checkout': '#!/bin/sh\ntouch own-hook-ran\nexit 1\n' })
-    chmodSync(join(repo.path, 'hooks/post-checkout'), 0o755)
+  test.each([
+    ['runs the user’s hooks and outlives one that fails', '.git/hooks', ''],
+    ['runs no hooks among the project’s files, where agents write', 'hooks', null],
+  ])('%s', async (_what, folder, ran) => {
+    const repo = makeRepo({ 'hooks/a': '' })
+    repo.git('config', 'core.hooksPath', folder)
+    repo.write({ [`${folder}/post-checkout`]: '#!/bin/sh\ntouch ran\nexit 1\n' })
+    chmodSync(join(repo.path, folder, 'post-checkout'), 0o755)
     const { tree } = await taskIn(repo)
-    expect([tree.read('own-hook-ran'), tree.read('committed-hook-ran')]).toEqual(['', null])
+    expect(tree.read('ran')).toBe(ran)
   })
 
   test('works in a checkout whose .git is a file', async () => {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { projectPath } from '../base/paths.ts'
+import { canonicalPath, inside, projectPath } from '../base/paths.ts'
 import { dropWorktree } from './removeWorktree.ts'
 import {
   commonGitDir,
@@ -10,6 +10,7 @@ import {
   hasCommits,
   headCommit,
   isRepositoryRoot,
+  NO_HOOKS,
   readSetting,
   TASK_PLACES,
 } from './run.ts'
@@ -72,7 +73,7 @@ export async function createWorktree(
   const start = await headCommit(repo)
   const target = branchExists ? [path, branch] : ['-b', branch, path, start]
   try {
-    await git(repo, [...(await hooksOfMain(repo)), 'worktree', 'add', '--quiet', ...target])
+    await git(repo, [...(await unattendedHooks(repo)), 'worktree', 'add', '--quiet', ...target])
   } catch (error) {
     const [, elsewhere] = /is already (?:checked out|used by worktree) at '(.+)'/.exec((error as Error).message) ?? []
     if (elsewhere !== undefined) {
@@ -105,11 +106,13 @@ export async function findUnnotedWorktree(repo: string, taskId: string, title: s
 }
 
 /**
- * Arguments that make git run the main checkout's hooks. With a relative hooks path it would take them from the
- * worktree, where an agent may have written them.
+ * Arguments that make git run the main checkout's hooks in steps that nobody watches. Hooks that lie among the project's files
+ * don't run then, neither the worktree's nor those of the main checkout: an agent may have written them.
  */
-export async function hooksOfMain(repo: string): Promise<readonly string[]> {
-  return ['-c', `core.hooksPath=${await hooksFolder(repo)}`]
+export async function unattendedHooks(repo: string): Promise<readonly string[]> {
+  const folder = canonicalPath(await hooksFolder(repo))
+  const isProjectFile = inside(canonicalPath(repo), folder) && !inside(canonicalPath(commonGitDir(repo)), folder)
+  return isProjectFile ? NO_HOOKS : ['-c', `core.hooksPath=${folder}`]
 }
 
 export async function hooksFolder(repo: string): Promise<string> {
