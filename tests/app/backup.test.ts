@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { KivoApi } from '../../src/shared/api.ts'
@@ -54,6 +54,16 @@ test('a restored backup is what the application starts anew with', async () => {
   expect(found).toEqual([['Saved'], 'data:text/plain;base64,a2VwdA=='])
   expect(staged()).toEqual([expect.stringMatching(/^pre-restore-/)])
   expect(await app.quit()).toBe(0)
+})
+
+test('a start that could not restore the backup says so', async () => {
+  const home = makeFolder({
+    'data/restore-pending.json': JSON.stringify({ stagingDir: '.restore-staging-0123456789abcdef', requestedAt: 1 }),
+  })
+  const app = await startApp({ home })
+  const told = (): string => readFileSync(join(home, 'desktop/dialogs'), 'utf8')
+  await vi.waitFor(() => expect(told()).toContain('The backup was not restored.'), PATIENCE)
+  await app.quit()
 })
 
 test('quit in the middle of a backup leaves nothing of it', async () => {

@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { asRecord, isRecord, listOf } from '../../shared/json.ts'
+import { errorText } from '../../shared/texts.ts'
 import {
   backupConfiguration,
   BackupError,
@@ -164,7 +165,7 @@ export function applyPendingRestore(userDataDir: string, rename: Rename = rename
     discard(staging)
     discard(exchange.aside)
     console.error('Restore failed; kIVO starts with the original data.', error)
-    return { status: 'failed', error: (error as Error).message }
+    return { status: 'failed', error: errorText(error) }
   }
 
   // A marker that a power failure brought back would undo the restore as soon as anything below is gone.

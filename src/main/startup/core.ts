@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { version } from '../../../package.json'
-import { openExternal, secureStorage } from '../../platform/shell.ts'
+import { dialogs, openExternal, secureStorage } from '../../platform/shell.ts'
 import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, cancelUnanswered, sweepBackupLeftovers } from '../backup/restore.ts'
@@ -45,7 +45,8 @@ const PRUNE_AGAIN_MS = 24 * 60 * 60_000
  * its name before `shellPath` has resolved.
  */
 export async function openCore(userData: string, shellPath: Promise<void>): Promise<void> {
-  applyPendingRestore(userData)
+  const restore = applyPendingRestore(userData)
+  if (restore.status === 'failed') tellOfFailedRestore(restore.error)
   sweepBackupLeftovers(userData)
   const db = initDb(userData)
   endOnQuit('database', 'store', () => db.close())
@@ -92,6 +93,13 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
 async function pruneChat(): Promise<void> {
   const { errors } = await pruneCheckpoints()
   if (errors.length > 0) console.error('Chat checkpoint pruning failed', errors)
+}
+
+/** Who has pressed "Restore" would take the data from before for that of the backup. */
+function tellOfFailedRestore(reason: string): void {
+  dialogs
+    .errorBox(`The backup was not restored. kIVO goes on with the data from before.\n\n${reason}`)
+    .catch((error: unknown) => console.error('The user could not be told', error))
 }
 
 /** Only a restore asks for it, which the user has pressed. */
