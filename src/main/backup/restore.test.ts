@@ -294,6 +294,17 @@ it('survives being killed at every single move', async () => {
   expect(moves).toBe(10)
 })
 
+it('keeps the data from before the first of several restores', () => {
+  const folder = requested()
+  const first = applyPendingRestore(folder)
+  mkdirSync(join(folder, `.restore-staging-${STAGING_ID}`))
+  writeFileSync(join(folder, `.restore-staging-${STAGING_ID}/kivo.db`), 'another backup')
+  requestRestore(STAGING_ID)
+  expect(applyPendingRestore(folder).status).toBe('applied')
+  expect(contents(folder)['kivo.db']).toBe('another backup')
+  expect(contents(first.status === 'applied' ? first.preRestoreDir : '')['kivo.db']).toBe('old')
+})
+
 it('starts on the old data when the staged backup has gone', () => {
   const folder = makeFolder({ ...OLD, 'restore-pending.json': '{"stagingDir":"../elsewhere"}' })
   expect(applyPendingRestore(folder)).toEqual({ status: 'failed', error: 'The staged backup is missing.' })

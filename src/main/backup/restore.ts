@@ -33,6 +33,8 @@ import { keepSpending } from './stagedDatabase.ts'
 
 const MARKER = 'restore-pending.json'
 const PRE_RESTORE_PREFIX = 'pre-restore-'
+/** Who tries one backup after the other may want the data from before the first. */
+const KEPT_ASIDE_MS = 30 * 24 * 3_600_000
 const CHECKPOINTS = 'checkpoints'
 
 /** Moved away in this order. SQLite would replay an old log into another database. */
@@ -173,15 +175,19 @@ export function applyPendingRestore(userDataDir: string, rename: Rename = rename
   discard(staging)
   // They belong to the replaced data and can be large.
   discard(join(exchange.aside, CHECKPOINTS))
+  const oldestKept = setAsideName(Date.now() - KEPT_ASIDE_MS)
   for (const name of readdirSync(userDataDir)) {
-    if (name.startsWith(PRE_RESTORE_PREFIX) && name !== moves.setAside) discard(join(userDataDir, name))
+    if (name.startsWith(PRE_RESTORE_PREFIX) && name < oldestKept) discard(join(userDataDir, name))
   }
   console.info(`Restored kIVO data from a backup; previous data kept in ${exchange.aside}`)
   return { status: 'applied', preRestoreDir: exchange.aside }
 }
 
+/** In the order of their names the oldest comes first. */
+const setAsideName = (time: number): string => `${PRE_RESTORE_PREFIX}${timestamp(new Date(time))}`
+
 function planMoves(userDataDir: string, staging: string): Moves {
-  const base = `${PRE_RESTORE_PREFIX}${timestamp(new Date())}`
+  const base = setAsideName(Date.now())
   let setAside = base
   for (let count = 1; exists(join(userDataDir, setAside)); count += 1) setAside = `${base}-${count}`
   const restored = RESTORED.filter((name) => exists(join(staging, name)))
