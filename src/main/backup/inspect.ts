@@ -25,6 +25,7 @@ import { adaptDatabase, checkDatabase } from './stagedDatabase.ts'
 
 const MAX_RESTORE_BYTES = 20 * 1024 ** 3
 const MAX_MANIFEST_BYTES = 1024 ** 2
+const SYNCED_AT_ONCE = 20
 
 /**
  * Unpacks a backup beside the live data, makes it fit this computer, and tells the user what is in it. Whoever picked one
@@ -165,9 +166,14 @@ async function checkIdentity(file: string): Promise<'accepted' | 'dropped' | 'ab
 
 /** The next start replaces the live data by these files, so they must outlast a power failure by then. */
 async function reachDisk(folder: string): Promise<void> {
-  for (const name of [...(await readdir(folder, { recursive: true })), '.']) {
+  const reach = async (name: string): Promise<void> => {
     const file = await open(join(folder, name), 'r')
     await file.sync().finally(() => file.close())
+  }
+  const names = [...(await readdir(folder, { recursive: true })), '.']
+  // An agent program's folder has thousands, and a disk writes several at once as quickly as one.
+  for (let at = 0; at < names.length; at += SYNCED_AT_ONCE) {
+    await Promise.all(names.slice(at, at + SYNCED_AT_ONCE).map(reach))
   }
 }
 
