@@ -1,10 +1,11 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
 import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
 import {
   commitArgs,
+  commonGitDir,
   git,
   GitError,
   isMerging,
@@ -86,20 +87,35 @@ function refuseEmbedded(worktree: string, untracked: readonly string[]): void {
   )
 }
 
-/** Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy. */
+/**
+ * Stages everything in the worktree into a copy of its index and gives `fn` the environment to read that copy. The contents
+ * go with it: an agent's every draft would stay in the user's repository for weeks, until git complains of so many.
+ */
 export async function withTempIndex<T>(
   worktree: string,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
 ): Promise<T> {
-  return withIndexCopy(
-    worktree,
-    async (env) => {
-      await stageAll(worktree, { env }).catch(async (error: unknown) => {
-        await refuseEmbeddedRepositories(worktree)
-        throw error
-      })
-      return fn({ ...env, ...READ_ONLY_ENV })
-    },
-    await refreshedIndex(worktree),
-  )
+  // Not in the temporary folder, which may be small. What a killed core leaves here goes with the worktree.
+  const contents = mkdtempSync(join(resolveGitDir(worktree), 'kivo-drafts-'))
+  const copyOnly = {
+    GIT_OBJECT_DIRECTORY: contents,
+    // Quoted, for colons separate several.
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir(worktree), 'objects')),
+  }
+  try {
+    return await withIndexCopy(
+      worktree,
+      async (index) => {
+        const env = { ...index, ...copyOnly }
+        await stageAll(worktree, { env }).catch(async (error: unknown) => {
+          await refuseEmbeddedRepositories(worktree)
+          throw error
+        })
+        return fn({ ...env, ...READ_ONLY_ENV })
+      },
+      await refreshedIndex(worktree),
+    )
+  } finally {
+    rmSync(contents, { recursive: true, force: true })
+  }
 }

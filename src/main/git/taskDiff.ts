@@ -56,7 +56,7 @@ export function taskContent(repo: string, worktree: string, branch?: string | nu
     return withTempIndex(worktree, async (env) => {
       const tree = (await git(worktree, ['write-tree'], { env })).trim()
       return {
-        stat: await readGit(worktree, ['diff', '--stat', '--no-color', '--no-ext-diff', base, tree, '--']),
+        stat: await git(worktree, ['diff', '--stat', '--no-color', '--no-ext-diff', base, tree, '--'], { env }),
         tree,
       }
     })

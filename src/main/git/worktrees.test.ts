@@ -196,13 +196,14 @@ describe('committing', () => {
   })
 })
 
-test('a temporary index holds everything and leaves the real one alone', async () => {
+test('a temporary index holds everything and leaves index and repository alone', async () => {
   const { tree } = await taskIn(makeRepo({ 'a.txt': '1\n' }))
   tree.write({ 'a.txt': '2\n', 'new.txt': '' })
-  const before = tree.git('status', '--porcelain')
+  const state = (): string => tree.git('status', '--porcelain') + tree.git('count-objects')
+  const before = state()
   const names = await withTempIndex(tree.path, (env) => git(tree.path, ['diff', '--cached', '--name-only'], { env }))
   expect(names).toBe('a.txt\nnew.txt\n')
-  expect(tree.git('status', '--porcelain')).toBe(before)
+  expect(state()).toBe(before)
 })
 
 test('a temporary index of a worktree that has come to rest shows each later edit', async () => {
