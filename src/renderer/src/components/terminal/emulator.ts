@@ -61,12 +61,16 @@ export function openTerminalEmulator(terminal: Terminal, element: HTMLElement): 
   terminal.open(element)
   terminal.textarea?.addEventListener('focus', readKeyboardLayout)
   const webgl = new WebglAddon()
+  const drawPlainly = (): void => {
+    webgl.dispose()
+    // For a cursor that blinks the plain renderer has the browser draw 60 pictures a second, for as long as it is seen.
+    terminal.options.cursorBlink = false
+  }
   try {
-    webgl.onContextLoss(() => webgl.dispose())
+    webgl.onContextLoss(drawPlainly)
     terminal.loadAddon(webgl)
   } catch {
-    // The plain renderer goes on drawing.
-    webgl.dispose()
+    drawPlainly()
   }
 }
 
