@@ -551,7 +551,7 @@ async function commitTree(
   message: string,
   parents: readonly string[],
 ): Promise<string> {
-  const signs = (await readSetting(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
+  const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
   const args = ['commit-tree', ...(signs ? ['-S'] : []), ...parents.flatMap((parent) => ['-p', parent]), tree]
   return (await git(repo, [...committer, ...args], { input: `${message.trimEnd()}\n` })).trim()
 }
