@@ -16,15 +16,18 @@ afterEach(() => {
 test.each([
   ['add', ['add', '-A']],
   ['a stash, which says nothing about it', ['stash', 'push', '-u']],
+  ['a stash that comes back', ['stash', 'apply', '--quiet']],
 ])('waits for a locked index: %s', async (_, args) => {
   const repo = makeRepo({ a: '1' })
   repo.write({ a: '2' })
+  repo.git('stash')
+  repo.write({ b: '1' })
   const lock = join(repo.path, '.git/index.lock')
   writeFileSync(lock, '')
   // Whoever holds it is done after the first attempt.
   fakeGit(`"$GIT" "$@"; code=$?; rm -f '${lock}'; exit $code`)
   await git(repo.path, args)
-  expect(repo.git('status', '--porcelain')).not.toBe(' M a')
+  expect(repo.git('status', '--porcelain')).not.toBe('?? b')
 })
 
 test('leaves a lock that stays', async () => {

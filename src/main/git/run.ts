@@ -130,9 +130,8 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
     if (ok) return stdout
     await options.undo?.()
     const detail = stderr.trim() || failure
-    // "stash push" says nothing at all when the index is locked.
-    const locked =
-      LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args.includes('stash') && args.includes('push'))
+    // "git stash" says nothing at all when the index is locked.
+    const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args.includes('stash'))
     const delay = LOCK_RETRY_DELAYS_MS[attempt - 1]
     if (locked && delay !== undefined) {
       await sleep(delay)
