@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import {
@@ -9,8 +9,9 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
-import { keepOriginals } from './originals.ts'
 import { interruptedLanding, noteLanding, type SettledLanding, settleLanding } from './interruptedLanding.ts'
+import { moveFiles } from './moveFiles.ts'
+import { copyOriginals, keepOriginals } from './originals.ts'
 
 const BRANCH = 'kivo/work-abcde'
 
@@ -20,8 +21,8 @@ beforeAll(() => {
 
 type Step = (repo: TestRepo) => void
 
-/** A core that was killed while it landed a task, and what has happened in the main checkout since then, and before. */
-async function settleAfter(task: Files, happen: Step, prepare: Step = () => {}): Promise<[SettledLanding, TestRepo]> {
+/** A landing that has written nothing yet. */
+async function beginLanding(task: Files, prepare: Step = () => {}): Promise<TestRepo> {
   const repo = makeRepo({ a: '1\n', b: '1\n', d: '1\n', e: '1\r\n', local: '1\n' })
   repo.git('branch', 'side')
   const tree = makeWorktree(repo, BRANCH)
@@ -30,8 +31,17 @@ async function settleAfter(task: Files, happen: Step, prepare: Step = () => {}):
   prepare(repo)
   await keepOriginals(repo.path, ['a', 'new'], Object.keys(task))
   noteLanding(repo.path, { branch: BRANCH, worktree: tree.path, head: repo.git('rev-parse', 'HEAD') })
+  return repo
+}
+
+const settle = ({ path }: TestRepo): Promise<SettledLanding> => settleLanding(path, interruptedLanding(path)!)
+
+/** A core that was killed while git merged a task, and what has happened in the main checkout since then, and before. */
+async function settleAfter(task: Files, happen: Step, prepare?: Step): Promise<[SettledLanding, TestRepo]> {
+  const repo = await beginLanding(task, prepare)
+  await copyOriginals(repo.path)
   happen(repo)
-  return [await settleLanding(repo.path, interruptedLanding(repo.path)!), repo]
+  return [await settle(repo), repo]
 }
 
 /** Sets everything of the user's aside. */
@@ -67,6 +77,15 @@ test.each<readonly [string, Files]>([
   expect(settled).toEqual({ stashKept: false })
   expect(repo.git('status', '--porcelain')).toBe(' A *announced')
   expect(['a', 'b', 'd', 'e'].map(repo.read)).toEqual(['2\n', '2\n', '1\n', '2\r\n'])
+})
+
+test('takes back the very files that others have replaced', async () => {
+  const modeOf = ({ path }: TestRepo): number => statSync(join(path, 'd')).mode & 0o777
+  const repo = await beginLanding({ d: '2\n' }, (main) => chmodSync(join(main.path, 'd'), 0o600))
+  await moveFiles(repo.path, 'HEAD', repo.git('merge-tree', '--write-tree', 'HEAD', BRANCH))
+  expect([repo.read('d'), modeOf(repo)]).not.toEqual(['1\n', 0o600])
+  expect(await settle(repo)).toEqual({ stashKept: false })
+  expect([repo.read('d'), modeOf(repo), repo.git('status', '--porcelain')]).toEqual(['1\n', 0o600, ''])
 })
 
 test.each<readonly [string, Files, (repo: TestRepo) => void]>([
@@ -176,7 +195,7 @@ test('takes back a copy that was complete, and nothing that the user saves after
   expect([repo.git('status', '--porcelain'), repo.read('a')]).toEqual([' M a', 'mine\n'])
   // Killed again before the note was gone.
   repo.write({ a: 'newer\n' })
-  expect(await settleLanding(repo.path, interruptedLanding(repo.path)!)).toEqual({ stashKept: false })
+  expect(await settle(repo)).toEqual({ stashKept: false })
   expect([repo.git('status', '--porcelain'), repo.read('a')]).toEqual([' M a', 'newer\n'])
 })
 

@@ -23,7 +23,7 @@ import {
   untrackedInTheWay,
 } from './mainCheckout.ts'
 import { moveFiles, NothingLanded } from './moveFiles.ts'
-import { keepOriginals, savedMeanwhile } from './originals.ts'
+import { copyOriginals, keepOriginals, savedMeanwhile } from './originals.ts'
 import { withPresentHooks } from './presentHooks.ts'
 import {
   branchRevision,
@@ -329,6 +329,8 @@ interface SafeMain {
 }
 
 interface ReadyMain extends SafeMain {
+  /** What the landing makes of the checkout. Absent when git itself has to merge. */
+  readonly tree: string | undefined
   readonly stash: StashEntry | undefined
 }
 
@@ -419,10 +421,12 @@ async function setAside(
   const stashes = files.length > 0 || isStaged || copies.length > 0
   const { head, foreseen, touched, revision } = main
   await keepOriginals(repo, [...files, ...copies], touched ?? (await changedBetween(repo, head, revision)))
+  const tree = foreseen.conflicts.length > 0 || (await settlesConflicts(repo)) ? undefined : foreseen.tree
+  if (tree === undefined) await copyOriginals(repo)
   const stash = stashes ? await makeStash(repo, stashMessage, files, copies) : undefined
   noteLanding(repo, { branch, worktree, head, tree: foreseen.tree, stash })
   if (stash) await clearStashed(repo, stash, files, copies)
-  return { ...main, stash }
+  return { ...main, tree, stash }
 }
 
 /** Whether the user has told git how to merge into this branch, such as "-X theirs": then only git can tell what conflicts. */
@@ -441,15 +445,9 @@ const NO_AUTOSTASH = ['-c', 'merge.autoStash=false']
 /** Titles may begin with "#". */
 const KEEP_MESSAGE = '--cleanup=whitespace'
 
-/** The tree that the landing makes. Nothing when git itself has to merge. */
-async function treeToLand(repo: string, { foreseen }: ReadyMain): Promise<string | undefined> {
-  return foreseen.conflicts.length > 0 || (await settlesConflicts(repo)) ? undefined : foreseen.tree
-}
-
 /** Brings the changes into files and index. Gives the tree that they make when it was known beforehand. */
 async function squash(repo: string, ready: ReadyMain): Promise<string | undefined> {
-  const { committer, revision, fork, head } = ready
-  const tree = await treeToLand(repo, ready)
+  const { committer, revision, fork, head, tree } = ready
   if (tree !== undefined) {
     await moveFiles(repo, head, tree)
     return tree
@@ -463,24 +461,22 @@ async function squash(repo: string, ready: ReadyMain): Promise<string | undefine
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
 async function landAsOne(repo: string, ready: ReadyMain, message: string): Promise<string> {
   const { head } = ready
-  const foreseen = await treeToLand(repo, ready)
-  if (foreseen === undefined) await squash(repo, ready)
-  const tree = foreseen ?? (await git(repo, ['write-tree'])).trim()
+  if (ready.tree === undefined) await squash(repo, ready)
+  const tree = ready.tree ?? (await git(repo, ['write-tree'])).trim()
   const commit = await commitTree(repo, ready, tree, message, [head])
   const record = async (): Promise<void> => {
     await moveBranch(repo, ready, commit, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
     forgetDrafts(repo)
   }
-  await (foreseen === undefined ? record() : moveFiles(repo, head, foreseen, record))
+  await (ready.tree === undefined ? record() : moveFiles(repo, head, tree, record))
   return commit
 }
 
 /** Makes the merge as git does, with the hooks that the main checkout has before it. */
 async function landAsMerge(repo: string, ready: ReadyMain, message: string): Promise<string> {
-  const { committer, revision, head, touched } = ready
+  const { committer, revision, head, touched, tree } = ready
   const changing = touched ?? (await changedBetween(repo, head, revision))
   return withPresentHooks(repo, changing, async (hooks) => {
-    const tree = await treeToLand(repo, ready)
     if (tree === undefined) {
       const how = ['--no-ff', '--no-squash', '--commit', '--no-verify-signatures', KEEP_MESSAGE]
       await git(repo, [...committer, ...hooks, ...NO_AUTOSTASH, 'merge', ...how, '-m', message, revision])
@@ -594,7 +590,7 @@ async function undoLanding(repo: string, ready: ReadyMain, failure: unknown): Pr
     // New files that git had written before it failed; there were none in their places. A full disk needs their room.
     for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
     // Only git knows what it has merged by itself.
-    if ((await treeToLand(repo, ready)) === undefined) await resetMerge(repo)
+    if (ready.tree === undefined) await resetMerge(repo)
     return (await takeBack(repo, interruptedLanding(repo)!)) ? [] : kept
   } catch (error) {
     return [failureText(error), ...kept]

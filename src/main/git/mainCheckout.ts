@@ -106,7 +106,7 @@ export async function hasRoomFor(
   const { bavail, bsize } = statfsSync(repo)
   const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
   const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
-  // Of each there is a copy, and of theirs also what the stash holds, what the two become together, and one more copy.
+  // Of each there may be a copy, and of theirs also what the stash holds, what the two become together, and one more copy.
   const copies = written.reduce((sum, path) => sum + sizeOf(path), SPARE_BYTES + 6 * index)
   const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), copies)
   const input = written.map((path) => `${tree}:${path}\n`).join('')

@@ -19,7 +19,7 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
 import { copyIndex } from './indexCopy.ts'
-import { savedMeanwhile } from './originals.ts'
+import { copyOriginals, placesToKeep, savedMeanwhile } from './originals.ts'
 import { type RawChange, readRawChanges } from './rawChanges.ts'
 import {
   failureText,
@@ -143,6 +143,7 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     git(repo, ['read-tree', '-m', ...args.slice(0, -2), '--no-recurse-submodules', ...args.slice(-2)], { env })
   if (sparseArgs(repo).length > 0 || !changes.every(isPlain)) {
     // Only git knows all the rules by which it writes these.
+    await copyOriginals(repo)
     await move('-u', from, to)
     return async () => {
       await move('-u', to, from)
@@ -183,6 +184,7 @@ function exchange(
   steps: (() => void)[],
 ): void {
   const asides: [string, string][] = []
+  const places = placesToKeep(repo)
   const check = ([path, aside]: readonly [string, string]): void => {
     if (!isSameState(before.get(path), lstatSync(aside, { bigint: true }))) throw new GitError(savedMeanwhile(path))
   }
@@ -191,7 +193,7 @@ function exchange(
   for (const { path, state } of [...gone!, ...written!]) {
     const file = join(repo, path)
     if (before.get(path)) {
-      const aside = join(workFolder(repo), `old-${asides.length}`)
+      const aside = places.get(path) ?? join(workFolder(repo), `old-${asides.length}`)
       renameSync(file, aside)
       steps.push(() => putBack(repo, path, aside))
       asides.push([path, aside])

@@ -50,7 +50,10 @@ export function withoutSide(path: string): string {
   return side === undefined ? path : path.slice(0, -side.length)
 }
 
-/** Keeps what stands in these places, and the index, in the git folder: there it outlives this process. */
+/**
+ * Keeps what stands in these places, and the index, in the git folder: there it outlives this process. A file that is not set
+ * aside gets there only when it is replaced: `moveFiles` moves it, and before git itself writes there it is copied.
+ */
 export async function keepOriginals(
   repo: string,
   setAside: readonly string[],
@@ -68,12 +71,31 @@ export async function keepOriginals(
   for (const path of new Set(places)) {
     const entry = lookInside(repo, path)
     const copy = entry?.isFile() ? String(originals.length) : undefined
-    // Many disks share the contents instead of writing them twice.
-    if (copy) await copyFile(join(repo, path), join(folder, copy), constants.COPYFILE_FICLONE)
+    if (copy && aside.has(path)) await copyShared(join(repo, path), join(folder, copy))
     const target = entry?.isSymbolicLink() ? readlinkSync(join(repo, path)) : undefined
     originals.push({ path, isSetAside: aside.has(path), copy, id: ids.get(path), target })
   }
   replaceText(listFileOf(repo), JSON.stringify(originals))
+}
+
+/** Many disks share the contents instead of writing them twice. */
+const copyShared = (file: string, copy: string): Promise<void> => copyFile(file, copy, constants.COPYFILE_FICLONE)
+
+/** Where each file that is not kept yet has to be when something else takes its place. */
+export function placesToKeep(repo: string): ReadonlyMap<string, string> {
+  const files = keptOriginals(repo).filter(isFile)
+  const places = files.flatMap((file) => (file.isSetAside ? [] : [[file.path, copyOf(repo, file)] as const]))
+  return new Map(places.filter(([, copy]) => !existsSync(copy)))
+}
+
+/** Keeps the files that git itself is about to replace. */
+export async function copyOriginals(repo: string): Promise<void> {
+  for (const [path, copy] of placesToKeep(repo)) {
+    if (!lookInside(repo, path)?.isFile()) continue
+    // Half of one must not be taken for the file.
+    await copyShared(join(repo, path), `${copy}-unfinished`)
+    renameSync(`${copy}-unfinished`, copy)
+  }
 }
 
 export const keptIndex = (repo: string): string => join(folderOf(repo), 'index')
@@ -144,7 +166,7 @@ export async function restoreOriginals(
       mkdirSync(dirname(file), { recursive: true })
       // Should this process be killed, the next start needs the copy again.
       const second = `${copy}-back`
-      await copyFile(copy, second, constants.COPYFILE_FICLONE)
+      await copyShared(copy, second)
       moveFile(second, file)
     } else if (entry) {
       const others = 0o066
@@ -163,7 +185,7 @@ export function isAsKept(repo: string, original: Original): boolean {
       : !!entry?.isSymbolicLink() && readlinkSync(join(repo, path)) === target
   }
   const copy = copyOf(repo, original)
-  // It was put back before, and the user may have gone on from there.
+  // It was never replaced, or put back before, and the user may have gone on from there.
   if (!existsSync(copy)) return true
   const { mode, size } = statSync(copy)
   const isAlike = entry?.isFile() && entry.mode === mode && entry.size === size
