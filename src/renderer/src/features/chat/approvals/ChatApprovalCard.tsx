@@ -1,5 +1,5 @@
 import { CircleCheck, CircleX, Clock, ShieldCheck, TriangleAlert } from 'lucide-react'
-import { memo, useEffect, useLayoutEffect, useRef, type ReactNode } from 'react'
+import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import type { ApprovalStatus, ChatApproval } from '../../../../../shared/types.ts'
 import { Chip } from '../../../kit/Chip.tsx'
 import { OutputBlock } from '../../../kit/OutputBlock.tsx'
@@ -69,6 +69,8 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
   const { approval, highlighted = false, orphaned = false, registerApprovalRef } = props
   const { id, status, title, preview, reason } = approval
   const { label, icon, tone, frame } = STATUS_META[status]
+  // It keeps its height once decided: else the buttons of the next one would come up under the pointer.
+  const [whole] = useState(status === 'pending')
   const card = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     registerApprovalRef?.(id, card.current)
@@ -110,8 +112,8 @@ export const ChatApprovalCard = memo(function ChatApprovalCard(props: ChatApprov
       <div data-section="kivo-preview">
         <Caption icon={<ShieldCheck size={12} aria-hidden />} title="kIVO preview" source="Computed by kIVO" />
         {/* Whoever decides passes all of it on the way to the buttons. */}
-        <OutputBlock className={cn(status !== 'pending' && 'max-h-[102px]')}>
-          <PreviewText text={preview} pending={status === 'pending'} />
+        <OutputBlock className={cn(!whole && 'max-h-[102px]')}>
+          <PreviewText text={preview} whole={whole} />
         </OutputBlock>
       </div>
       <div data-section="agent-reason">

@@ -3,17 +3,17 @@ import { cn } from '../../../lib/cn.ts'
 
 interface PreviewTextProps {
   readonly text: string
-  /** Still to be decided: all of it shows, and only its lists scroll. */
-  readonly pending: boolean
+  /** All of it shows, and only its lists scroll. */
+  readonly whole: boolean
 }
 
 /**
  * A long line goes on below, where a stranger's words could pass for a line of ours: a bar runs along all of a
  * command or text, and whatever else goes on stands further in.
  */
-export function PreviewText({ text, pending }: PreviewTextProps) {
+export function PreviewText({ text, whole }: PreviewTextProps) {
   return parts(text).map(({ isList, lines }, position) => (
-    <div key={position} className={cn(isList && pending && 'max-h-[6.5lh] overflow-y-auto')}>
+    <div key={position} className={cn(isList && whole && 'max-h-[6.5lh] overflow-y-auto')}>
       {lines.map((line, at) =>
         line.startsWith(QUOTED) ? (
           <span key={at} className="block min-h-lh border-l border-soft pl-[1ch] text-fg">
