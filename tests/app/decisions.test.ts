@@ -59,7 +59,11 @@ test('an approved commit is made once, whatever is pressed and whatever answer g
   await tell('Renew the door', renew('door.txt'))
   const door = card('Commit door.txt')
   await door.getByText('Exact paths:').waitFor()
-  const previewHeight = (): Promise<number> => door.locator('pre').first().evaluate((element) => element.clientHeight)
+  const previewHeight = (): Promise<number> =>
+    door
+      .locator('pre')
+      .first()
+      .evaluate((element) => element.clientHeight)
   const height = await previewHeight()
   await door.getByRole('button', { name: 'Approve' }).dblclick()
   await door.getByText('Executed by kIVO.').waitFor()
