@@ -8,6 +8,7 @@ import { canonicalPath, projectPath } from '../base/paths.ts'
 import { listTurnCheckpoints, setChatTurnCheckpoints } from '../db/chatMessages.ts'
 import { listProjects } from '../db/projects.ts'
 import { emit } from '../events.ts'
+import { inEach } from '../git/inEach.ts'
 import { scanRepos } from '../git/repos.ts'
 import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
 import { bundleFolder } from './bundle.ts'
@@ -58,18 +59,26 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
   const ofGit = stored.owners.filter(({ checkpoint }) => checkpoint.kind === 'git')
   const ownersByRepo = groupBy(ofGit, ({ place }) => place)
   const repos = dedupeStrings([...ofGit.filter(inScope).map(({ place }) => place), ...(await repositoriesOf(projects))])
+  const listed = await listRefsOfMany(repos)
   let prunedRefs = 0
   for (const repo of repos) {
     const owners = ownersByRepo.get(repo) ?? []
     await attempt(`pruning refs in ${repo}`, async () => {
       if (!(await isRepositoryRoot(repo))) return stored.invalidate(select(owners.map(keptOwner)))
       if (owners.length === 0 && !mayHoldCheckpoints(repo)) return
-      await withRepositoryLock(repo, async () => {
-        const refs = await listRefs(repo)
+      const judge = (refs: readonly Ref[]): { readonly old: readonly Kept[]; readonly missing: readonly Kept[] } => {
         const names = new Set(refs.map(({ name }) => name))
         const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
-        const old = select(withOwners(refs, owners))
-        stored.invalidate([...old, ...outdated(missing, { now, ttlMs, maxPerRepo: Infinity })])
+        return {
+          old: select(withOwners(refs, owners)),
+          missing: outdated(missing, { now, ttlMs, maxPerRepo: Infinity }),
+        }
+      }
+      const seen = listed.get(repo)
+      if (seen && Object.values(judge(seen)).every(({ length }) => length === 0)) return
+      await withRepositoryLock(repo, async () => {
+        const { old, missing } = judge(await listRefs(repo))
+        stored.invalidate([...old, ...missing])
         const left = await deleteRefs(
           repo,
           old.map(({ name }) => name),
@@ -310,9 +319,29 @@ function mayHoldCheckpoints(repo: string): boolean {
   )
 }
 
-async function listRefs(repo: string): Promise<readonly Omit<Kept, 'owners'>[]> {
-  const format = '--format=%(refname)%00%(committerdate:unix)'
-  const lines = (await readGit(repo, ['for-each-ref', format, CHECKPOINT_REF_PREFIX])).split('\n').filter(Boolean)
+type Ref = Omit<Kept, 'owners'>
+
+const REF_FORMAT = '--format=%(refname)%00%(committerdate:unix)'
+
+async function listRefs(repo: string): Promise<readonly Ref[]> {
+  return parseRefs(await readGit(repo, ['for-each-ref', REF_FORMAT, CHECKPOINT_REF_PREFIX]))
+}
+
+/** Few have anything to prune, and a process for each would hold up the start. Some may be missing. */
+async function listRefsOfMany(repos: readonly string[]): Promise<ReadonlyMap<string, readonly Ref[]>> {
+  const holding: string[] = []
+  for (const repo of repos) if ((await isRepositoryRoot(repo)) && mayHoldCheckpoints(repo)) holding.push(repo)
+  const answers = await inEach(holding, `git for-each-ref '${REF_FORMAT}' ${CHECKPOINT_REF_PREFIX}`)
+  return new Map(
+    holding.flatMap((repo, at) => {
+      const { code, output = '' } = answers[at] ?? {}
+      return code === 0 ? [[repo, parseRefs(output)] as const] : []
+    }),
+  )
+}
+
+function parseRefs(output: string): readonly Ref[] {
+  const lines = output.split('\n').filter(Boolean)
   return lines.map((line) => {
     const [name = '', seconds] = line.split('\0')
     const id = name.slice(CHECKPOINT_REF_PREFIX.length)
