@@ -588,7 +588,8 @@ async function undoLanding(repo: string, ready: ReadyMain, failure: unknown): Pr
   const kept = [NOT_TAKEN_BACK, ...(stash ? [STASH_KEPT] : [])]
   try {
     // New files that git had written before it failed; there were none in their places. A full disk needs their room.
-    for (const path of await untrackedInTheWay(repo, brought)) deleteFile(repo, path)
+    const places = new Set(brought.map(({ path }) => path))
+    for (const path of await untrackedInTheWay(repo, brought)) if (places.has(path)) deleteFile(repo, path)
     // Only git knows what it has merged by itself.
     if (ready.tree === undefined) await resetMerge(repo)
     return (await takeBack(repo, interruptedLanding(repo)!)) ? [] : kept

@@ -152,13 +152,16 @@ export async function untrackedInTheWay(repo: string, brought: readonly BroughtP
   const found = new Set(brought.flatMap(({ path }) => occupied(repo, path) ?? []))
   if (found.size === 0) return []
   // What git tracks there makes a conflict like any other.
+  const files = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
   const tracked = new Set<string>()
-  for (const path of splitNul(await readGit(repo, ['ls-files', '-z']))) {
+  for (const path of files) {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) tracked.add(path.slice(0, end))
   }
-  const spelled = otherSpelling(repo, tracked)
-  const isTracked = (path: string): boolean => tracked.has(path) || spelled(path) !== undefined
-  return [...found].flatMap((path) => untrackedAt(repo, path, isTracked))
+  const [isFile, isTracked] = [files, tracked].map((paths): IsKnown => {
+    const spelled = otherSpelling(repo, paths)
+    return (path) => paths.has(path) || spelled(path) !== undefined
+  }) as [IsKnown, IsKnown]
+  return [...found].flatMap((path) => untrackedAt(repo, path, isFile, isTracked))
 }
 
 /** Those of the paths in which the checkout holds just what the branch brings: a copy that was taken out of the index. */
@@ -177,12 +180,15 @@ export async function copiesAmong(
   return files.filter((_, at) => ids[at] !== '' && brought.split('\n')[at] === ids[at])
 }
 
-/** A tracked folder gives way to a file with all that is in it. */
-function untrackedAt(root: string, path: string, isTracked: (path: string) => boolean): readonly string[] {
-  if (!isTracked(path)) return [path]
+type IsKnown = (path: string) => boolean
+
+/** A tracked folder gives way to a file with all that is in it. A file in the place of such a folder is not tracked. */
+function untrackedAt(root: string, path: string, isFile: IsKnown, isTracked: IsKnown): readonly string[] {
   const place = placeOf(root, path)
-  if (!lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return []
-  return readdirSync(place, 'utf8').flatMap((name) => untrackedAt(root, `${path}/${name}`, isTracked))
+  const isFolder = lstatSync(place, { throwIfNoEntry: false })?.isDirectory()
+  if (!(isFolder ? isTracked(path) : isFile(path))) return [path]
+  if (!isFolder) return []
+  return readdirSync(place, 'utf8').flatMap((name) => untrackedAt(root, `${path}/${name}`, isFile, isTracked))
 }
 
 /** The path itself when something is there, or the file that stands where one of its folders should be. */

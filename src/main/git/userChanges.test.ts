@@ -40,6 +40,19 @@ function makeInnerRepo(repo: TestRepo, path: string): void {
   inner.commit('First', { x: '1' })
 }
 
+test('an ignored file in place of a folder is not lost to new files of the task that belong there', async () => {
+  const repo = makeRepo({ a: '1', 'log/a': '1' })
+  const tree = makeWorktree(repo, BRANCH)
+  tree.commit('Task', { a: '2', 'log/b': '2' })
+  // Git itself has to merge then, and overwrites what is ignored.
+  repo.commit('Conflict', { a: '3', '.gitignore': 'log' })
+  repo.write({ log: null })
+  repo.write({ log: 'mine' })
+  const task = { repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work', stash: true }
+  expect(await copyToMain(task)).toMatchObject({ ok: false, message: expect.stringContaining('untracked ones: log.') })
+  expect(repo.read('log')).toBe('mine')
+})
+
 test.each<readonly [string, string, (repo: TestRepo) => void]>([
   ['an ignored file in place of a file', 'F/x.ignored', ({ write }) => write({ F: null, 'F/x.ignored': 'mine' })],
   ['a repository in place of a file', 'F/.git/HEAD', (repo) => (repo.write({ F: null }), makeInnerRepo(repo, 'F'))],
