@@ -7,8 +7,6 @@ import { forgetMove } from './moveFiles.ts'
 import { forgetOriginals } from './originals.ts'
 import {
   branchRevision,
-  commitArgs,
-  git,
   GIT_MARK,
   gitWithoutHooks,
   headCommit,
@@ -17,7 +15,7 @@ import {
   resolveGitDir,
   runGit,
 } from './run.ts'
-import { dropStash, KEEP_FOLDERS, restoreStash, stashEntries, type StashEntry } from './stash.ts'
+import { commitTree, dropStash, KEEP_FOLDERS, restoreStash, stashEntries, type StashEntry } from './stash.ts'
 import { copiedTree } from './taskBase.ts'
 import { removeDeadLocks, takeBackLanding, takeBackRestored } from './unfinished.ts'
 
@@ -125,10 +123,9 @@ async function writtenTrees(repo: string, { branch, tree, stash }: LandingNote):
   const landed = tree ?? (await branchRevision(repo, branch))
   const trees = ['HEAD', landed]
   if (!stash) return trees
-  const copy = [...(await commitArgs(repo)), 'commit-tree', '-p', 'HEAD', '-m', 'Copy', `${landed}^{tree}`]
   const staged = `${stash.commit}^2`
   trees.push(stash.commit, staged)
-  for (const base of ['HEAD', (await git(repo, copy)).trim()]) {
+  for (const base of ['HEAD', await commitTree(repo, 'Copy', `${landed}^{tree}`, 'HEAD')]) {
     for (const own of [stash.commit, staged]) {
       const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', base, own]
       const [merged] = (await runGit(repo, [...KEEP_FOLDERS, ...merge])).stdout.split('\n')

@@ -59,6 +59,15 @@ test('the user’s changes come back as they were, beside what has been staged m
   expect(state(repo)).toEqual(expected)
 })
 
+test('the user’s changes come back although the first commit was amended meanwhile', async () => {
+  const repo = busyRepo()
+  const before = state(repo)
+  const entry = await stashAll(repo)
+  repo.git('commit', '--quiet', '--amend', '-m', 'Amended')
+  await restoreStash(repo.path, entry)
+  expect(state(repo)).toEqual(before)
+})
+
 test('what is staged stays so beside a staged change that does not go with what has landed', async () => {
   const repo = busyRepo()
   repo.write({ unlisted: '1' })

@@ -112,14 +112,19 @@ async function stashCommit(
   return commit(await treeOf(head, files), head, staged, ...others)
 }
 
-async function commitTree(repo: string, message: string, tree: string, ...parents: readonly string[]): Promise<string> {
+export async function commitTree(
+  repo: string,
+  message: string,
+  tree: string,
+  ...parents: readonly string[]
+): Promise<string> {
   const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
   return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
 }
 
-/** What is staged now, as if it were committed. */
-async function indexCommit(repo: string): Promise<string> {
-  return commitTree(repo, 'Index', (await git(repo, ['write-tree'])).trim(), 'HEAD')
+/** What is staged now, as if it followed on the commit of the stash, which the user may have amended since. */
+async function indexCommit(repo: string, stash: string): Promise<string> {
+  return commitTree(repo, 'Index', (await git(repo, ['write-tree'])).trim(), `${stash}^1`)
 }
 
 /** Undoes a stash that failed halfway. What has been saved since stays. */
@@ -178,14 +183,13 @@ export async function restoreStash(repo: string, { commit }: StashEntry, copied?
  * whether the files are unchanged and writes them all later: what is saved in between would be lost.
  */
 async function mergeBack(repo: string, stash: string, index: string | undefined): Promise<boolean> {
-  const names = [`${stash}^1^{tree}`, `${stash}^2^{tree}`, `${stash}^@`]
-  const [before = '', staged, , , untracked] = (await readGit(repo, ['rev-parse', ...names])).trim().split('\n')
-  if (untracked !== undefined || (index === undefined && staged !== before)) return false
-  const now = (await git(repo, ['write-tree'])).trim()
-  const base = await commitTree(repo, 'Before', before)
-  const ends = [await commitTree(repo, 'Now', now, base), await commitTree(repo, 'Stash', `${stash}^{tree}`, base)]
-  const merged = await git(repo, [...KEEP_FOLDERS, 'merge-tree', '--write-tree', '--no-messages', ...ends])
-  await moveFiles(repo, now, merged.trim(), async () => stageInstead(repo, merged.trim(), index ?? now))
+  const parents = (await readGit(repo, ['rev-parse', `${stash}^@`])).trim().split('\n')
+  // The third holds untracked files.
+  if (parents.length > 2) return false
+  const now = await indexCommit(repo, stash)
+  const merge = ['merge-tree', '--write-tree', '--no-messages', now, stash]
+  const merged = (await git(repo, [...KEEP_FOLDERS, ...merge])).trim()
+  await moveFiles(repo, now, merged, async () => stageInstead(repo, merged, index ?? now))
   return true
 }
 
@@ -194,7 +198,15 @@ async function mergeBack(repo: string, stash: string, index: string | undefined)
  * change of the user's. Where they have taken the copy back since, it stays as it is.
  */
 async function sinceCopy(repo: string, stash: string, copied: string): Promise<string> {
-  const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', await indexCommit(repo), stash]
+  const merge = [
+    'merge-tree',
+    '--write-tree',
+    '--name-only',
+    '--no-messages',
+    '-z',
+    await indexCommit(repo, stash),
+    stash,
+  ]
   const { code, stdout } = await runGit(repo, [...KEEP_FOLDERS, ...merge])
   if (code !== 1) return stash
   const [, ...conflicts] = splitNul(stdout)
@@ -244,7 +256,7 @@ export class RestoreConflict extends Error {
 async function indexWithStaged(repo: string, stash: string): Promise<string | undefined> {
   const [before, staged] = (await readGit(repo, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])).split('\n')
   if (before === staged) return undefined
-  const now = await indexCommit(repo)
+  const now = await indexCommit(repo, stash)
   const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', now, `${stash}^2`]
   try {
     return splitNul(await readGit(repo, [...KEEP_FOLDERS, ...merge]))[0]
