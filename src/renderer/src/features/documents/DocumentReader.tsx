@@ -3,7 +3,7 @@ import { errorText } from '../../../../shared/texts.ts'
 import type { DocumentEntry, Project, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Loading } from '../../kit/Loading.tsx'
-import { readingEdge } from '../../components/readingEdge.ts'
+import { scrollingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
 import { toast } from '../../kit/toast.tsx'
@@ -41,9 +41,11 @@ export function DocumentReader(props: DocumentReaderProps) {
       {/* Without room at the side, the revisions lie below. */}
       <div className="flex min-h-0 flex-1 @max-[960px]:flex-col">
         <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-          {/* Another document begins at its top. */}
-          <div key={entry.path} className="min-h-0 flex-1 overflow-y-auto">
-            <Content {...content} />
+          <div className="@container min-h-0 flex-1">
+            {/* Another document begins at its top. */}
+            <div key={entry.path} className={cn('h-full', scrollingEdge)}>
+              <Content {...content} />
+            </div>
           </div>
           <DocumentFoot planner={planner} />
         </div>
@@ -61,9 +63,9 @@ export function DocumentReader(props: DocumentReaderProps) {
 }
 
 function Content({ text, error }: DocumentText) {
-  if (error !== null) return <p className={cn('py-6 wrap-anywhere text-failed select-text', readingEdge)}>{error}</p>
+  if (error !== null) return <p className="py-6 wrap-anywhere text-failed select-text">{error}</p>
   if (text === null) return <Loading text="Loading document…" className="h-4/5 justify-center" />
-  return <DocumentPages text={text} className={cn('pt-6 pb-10', readingEdge)} />
+  return <DocumentPages text={text} className="pt-6 pb-10" />
 }
 
 interface ToolbarProps extends DocumentReaderProps {
