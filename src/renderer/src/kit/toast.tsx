@@ -11,7 +11,8 @@ interface ToastOptions {
   readonly action?: { readonly label: string; readonly onClick: () => void }
 }
 
-type Show = (title: string, options?: ToastOptions) => void
+/** Gives what takes it away again. */
+type Show = (title: string, options?: ToastOptions) => () => void
 
 const kind =
   (icon?: ReactNode, stays?: 'always' | 'when long'): Show =>
@@ -26,7 +27,8 @@ const kind =
         {...(stays === 'when long' && { stay: () => host.custom(draw, { id, duration: Infinity }) })}
       />
     )
-    host.custom(draw, stays === 'always' ? { duration: Infinity } : {})
+    const shown = host.custom(draw, stays === 'always' ? { duration: Infinity } : {})
+    return () => void host.dismiss(shown)
   }
 
 /** Tells of something that happened elsewhere. */
@@ -39,7 +41,7 @@ export const toast: Show & Readonly<Record<'info' | 'success' | 'warning' | 'err
 })
 
 /** Gives what tells of an error: `.catch(errorToast('Could not copy'))`. */
-export function errorToast(title: string): (error: unknown) => void {
+export function errorToast(title: string): (error: unknown) => () => void {
   return (error) => toast.error(title, { description: errorText(error) })
 }
 

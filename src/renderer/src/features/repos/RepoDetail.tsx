@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import type { FileSelection, RepoActionResult, RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { errorToast, toast } from '../../kit/toast.tsx'
@@ -126,10 +126,15 @@ function succeeded({ ok, message }: RepoActionResult): string {
 /** Runs one action at a time; the next may begin once the window shows what the last one has changed. */
 function useActions(onChanged: () => Promise<void>) {
   const [acting, setActing] = useState<Action | null>(null)
+  const failures = useRef<Partial<Record<Action, () => void>>>({})
   const act = (action: Action, work: () => Promise<void>): void => {
     setActing(action)
+    // A long message stays until it is dismissed, and would tell of a failure that is mended.
+    failures.current[action]?.()
     work()
-      .catch(errorToast(`${action} failed`))
+      .catch((error) => {
+        failures.current[action] = errorToast(`${action} failed`)(error)
+      })
       .then(onChanged)
       .finally(() => setActing(null))
       .catch(console.error)
