@@ -59,6 +59,23 @@ test('a report tells what the last worker said, why the last run failed, and wha
   expect(runReport(task, { runs: [], events: {} })).toMatchObject({ failed: false, costUsd: null, span: null })
 })
 
+test.each<[string, readonly StoredEvent[]]>([
+  ['', [{ type: 'session', sessionId: 's' }]],
+  [
+    'Broken pipe',
+    [
+      { type: 'session', sessionId: 's' },
+      { type: 'stderr', text: 'Broken pipe' },
+    ],
+  ],
+  ['No such program', [{ type: 'system', text: 'No such program' }]],
+])('the error %j is none of the notes on the way to it', (errorText, told) => {
+  const note: StoredEvent = { type: 'system', text: 'Continuing on Terra after Sonnet hit its usage limit' }
+  const events = { r: [note, ...told].map((event, id) => ({ id, runId: 'r', ts: 0, event })) }
+  const runs = [{ id: 'r', role: 'worker', status: 'failed', startedAt: 0, endedAt: 1 } as Run]
+  expect(runReport({ runState: 'failed' } as Task, { runs, events }).errorText).toBe(errorText)
+})
+
 test('only what has landed is called applied', () => {
   const label = (appliedCommit: string | null, worktreePath: string | null): string =>
     outcomeOf({ column: 'done', appliedCommit, worktreePath } as Task, false).label

@@ -74,9 +74,13 @@ function lastText(events: readonly RunEvent[]): string {
 }
 
 function lastError(events: readonly RunEvent[]): string {
+  // What stands before the agent's session tells which agent goes on, and with which tools.
+  const session = events.findIndex(({ event }) => event.type === 'session')
   return (
     lastTold(events, (event) => (event.type === 'result' && event.isError ? event.text : '')) ||
-    lastTold(events, (event) => (event.type === 'stderr' || event.type === 'system' ? event.text : ''))
+    lastTold(events.slice(session + 1), (event) =>
+      event.type === 'stderr' || event.type === 'system' ? event.text : '',
+    )
   )
 }
 
