@@ -86,3 +86,10 @@ test('only what has landed is called applied', () => {
     'Done',
   ])
 })
+
+test('what was discarded is not ready for review', () => {
+  const task = { column: 'review', runState: 'idle', statusText: 'Changes discarded', worktreePath: null } as Task
+  expect(outcomeOf(task, false)).toEqual({ label: 'Changes discarded', detail: null })
+  expect(outcomeOf({ ...task, statusText: null }, false).label).toBe('Ready for review')
+  expect(outcomeOf({ ...task, worktreePath: '/kept' }, false).label).toBe('Ready for review')
+})

@@ -52,11 +52,15 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
 
 /** How the task stands now. One can also be closed without a trace in main. */
 export function outcomeOf(
-  { column, statusText, appliedCommit, worktreePath }: Task,
+  { column, runState, statusText, appliedCommit, worktreePath }: Task,
   failed: boolean,
 ): { readonly label: string; readonly detail: string | null } {
   if (failed) return { label: 'Failed', detail: statusText }
-  if (column !== 'done') return { label: 'Ready for review', detail: statusText }
+  if (column !== 'done') {
+    // Discarded: there is nothing to review.
+    if (runState === 'idle' && worktreePath === null && statusText !== null) return { label: statusText, detail: null }
+    return { label: 'Ready for review', detail: statusText }
+  }
   if (appliedCommit === null || worktreePath !== null) return { label: 'Done', detail: statusText }
   return { label: 'Applied', detail: appliedCommit.slice(0, 8) }
 }
