@@ -42,7 +42,8 @@ export function MessageLog(props: MessageLogProps) {
     conversationId: now.activeConversationId,
     loading: now.loading,
     loaded: now.loaded,
-    switching: now.switchingConversation,
+    // The first approvals would push the messages aside.
+    coming: now.switchingConversation || (now.approvalsLoading && now.approvalsSyncedEpoch === 0),
     approvalsError: now.approvalsError,
     approvalActions: now.approvalActions,
     reloadingApprovals: now.reloadingApprovals,
@@ -68,7 +69,7 @@ export function MessageLog(props: MessageLogProps) {
   }
   useStickToEnd(log, messages, { nearPx: 100, following: followingRef, toRead })
 
-  const waiting = chat.loading || chat.switching
+  const waiting = chat.loading || chat.coming
   const deciding = {
     approvalActions: chat.approvalActions,
     reloadingApprovals: chat.reloadingApprovals,
@@ -109,9 +110,9 @@ export function MessageLog(props: MessageLogProps) {
             {...decisions}
           />
         )}
-        {waiting && (chat.switching || messages.length === 0) && <Loading text="Loading conversation…" />}
+        {waiting && (chat.coming || messages.length === 0) && <Loading text="Loading conversation…" />}
         {!waiting && messages.length === 0 && <EmptyChat mode={mode} name={project.name} />}
-        {!chat.switching && messages.length > 0 && (
+        {!chat.coming && messages.length > 0 && (
           <NewestFirst key={chat.conversationId}>
             {messages.map((message) => (
               <ChatMessageCard
