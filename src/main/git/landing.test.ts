@@ -412,8 +412,14 @@ exec "$GIT" "$@"`)
     repo.git('update-index', '--skip-worktree', 'local')
     repo.write({ local: null })
     repo.write({ local: 'mine' })
-    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: false })
+    const wayOut = {
+      message: expect.stringContaining('Run `git update-index --no-skip-worktree local` and apply again'),
+    }
+    expect(await apply(repo, tree, { stash: true })).toMatchObject(wayOut)
     expect(repo.read('local')).toBe('mine')
+    repo.git('update-index', '--no-skip-worktree', 'local')
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ message: expect.stringContaining('were applied') })
+    expect(repo.read('local')).toContain('mine')
   })
 
   test('is refused while a submodule of the worktree holds work that is nowhere else', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ApplyStrategy } from '../../shared/settings.ts'
 import { isDiskFull, NO_ROOM } from '../../shared/texts.ts'
 import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
+import { shellWord } from '../base/shellQuote.ts'
 import { closedFolder, deleteFile, isGarbled } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
@@ -42,7 +43,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
-import { writeConflicts } from './sparse.ts'
+import { skippedFiles, writeConflicts } from './sparse.ts'
 import { clearStashed, makeStash, RestoreConflict, restoreStash, STASH_KEPT, type StashEntry } from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
@@ -184,7 +185,8 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       copied = clean
     } catch (error) {
       conflicts = await unmergedFiles(repo)
-      if (conflicts.length === 0) return refusal(reasonOf(error), ...(await undoLanding(repo, ready, error)))
+      if (conflicts.length === 0)
+        return refusal(await reasonOf(repo, error), ...(await undoLanding(repo, ready, error)))
       await writeConflicts(repo, conflicts)
     }
     const warning = await tryRestore(repo, ready)
@@ -232,7 +234,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     } catch (error) {
       const conflicts = await unmergedFiles(repo)
       const remains = await undoLanding(repo, ready, error)
-      if (conflicts.length === 0 || remains.length > 0) return refusal(reasonOf(error), ...remains)
+      if (conflicts.length === 0 || remains.length > 0) return refusal(await reasonOf(repo, error), ...remains)
       return { ok: false, reason: 'conflict', files: conflicts }
     }
     const notRestored = await tryRestore(repo, ready)
@@ -269,7 +271,7 @@ async function landing<T>(
       return land(state)
     })
   } catch (error) {
-    return refusal(reasonOf(error))
+    return refusal(await reasonOf(repo, error))
   }
 }
 
@@ -283,11 +285,18 @@ function refusal(...lines: readonly string[]): LandingRefusal & { readonly reaso
 const SAVED_SINCE =
   /^.*Entry '(.+)' (?:not uptodate|would be overwritten).*|^(.+) already exists, no checkout$|^.*checkout-index: (.+) is not in the cache$/gm
 
-function reasonOf(error: unknown): string {
-  return failureText(error).replace(SAVED_SINCE, (_, ...paths: readonly string[]) =>
-    savedMeanwhile(paths.find(Boolean)!),
-  )
+async function reasonOf(repo: string, error: unknown): Promise<string> {
+  const text = failureText(error)
+  const skipped = text.match(SAVED_SINCE) ? await skippedFiles(repo).catch(() => undefined) : undefined
+  return text.replace(SAVED_SINCE, (_, ...paths: readonly string[]) => {
+    const path = paths.find(Boolean)!
+    return skipped?.has(path) ? skippedByGit(path) : savedMeanwhile(path)
+  })
 }
+
+/** No stash takes such changes, and git writes over none. */
+const skippedByGit = (path: string): string =>
+  `The task changes ${path}, where git was told to skip your changes. Run \`git update-index --no-skip-worktree ${shellWord(path)}\` and apply again.`
 
 interface TaskState {
   readonly fork: ForkPoint
