@@ -26,6 +26,7 @@ import {
 import { moveFiles, NothingLanded } from './moveFiles.ts'
 import { copyOriginals, keepOriginals, savedMeanwhile } from './originals.ts'
 import { withPresentHooks } from './presentHooks.ts'
+import { changesBetween } from './rawChanges.ts'
 import {
   branchRevision,
   commitArgs,
@@ -373,14 +374,21 @@ async function prepareMain(
   const revision = await branchRevision(repo, branch)
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
   const fork = merging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
-  const brought = await pathsNewToMain(repo, fork.commit, revision)
-  const links = await linksToNowhere(worktree, brought)
+  const ofBranch = await pathsNewToMain(repo, fork.commit, revision)
+  const links = await linksToNowhere(worktree, ofBranch)
   if (links.length > 0) {
     return refusal(
       `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
+  // The user may commit meanwhile; what they do is never the task's.
+  const foreseen = await foreseeMerge(repo, revision, fork)
+  const { tree, conflicts } = foreseen
+  const changes = tree === undefined ? undefined : await changesBetween(repo, head, tree)
+  const touched = changes && [...changes.map(({ path }) => path), ...conflicts]
+  // Where the task has renamed a folder, git moves what main has added there.
+  const brought = [...ofBranch, ...(changes ?? []).filter(({ state }) => state === 'A')]
   const untracked = await untrackedInTheWay(repo, brought)
   const copies = await copiesAmong(repo, revision, untracked)
   const occupied = untracked.filter((path) => !copies.includes(path))
@@ -389,10 +397,6 @@ async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
     )
   }
-  // The user may commit meanwhile; what they do is never the task's.
-  const foreseen = await foreseeMerge(repo, revision, fork)
-  const { tree, conflicts } = foreseen
-  const touched = tree === undefined ? undefined : [...(await changedBetween(repo, head, tree)), ...conflicts]
   const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)
   if (atRisk.length > 0) {
     return refusal(
@@ -445,7 +449,7 @@ async function settlesConflicts(repo: string): Promise<boolean> {
 }
 
 async function changedBetween(repo: string, from: string, to: string): Promise<readonly string[]> {
-  return splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', '-z', from, to, '--']))
+  return (await changesBetween(repo, from, to)).map(({ path }) => path)
 }
 
 /** Would take the user's changes away and bring them back by itself. */

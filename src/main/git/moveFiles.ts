@@ -20,17 +20,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
 import { copyIndex } from './indexCopy.ts'
 import { copyOriginals, placesToKeep, savedMeanwhile } from './originals.ts'
-import { type RawChange, readRawChanges } from './rawChanges.ts'
-import {
-  failureText,
-  GIT_MARK,
-  GitError,
-  gitWithoutHooks as git,
-  NO_HOOKS,
-  readGit,
-  resolveGitDir,
-  runGit,
-} from './run.ts'
+import { changesBetween, type RawChange } from './rawChanges.ts'
+import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 import { skippedFiles, sparseArgs } from './sparse.ts'
 
 // Takes the main checkout from one tree to another while its user goes on working in it.
@@ -128,7 +119,7 @@ type Env = Readonly<Record<string, string>>
  * aside, compared, and followed by the new one only where nothing stands. Gives what takes all back.
  */
 async function replaceFiles(repo: string, from: string, to: string, env: Env): Promise<() => Promise<void>> {
-  const changes = readRawChanges(await readGit(repo, ['diff', '--raw', '--no-renames', '-z', from, to, '--']))
+  const changes = await changesBetween(repo, from, to)
   // A new name may be another spelling of an old one, and then the same file to the disk.
   const before = new Map(changes.map(({ path, state }) => [path, state === 'A' ? undefined : stateOf(repo, path)]))
   const device = statSync(workFolder(repo), { bigint: true }).dev

@@ -1,4 +1,4 @@
-import { splitNul } from './run.ts'
+import { readGit, splitNul } from './run.ts'
 
 export interface RawChange {
   readonly path: string
@@ -18,4 +18,9 @@ export function readRawChanges(output: string): readonly RawChange[] {
     const [mode = '', newMode, , , state = ''] = pieces[at - 1]!.slice(1).split(' ')
     return [{ path, state, isLink: [mode, newMode].includes(LINK_MODE) }]
   })
+}
+
+/** How one tree differs from another. */
+export async function changesBetween(repo: string, from: string, to: string): Promise<readonly RawChange[]> {
+  return readRawChanges(await readGit(repo, ['diff', '--raw', '--no-renames', '-z', from, to, '--']))
 }

@@ -40,6 +40,21 @@ function makeInnerRepo(repo: TestRepo, path: string): void {
   inner.commit('First', { x: '1' })
 }
 
+test('an ignored file is not lost to a file of main that git moves into a folder that the task has renamed', async () => {
+  const repo = makeRepo({ 'old/a': '1\n2\n', 'old/b': '3\n4\n' })
+  const tree = makeWorktree(repo, BRANCH)
+  tree.git('mv', 'old', 'new')
+  tree.commit('Task')
+  repo.commit('Main', { 'old/c': '1', '.gitignore': 'new/c' })
+  repo.write({ 'new/c': 'mine' })
+  const task = { repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work', stash: true }
+  expect(await copyToMain(task)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('untracked ones: new/c.'),
+  })
+  expect(repo.read('new/c')).toBe('mine')
+})
+
 test('an ignored file in place of a folder is not lost to new files of the task that belong there', async () => {
   const repo = makeRepo({ a: '1', 'log/a': '1' })
   const tree = makeWorktree(repo, BRANCH)
