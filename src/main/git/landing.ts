@@ -400,7 +400,7 @@ async function prepareMain(
   const atRisk = overlooked.filter((path) => touched?.includes(path) ?? true)
   if (atRisk.length > 0) {
     return refusal(
-      `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Mark these files with \`git update-index --no-assume-unchanged\` and \`--skip-worktree\` instead, or commit the changes first.`,
+      `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Run \`git update-index --no-assume-unchanged\` for these files, or commit the changes first.`,
     )
   }
   const inTheWay = await changesInTheWay(repo, touched)
