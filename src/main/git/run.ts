@@ -49,8 +49,6 @@ export interface GitOptions {
   readonly env?: Readonly<Record<string, string>>
   /** Given to git on its standard input. */
   readonly input?: string
-  /** Takes back what a failed run has done, before the next attempt or the end of it. */
-  readonly undo?: () => Promise<void>
 }
 
 /** Keeps a reading command from refreshing the index, for which it would lock it. */
@@ -128,7 +126,6 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
   for (let attempt = 1; ; attempt += 1) {
     const { ok, stdout, stderr, failure } = await runGit(cwd, args, options)
     if (ok) return stdout
-    await options.undo?.()
     const detail = stderr.trim() || failure
     // "git stash" says nothing at all when the index is locked.
     const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args.includes('stash'))
