@@ -81,7 +81,11 @@ test.each<readonly [string, Files]>([
 
 test('takes back the very files that others have replaced', async () => {
   const modeOf = ({ path }: TestRepo): number => statSync(join(path, 'd')).mode & 0o777
-  const repo = await beginLanding({ d: '2\n' }, (main) => chmodSync(join(main.path, 'd'), 0o600))
+  const repo = await beginLanding({ d: '2\n' }, (main) => {
+    chmodSync(join(main.path, 'd'), 0o600)
+    // Git has to look at the file again.
+    main.git('update-index', '--refresh')
+  })
   await moveFiles(repo.path, 'HEAD', repo.git('merge-tree', '--write-tree', 'HEAD', BRANCH))
   expect([repo.read('d'), modeOf(repo)]).not.toEqual(['1\n', 0o600])
   expect(await settle(repo)).toEqual({ stashKept: false })
