@@ -92,6 +92,7 @@ test('a call reaches nothing beyond its project and its turn', async () => {
     ['pause_schedule', { scheduleId: 'none' }, 'not_found'],
     ['request_approval', ask({ kind: 'command', command: 'ls', cwd: '/tmp' }), 'forbidden'],
     ['request_approval', ask({ kind: 'repo_push', repo: 'api' }), 'not_found'],
+    ['request_approval', ask({ kind: 'task_apply', taskId: mine.id }), 'conflict'],
     ['request_approval', ask({ kind: 'task_remove', taskId: other.id }), 'forbidden'],
   ]
   for (const [tool, input, code] of refusals) await expect(call(tool, input), tool).rejects.toMatchObject({ code })

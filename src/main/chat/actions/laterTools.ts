@@ -1,7 +1,10 @@
+import { errorText } from '../../../shared/texts.ts'
+import { ServiceError } from '../../base/errors.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { listApprovals, requestApproval, requestScheduleApproval } from '../approvals/approvals.ts'
 import { enqueueFollowUp } from '../schedules/followUps.ts'
 import { createSchedule, listSchedules, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
+import { AgentToolError } from '../turns/agentTools.ts'
 import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50
@@ -34,7 +37,7 @@ export const laterTools: Tools<LaterTool> = {
         removeSchedule(projectId, scheduleId)
         delete subjects.scheduleId
       }
-      throw error
+      throw refusal(error)
     }
   },
 
@@ -55,7 +58,8 @@ export const laterTools: Tools<LaterTool> = {
 
   async request_approval(input, call) {
     const { projectId, messageId } = call.session
-    const { id, status, preview } = await requestApproval(projectId, messageId, input)
+    const request = requestApproval(projectId, messageId, input)
+    const { id, status, preview } = await request.catch((error: unknown) => Promise.reject(refusal(error)))
     call.subjects.approvalId = id
     return { approvalId: id, status, preview }
   },
@@ -65,4 +69,10 @@ export const laterTools: Tools<LaterTool> = {
     const wanted = status === undefined ? approvals : approvals.filter((approval) => approval.status === status)
     return { approvals: wanted.slice(-SHOWN_APPROVALS) }
   },
+}
+
+/** A request that is refused has changed nothing, and the agent can ask for something better once it knows why. */
+function refusal(error: unknown): Error {
+  const isTold = error instanceof AgentToolError || error instanceof ServiceError
+  return isTold ? error : new AgentToolError('conflict', errorText(error))
 }
