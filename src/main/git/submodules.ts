@@ -1,7 +1,18 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { inside } from '../base/paths.ts'
 import type { BroughtPath } from './mainCheckout.ts'
-import { commonGitDir, git, type GitOptions, NO_HOOKS, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
+import {
+  commonGitDir,
+  git,
+  type GitOptions,
+  linkedGitDir,
+  NOT_IN_SUBMODULES,
+  readGit,
+  resolveGitDir,
+  splitNul,
+} from './run.ts'
+import { unlessMissing } from './validateWorktree.ts'
 
 // Work in a repository inside the worktree: the task's own commits hold no more of it than a commit's id.
 // Its settings can name programs that git runs as soon as it looks for changes in there, and an agent may have written
@@ -41,14 +52,30 @@ export function exclude(path: string): string {
  * whose settings don't lie in the repository's own git folder is not looked into, and counts as changed.
  */
 export async function unsavedSubmodules(worktree: string): Promise<readonly string[]> {
-  if (!existsSync(join(worktree, '.gitmodules'))) return []
-  const unsaved = `$(git status --porcelain)$(git log -1 --format=%h HEAD --branches --not --remotes --tags $(git rev-parse -q --verify FETCH_HEAD))`
-  const isOwn = `case "$(git rev-parse --absolute-git-dir)" in "$KIVO_GIT_FOLDER"/*) true;; *) false;; esac`
-  const command = `${isOwn} && test -z "${unsaved}" || echo "$displaypath"`
-  const args = [...NO_HOOKS, '-c', 'core.fsmonitor=false', 'submodule', '--quiet', 'foreach', '--recursive', command]
-  return (await git(worktree, args, { env: { ...READ_ONLY_ENV, KIVO_GIT_FOLDER: commonGitDir(worktree) } }))
-    .split('\n')
-    .filter(Boolean)
+  return existsSync(join(worktree, '.gitmodules')) ? unsavedBelow(worktree, commonGitDir(worktree)) : []
+}
+
+async function unsavedBelow(checkout: string, common: string): Promise<readonly string[]> {
+  const unsaved: string[] = []
+  for (const path of await linkedRepositories(checkout, {})) {
+    const submodule = join(checkout, path)
+    // "git checkout" can leave a link there to a folder in which it has made no repository: nothing is kept in one.
+    const gitDir = unlessMissing(() => linkedGitDir(submodule))
+    if (gitDir === undefined || !existsSync(join(gitDir, 'HEAD'))) continue
+    if (!inside(common, gitDir) || (await holdsMore(submodule))) unsaved.push(path)
+    else unsaved.push(...(await unsavedBelow(submodule, common)).map((below) => `${path}/${below}`))
+  }
+  return unsaved
+}
+
+async function holdsMore(submodule: string): Promise<boolean> {
+  const look = (...args: readonly string[]): Promise<string> =>
+    readGit(submodule, ['-c', 'core.fsmonitor=false', ...args])
+  if ((await look('status', '--porcelain', NOT_IN_SUBMODULES)) !== '') return true
+  // What was fetched for it without a branch, as "submodule update" does.
+  const fetched = (await look('rev-parse', '-q', '--verify', 'FETCH_HEAD').catch(() => '')).trim()
+  const known = ['--not', '--remotes', '--tags', ...(fetched === '' ? [] : [fetched])]
+  return (await look('log', '-1', '--format=%h', 'HEAD', '--branches', ...known).catch(() => '')) !== ''
 }
 
 /** Commits that the task's branch links to as if they were submodules, without naming a place to get them from. */
