@@ -170,9 +170,9 @@ export function gitWithoutHooks(cwd: string, args: readonly string[], options?: 
   return git(cwd, [...NO_HOOKS, '-c', 'core.safecrlf=false', ...args], options)
 }
 
-/** `git` for commands that only look. */
+/** `git` for commands that only look. Filters run all the same, and that of git-lfs writes hooks wherever they are kept. */
 export function readGit(cwd: string, args: readonly string[]): Promise<string> {
-  return git(cwd, args, { env: READ_ONLY_ENV })
+  return git(cwd, [...NO_HOOKS, ...args], { env: READ_ONLY_ENV })
 }
 
 interface GitOutcome {

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
 import { canonicalPath, inside, projectPath } from '../base/paths.ts'
 import { dropWorktree } from './removeWorktree.ts'
 import {
@@ -12,6 +12,7 @@ import {
   isRepositoryRoot,
   NO_HOOKS,
   readSetting,
+  resolveGitDir,
   TASK_PLACES,
 } from './run.ts'
 import { rememberBase } from './taskBase.ts'
@@ -73,7 +74,7 @@ export async function createWorktree(
   const start = await headCommit(repo)
   const target = branchExists ? [path, branch] : ['-b', branch, path, start]
   try {
-    await git(repo, [...(await unattendedHooks(repo)), 'worktree', 'add', '--quiet', ...target])
+    await addWorktree(repo, path, target)
   } catch (error) {
     const [, elsewhere] = /is already (?:checked out|used by worktree) at '(.+)'/.exec((error as Error).message) ?? []
     if (elsewhere !== undefined) {
@@ -84,9 +85,54 @@ export async function createWorktree(
     // A failing post-checkout hook fails the command too, although the worktree is whole.
     if (!(await validateWorktree(repo, path, branch)).ok) throw error
   }
+  await hideHooks(repo, path)
   if (!branchExists) await rememberBase(repo, branch, start)
   await assertWorktree(repo, path, branch)
   return { path, branch }
+}
+
+async function addWorktree(repo: string, path: string, target: readonly string[]): Promise<void> {
+  const hooks = await unattendedHooks(repo)
+  const add = [...hooks, 'worktree', 'add', '--quiet']
+  const keys = join(commonGitDir(repo), CRYPT_FOLDER)
+  if (!existsSync(keys)) {
+    await git(repo, [...add, ...target])
+    return
+  }
+  // Locked as git itself locks one that has no files yet.
+  await git(repo, [...add, '--no-checkout', '--lock', '--reason', 'initializing', ...target])
+  symlinkSync(keys, join(resolveGitDir(path), CRYPT_FOLDER))
+  await git(path, [...NO_HOOKS, 'reset', '--quiet', '--hard'])
+  await git(repo, ['worktree', 'unlock', path])
+  const head = await headCommit(path)
+  await git(path, [
+    ...hooks,
+    'hook',
+    'run',
+    '--ignore-missing',
+    'post-checkout',
+    '--',
+    '0'.repeat(head.length),
+    head,
+    '1',
+  ])
+}
+
+/** Where git-crypt keeps the keys of an unlocked repository. It looks for them in the git folder of each worktree. */
+const CRYPT_FOLDER = 'git-crypt'
+
+/**
+ * Tools like husky make a folder of hooks among the project's files, with an ignore file that hides it and itself. In the
+ * worktree other programs may write hooks there, as git-lfs does, and they would become part of the task.
+ */
+async function hideHooks(repo: string, worktree: string): Promise<void> {
+  const place = relative(canonicalPath(repo), canonicalPath(await hooksFolder(repo)))
+  const hidden = join(repo, place, '.gitignore')
+  if (!inside(repo, hidden) || !existsSync(hidden) || !/^\*$/m.test(readFileSync(hidden, 'utf8'))) return
+  const target = projectPath(worktree, join(place, '.gitignore'))
+  if (existsSync(target)) return
+  mkdirSync(dirname(target), { recursive: true })
+  copyFileSync(hidden, target)
 }
 
 function plannedWorktree(repo: string, taskId: string, title: string): TaskWorktree {
