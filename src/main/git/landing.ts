@@ -404,6 +404,12 @@ async function prepareMain(
     )
   }
   const inTheWay = await changesInTheWay(repo, touched)
+  const submodules = (changes ?? []).filter(({ path, isLink }) => isLink && inTheWay.files.includes(path))
+  if (submodules.length > 0) {
+    return refusal(
+      `The task changes the submodule ${nameSome(submodules.map(({ path }) => path))}, of which another commit is checked out. Run \`git submodule update\`, or commit it first.`,
+    )
+  }
   const garbled = inTheWay.files.filter(isGarbled)
   if (garbled.length > 0) {
     return refusal(

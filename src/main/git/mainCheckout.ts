@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
+import { filesAsCommitted } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { blobIds } from './originals.ts'
@@ -15,7 +16,7 @@ import {
   resolveGitDir,
   splitNul,
 } from './run.ts'
-import { linkedRepositories, unsavedSubmodules } from './submodules.ts'
+import { linkedRepositories, linksIn, unsavedSubmodules } from './submodules.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
 
@@ -41,19 +42,36 @@ export async function resetMerge(repo: string): Promise<void> {
 
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
 export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
+  return (await uncommitted(repo, options)).map(({ path }) => path)
+}
+
+interface Uncommitted {
+  readonly path: string
+  /** Changed, and nothing of it staged. */
+  readonly isEdited: boolean
+}
+
+async function uncommitted(repo: string, options: readonly string[] = []): Promise<readonly Uncommitted[]> {
   const status = await readGit(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
-  return status
+  const changes = status
     .split('\n')
-    .map((line) => unquoteNames(line.slice(3)))
-    .filter((path) => path !== '' && !path.startsWith('.kivo/'))
+    .map((line) => ({ path: unquoteNames(line.slice(3)), isEdited: line.startsWith(' M') }))
+    .filter(({ path }) => path !== '' && !path.startsWith('.kivo/'))
+  const unchanged = await filesAsCommitted(
+    repo,
+    changes.flatMap(({ path, isEdited }) => (isEdited ? path : [])),
+  )
+  return changes.filter(({ path }) => !unchanged.has(path))
 }
 
 /**
  * Uncommitted paths that are in the way of a landing. Repositories inside this one are not: a landing passes them by, and
- * no stash would take them or the changes in them.
+ * no stash would take them or the changes in them. Nor are submodules of which another commit is checked out than the one
+ * that a pull or a landing has brought.
  */
 export async function changesToSetAside(repo: string): Promise<readonly string[]> {
-  const dirty = await dirtyFiles(repo)
+  const [changes, links] = await Promise.all([uncommitted(repo), linksIn(repo, {})])
+  const dirty = changes.flatMap(({ path, isEdited }) => (isEdited && links.includes(path) ? [] : path))
   if (!dirty.some((path) => path.endsWith('/'))) return dirty
   const holdingFiles = new Set<string>()
   for (const path of splitNul(await readGit(repo, ['ls-files', '-o', '-z', '--exclude-standard']))) {
@@ -87,8 +105,13 @@ export async function changesInTheWay(repo: string, touched?: readonly string[])
     splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z', ...args, '--']))
   const [all, staged] = await Promise.all([changed('HEAD'), changed('--cached', 'HEAD')])
   const known = touched && new Set(touched)
+  const files = [...new Set([...all, ...staged])].filter((path) => known?.has(path) ?? true)
+  const unchanged = await filesAsCommitted(
+    repo,
+    files.filter((path) => !staged.includes(path)),
+  )
   return {
-    files: [...new Set([...all, ...staged])].filter((path) => known?.has(path) ?? true),
+    files: files.filter((path) => !unchanged.has(path)),
     isStaged: staged.length > 0,
   }
 }

@@ -1,8 +1,18 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { filesAsCommitted } from './asCommitted.ts'
 import { look } from './checkoutFiles.ts'
 import { exclude, linksIn } from './submodules.ts'
-import { type GitOptions, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from './run.ts'
+import {
+  type GitOptions,
+  gitWithoutHooks,
+  NO_HOOKS,
+  PATHS_FROM_INPUT,
+  readGit,
+  resolveGitDir,
+  runGit,
+  splitNul,
+} from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
 
@@ -24,8 +34,25 @@ export async function skippedFiles(checkout: string): Promise<ReadonlySet<string
 export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
   const links = await linksIn(checkout, options)
   const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
-  await gitWithoutHooks(checkout, ['add', ...sparseArgs(checkout), which, ...others], options)
+  const added = await gitWithoutHooks(
+    checkout,
+    ['add', '--verbose', ...sparseArgs(checkout), which, ...others],
+    options,
+  )
+  await unstageConverted(checkout, added, options)
   await stageLinks(checkout, links, options)
+}
+
+/** Files that nobody has changed: git has staged them only because it would store them in another form today. */
+async function unstageConverted(checkout: string, added: string, options: GitOptions): Promise<void> {
+  const paths = Array.from(added.matchAll(/^add '(.+)'$/gm), ([, path]) => path!)
+  const unchanged = await filesAsCommitted(checkout, paths)
+  if (unchanged.size === 0) return
+  const input = [...unchanged].join('\0')
+  await gitWithoutHooks(checkout, ['--literal-pathspecs', 'reset', '--quiet', ...PATHS_FROM_INPUT], {
+    ...options,
+    input,
+  })
 }
 
 /** "git add" would look for changes inside, by the settings in there, which can name programs to run. */
