@@ -102,6 +102,20 @@ test('failing checks go back to the worker before a reviewer sees them, and leav
   expect(worktree.git('status', '--porcelain')).toBe('')
 })
 
+test('a failure that the worker mends where git doesn’t look is found mended', async () => {
+  const repo = makeRepo({ '.gitignore': '.env\n', 'check.sh': 'true\n' })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ write: { path: 'check.sh', text: 'cat .env\n' } }] },
+      { when: { role: 'worker' }, do: [{ run: 'touch .env' }] },
+    ],
+  })
+  await core.run(repo.path, 'Check', { verifyCommands: { '.': 'sh check.sh' } })
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs.at(-1)?.prompt).toContain('- sh check.sh → exit 0 (passed')
+})
+
 test('a reviewer that changes the worktree is not believed', async () => {
   const repo = makeRepo()
   core.agents.play({ rules: [{ when: { role: 'reviewer' }, do: [{ write: { path: 'mine.txt', text: 'x' } }] }] })

@@ -41,9 +41,11 @@ export async function runGate(
 
     const head = await headCommit(cwd)
     const key = JSON.stringify(commands)
-    if (progress.lastGate?.head === head && progress.lastGate.commands === key) {
+    // The worker may have mended a failure with files that git ignores.
+    const { lastGate } = progress
+    if (lastGate?.head === head && lastGate.commands === key && !lastGate.results.some(hasFailed)) {
       logOnLatestRun(task.id, 'Verification: unchanged since last check, reusing results')
-      return progress.lastGate.results
+      return lastGate.results
     }
     if (dropped.length > 0) {
       const covered = dropped.map(({ command, coveredBy }) => `${command} (covered by ${coveredBy})`)
@@ -55,6 +57,10 @@ export async function runGate(
   } finally {
     await giveBack()
   }
+}
+
+export function hasFailed({ status }: VerifyResult): boolean {
+  return status === 'failed' || status === 'timeout'
 }
 
 function asDefault(spec: VerifyCommandSpec): VerifyCommandSpec {

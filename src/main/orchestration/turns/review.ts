@@ -19,6 +19,7 @@ import {
   reviewerFor,
   shouldEscalate,
 } from '../routing.ts'
+import { hasFailed } from './gate.ts'
 import { newFiles, steeredPrompt } from './steering.ts'
 import type { Assignment, FinishedTurn, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, ReviewVerdict, VerifyResult } from '../types.ts'
@@ -76,7 +77,7 @@ function finishInPlace(taskId: string, statusText: string): void {
 }
 
 function unreviewed(report: string, checks: readonly VerifyResult[]): string {
-  const failed = checks.filter(({ status }) => status === 'failed' || status === 'timeout')
+  const failed = checks.filter(hasFailed)
   const [summary = ''] = report.trim().split('\n')
   const verification =
     failed.length > 0

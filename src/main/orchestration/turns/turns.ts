@@ -10,7 +10,7 @@ import { agentKey } from '../agentNames.ts'
 import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
 import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
-import { runGate } from './gate.ts'
+import { hasFailed, runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
 import { DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { conflictPrompt, workerPrompt } from '../prompts/worker.ts'
@@ -108,7 +108,7 @@ async function examine(
   const checks = run.gate ? await runGate(run, assignment, progress, review) : []
   assertActive(control)
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
-  const failures = checks.filter(({ status }) => status === 'failed' || status === 'timeout')
+  const failures = checks.filter(hasFailed)
   if (failures.length > 0 && progress.verifyRetries < MAX_VERIFY_RETRIES) {
     progress.verifyRetries++
     return { ...next, prompt: (mode) => verificationFailurePrompt(failures, newFiles(mode)), repairsChecks: true }
