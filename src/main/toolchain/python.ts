@@ -1,0 +1,73 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Env } from '../base/env.ts'
+import { readIfExists } from '../base/files.ts'
+import { canonicalPath, inside } from '../base/paths.ts'
+import { type TaskWorktree, taskWorktreeOf } from './taskWorktree.ts'
+
+const ENVIRONMENTS = ['.venv', 'venv']
+const PROJECT_FILES = ['pyproject.toml', 'setup.py', 'setup.cfg']
+
+/**
+ * An environment into which a project was installed in place ("pip install -e .") leads to the main checkout, wherever Python
+ * starts: a task would be tried out with code that isn't its own. What the worktree has of it comes first here.
+ */
+export function withOwnPythonSources(folder: string, env: Env): Env {
+  const worktree = taskWorktreeOf(folder)
+  if (!worktree) return env
+  const checkout = canonicalPath(worktree.checkout)
+  const isProject = PROJECT_FILES.some((file) => existsSync(join(worktree.path, file)))
+  const sources = [
+    ...(isProject ? [join(worktree.path, 'src')] : []),
+    ...environmentsOf(worktree, env)
+      .flatMap(installedInPlace)
+      .filter((project) => inside(checkout, project))
+      .map((project) => join(worktree.path, relative(checkout, project)))
+      .map((project) => (existsSync(join(project, 'src')) ? join(project, 'src') : project)),
+  ].filter((path) => existsSync(path))
+  if (sources.length === 0) return env
+  const chosen = env['PYTHONPATH'] ? [env['PYTHONPATH']] : []
+  return { ...env, PYTHONPATH: [...new Set(sources), ...chosen].join(':') }
+}
+
+/** Git ignores the project's environment, so a task's worktree has none until somebody sets it up there. */
+export function withProjectPython(folder: string, env: Env): Env {
+  const worktree = taskWorktreeOf(folder)
+  const programs = [worktree?.path, worktree?.checkout]
+    .flatMap((place) => (place === undefined ? [] : ENVIRONMENTS.map((name) => join(place, name, 'bin'))))
+    .find((path) => existsSync(join(path, 'python3')))
+  return programs === undefined ? env : { ...env, PATH: `${programs}:${env['PATH'] ?? ''}` }
+}
+
+function environmentsOf({ checkout }: TaskWorktree, env: Env): readonly string[] {
+  const active = [env['VIRTUAL_ENV'], env['CONDA_PREFIX']].filter((path) => path !== undefined)
+  return [...ENVIRONMENTS.map((name) => join(checkout, name)), ...active]
+}
+
+/** The folders of the projects that an environment uses where they lie. */
+function installedInPlace(environment: string): readonly string[] {
+  const libraries = join(environment, 'lib')
+  return entriesOf(libraries)
+    .map((version) => join(libraries, version, 'site-packages'))
+    .flatMap((packages) => entriesOf(packages).map((name) => join(packages, name, 'direct_url.json')))
+    .filter((file) => file.endsWith('.dist-info/direct_url.json'))
+    .flatMap((file) => placeOf(readIfExists(file) ?? ''))
+}
+
+function placeOf(source: string): readonly string[] {
+  try {
+    const { url, dir_info: folder } = JSON.parse(source) as { url: string; dir_info?: { editable?: boolean } }
+    return folder?.editable ? [canonicalPath(fileURLToPath(url))] : []
+  } catch {
+    return []
+  }
+}
+
+function entriesOf(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
