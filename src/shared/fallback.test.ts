@@ -3,6 +3,7 @@ import {
   type ChainOptions,
   ExhaustionTracker,
   fallbackChain,
+  firstFallbackIndex,
   nextFallbackIndex,
   selectOpenRouterFallbacks,
 } from './fallback.ts'
@@ -144,6 +145,21 @@ describe('walking a chain', () => {
   it('ends when everything is used up without a known reset', () => {
     const tracker = new ExhaustionTracker(['claude', 'codex', 'openrouter'], 0)
     expect(nextFallbackIndex(chain, tracker, 2, 1e12)).toBeNull()
+  })
+
+  it('passes over an agent whose usage figures are full, until nobody else is left', () => {
+    const tracker = new ExhaustionTracker()
+    tracker.noteFull('claude', 600, 0)
+    expect(firstFallbackIndex(chain, tracker, 0)).toBe(1)
+    tracker.mark('codex', null, 0)
+    tracker.mark('openrouter', null, 0)
+    expect(firstFallbackIndex(chain, tracker, 0)).toBe(0)
+    expect(nextFallbackIndex(chain, tracker, 2, 0)).toEqual({ index: 0, wrapped: false })
+    // It was busy, and its own word counts from now on.
+    tracker.mark('claude', 300, 0, 'is busy')
+    tracker.noteFull('claude', 600, 0)
+    expect(nextFallbackIndex(chain, tracker, 0, 0)).toBeNull()
+    expect(firstFallbackIndex(chain, tracker, 300)).toBe(0)
   })
 
   it('blocks the quota that a failure names, and nothing beside it', () => {

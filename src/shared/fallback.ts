@@ -160,6 +160,8 @@ interface Exhaustion {
   readonly until: number | null
   readonly at: number
   readonly reason: FallbackFailure['reason']
+  /** Only the usage figures say so; the agent itself has not. */
+  readonly fromFigures: boolean
 }
 
 /** What one task, chat turn or title run has found to be used up. */
@@ -179,10 +181,16 @@ export class ExhaustionTracker {
     reason: Exhaustion['reason'] = 'hit its usage limit',
   ): void {
     const known = this.#entries.get(key)
-    if (known && isActive(known, now)) {
+    if (known && !known.fromFigures && isActive(known, now)) {
       if (known.until === null || (until !== null && until <= known.until)) return
     }
-    this.#entries.set(key, { until, at: now, reason })
+    this.#entries.set(key, { until, at: now, reason, fromFigures: false })
+  }
+
+  /** A quota that the usage figures show as full. What the agents themselves have said of it counts more. */
+  noteFull(key: string, until: number | null, now = Date.now()): void {
+    if (this.#entries.get(key)?.fromFigures === false) return
+    this.#entries.set(key, { until, at: now, reason: 'hit its usage limit', fromFigures: true })
   }
 
   has(key: string, now = Date.now()): boolean {
@@ -192,6 +200,13 @@ export class ExhaustionTracker {
 
   isExhausted(agent: ModelChoice, now = Date.now()): boolean {
     return agentExhaustionKeys(agent).some((key) => this.has(key, now))
+  }
+
+  /** Nothing but the usage figures speaks against the agent. They know nothing of usage that was bought beyond the limits. */
+  mayHaveMore(agent: ModelChoice, now = Date.now()): boolean {
+    const obstacles = agentExhaustionKeys(agent).flatMap((key) => this.#entries.get(key) ?? [])
+    const active = obstacles.filter((entry) => isActive(entry, now))
+    return active.length > 0 && active.every(({ fromFigures }) => fromFigures)
   }
 
   /** What keeps an agent from being tried, or has kept it last. */
@@ -235,18 +250,26 @@ interface FallbackPick {
   readonly wrapped: boolean
 }
 
-/** The first entry from `start` on that is not used up; the chain's length when there is none. */
-export function nextUsableIndex(chain: readonly AgentConfig[], tracker: ExhaustionTracker, start: number): number {
-  const now = Date.now()
-  const from = Math.max(0, start)
-  const found = chain.slice(from).findIndex((agent) => !tracker.isExhausted(agent, now))
-  return found === -1 ? chain.length : from + found
+/** Where to begin. When nobody is free, one tries all the same: first of all one that may have more usage than the figures say. */
+export function firstFallbackIndex(
+  chain: readonly AgentConfig[],
+  tracker: ExhaustionTracker,
+  now = Date.now(),
+): number {
+  const free = chain.findIndex((agent) => !tracker.isExhausted(agent, now))
+  return free === -1
+    ? Math.max(
+        0,
+        chain.findIndex((agent) => tracker.mayHaveMore(agent, now)),
+      )
+    : free
 }
 
 /**
  * Where to go on after the entry at `current` has failed; its failure must be in the tracker already.
  * A subscription ahead wins; before a paid hosted model, or another model of a subscription that was tried already, one
- * behind that has been reset gets one more turn.
+ * behind that has been reset gets one more turn. Before nobody is left, those try that were passed over for their usage
+ * figures alone.
  */
 export function nextFallbackIndex(
   chain: readonly AgentConfig[],
@@ -269,5 +292,6 @@ export function nextFallbackIndex(
     tracker.useResets(tokens)
     return { index, wrapped: true }
   }
-  return forward ? { index: ahead, wrapped: false } : null
+  const index = forward ? ahead : chain.findIndex((agent) => !skip(agent) && tracker.mayHaveMore(agent, now))
+  return index === -1 ? null : { index, wrapped: false }
 }

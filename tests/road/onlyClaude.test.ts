@@ -25,14 +25,15 @@ async function threeCards(...rules: readonly Rule[]): Promise<readonly (string |
   return told
 }
 
-test('each card says that Claude Code is used up, and until when', async () => {
-  const resetsIn = 3600
+test('each card says that Claude Code is used up, and works once more usage has been bought', async () => {
   const message = "You've hit your 5-hour limit · resets soon"
-  const later = expect.stringMatching(/^(?:Opus|Sonnet) 5\.5 is out of usage \(resets .*\d+:\d\d.*\)$/)
-  const told = await threeCards({ end: 'quota', message, resetsIn })
-  expect(told).toEqual([`Orchestrator · Opus 5.5 failed: ${message}`, later, later])
+  const usedUp = `Orchestrator · Opus 5.5 failed: ${message}`
+  expect(await threeCards({ end: 'quota', message, resetsIn: 3600 })).toEqual([usedUp, usedUp, usedUp])
 
+  // The usage figures still say that the limit is reached.
+  const approved = 'Reviewer approved: Looks good'
+  expect(await threeCards()).toEqual([approved, approved, approved])
   install('claude', 'codex')
   const stranger = { when: { tool: 'codex' }, end: 'fail', message: 'Not logged in' } as const
-  expect(await threeCards(stranger)).toEqual([later, later, later])
+  expect(await threeCards(stranger)).toEqual([approved, approved, approved])
 })

@@ -47,6 +47,6 @@ export function recordFallbackFailure(
   const until = known?.resetsAt ?? failureOf(result, now)?.until ?? null
   tracker.mark(key, until, now, failure.reason)
   if (failure.reason === 'model is unavailable') unavailableModels.add(key)
-  for (const entry of quota) tracker.mark(entry.key, entry.resetsAt, now)
+  for (const entry of quota) tracker.noteFull(entry.key, entry.resetsAt, now)
   return until
 }

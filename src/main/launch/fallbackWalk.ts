@@ -1,8 +1,8 @@
 import {
   type ExhaustionTracker,
   type FallbackFailure,
+  firstFallbackIndex,
   nextFallbackIndex,
-  nextUsableIndex,
 } from '../../shared/fallback.ts'
 import { NO_AGENT_TOOL, NO_PICTURE_READER } from '../../shared/noAgentTool.ts'
 import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
@@ -69,7 +69,7 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
   walk: FallbackWalk<Attempt>,
 ): Promise<FallbackEnd<Attempt>> {
   const { chain, exhausted, brief = false } = walk
-  let index = walk.start ?? firstUsable(chain, exhausted)
+  let index = walk.start ?? firstFallbackIndex(chain, exhausted)
   let wentBack = false
   let firstFailure: AgentAnswer | undefined
   let nobodyReady = true
@@ -143,10 +143,4 @@ function isMissing(res: AgentResult): boolean {
 
 function isInstalled({ provider }: AgentConfig): boolean {
   return provider === 'openrouter' || findProgram(PROGRAMS[provider].command) !== null
-}
-
-/** When everybody is used up, the first one may try all the same. */
-function firstUsable(chain: readonly AgentConfig[], exhausted: ExhaustionTracker): number {
-  const index = nextUsableIndex(chain, exhausted, 0)
-  return index < chain.length ? index : 0
 }

@@ -1,4 +1,10 @@
-import { exhaustionKey, type FallbackFailure, fallbackChain } from '../../../shared/fallback.ts'
+import {
+  exhaustionKey,
+  type FallbackFailure,
+  fallbackChain,
+  firstFallbackIndex,
+  nextFallbackIndex,
+} from '../../../shared/fallback.ts'
 import { dateAndTime } from '../../../shared/localTime.ts'
 import type { OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import { cut } from '../../../shared/texts.ts'
@@ -43,7 +49,8 @@ export async function runAgent(
   if (control.agentGuard && !task.agentGuard) throw new Error('Task protection changed before execution')
   const candidates = await findCandidates(task, role, requested, request)
   const { chain } = candidates
-  const start = await firstUnblocked(control, chain)
+  for (const { key, resetsAt } of await cachedQuotaExhausted()) control.exhausted.noteFull(key, resetsAt)
+  const start = firstFallbackIndex(chain, control.exhausted)
   const first = chain[start]!
   const options = withSessionAccount(task, requested, request)
   const walk: Walk = {
@@ -66,7 +73,7 @@ export async function runAgent(
     start,
     attempt: (_agent, index) => attemptFrom(walk, index),
     onSwitch: (change, failed) => switchAgent(walk, change, failed.runId),
-    skip: ({ provider }) => walk.unableToRead.has(provider),
+    skip: cannotRead(walk),
   })
   const { attempt, agent, failure } = end
   const { res, resumed, interrupted } = attempt
@@ -142,17 +149,20 @@ async function afterUnreadableReview(walk: Walk, current: number, runId: string 
   const { chain, control, unableToRead } = walk
   const agent = chain[current]!
   unableToRead.add(agent.provider)
-  const able = readers(walk)
-  const spent = (other: AgentConfig): boolean => control.exhausted.isExhausted(other)
-  const index = chain.findIndex((other, at) => at > current && able.includes(other) && !spent(other))
-  if (index === -1) {
-    if (walk.usageLimitSeen || chain.some(spent)) throw await reviewersOutOfUsageError(able)
-    throw new Error(NO_CAPABLE_REVIEWER_MESSAGE)
+  const next = nextFallbackIndex(chain, control.exhausted, current, Date.now(), cannotRead(walk))
+  if (!next) {
+    const isUsedUp = walk.usageLimitSeen || chain.some((other) => control.exhausted.isExhausted(other))
+    throw isUsedUp ? await reviewersOutOfUsageError(readers(walk)) : new Error(NO_CAPABLE_REVIEWER_MESSAGE)
   }
+  const { index } = next
   const message = `${label(agent)} can't read the full review — skipping to ${describe(chain[index]!)}`
   tell(walk, runId, message)
   walk.options = forOtherAgent(walk.options, message)
   return index
+}
+
+function cannotRead({ unableToRead }: Walk): (agent: AgentConfig) => boolean {
+  return ({ provider }) => unableToRead.has(provider)
 }
 
 function readers({ chain, unableToRead }: Walk): readonly AgentConfig[] {
@@ -231,17 +241,6 @@ async function findCandidates(
   if (chain.length > 0) return { chain, largeReview, obstacle }
   const guardOnly = everybody.every((agent) => obstacle(agent) === 'guard')
   throw new Error(guardOnly ? GUARD_UNAVAILABLE_MESSAGE : NO_CAPABLE_REVIEWER_MESSAGE)
-}
-
-/** The first candidate that still has usage left. When nobody has, the first one may try all the same. */
-async function firstUnblocked({ exhausted }: PipelineControl, chain: readonly AgentConfig[]): Promise<number> {
-  const now = Date.now()
-  const pools = (await cachedQuotaExhausted()).filter(({ key }) => !exhausted.has(key, now))
-  const spent = new Set(pools.map(({ key }) => key))
-  const start = chain.findIndex((agent) => !exhausted.isExhausted(agent, now) && !spent.has(exhaustionKey(agent)))
-  if (start === -1) return 0
-  for (const { key, resetsAt } of pools) exhausted.mark(key, resetsAt, now)
-  return start
 }
 
 /** A session can be continued only under the account that began it. */
