@@ -45,7 +45,15 @@ import {
   UNSIGNED,
 } from './run.ts'
 import { skippedFiles, writeConflicts } from './sparse.ts'
-import { clearStashed, makeStash, RestoreConflict, restoreStash, STASH_KEPT, type StashEntry } from './stash.ts'
+import {
+  clearStashed,
+  makeStash,
+  RestoreConflict,
+  RestoreOutdated,
+  restoreStash,
+  STASH_KEPT,
+  type StashEntry,
+} from './stash.ts'
 import { subjectLine } from './subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
 import {
@@ -588,10 +596,9 @@ async function moveBranch(
 
 const NOT_TAKEN_BACK = 'The main checkout could not be taken back yet. The next Apply or start tries it again.'
 
-/** Whether the landing has left something that its note is still needed for. */
+/** Whether the landing's note is still needed. A stash that the user was told of is theirs: nobody unpacks it again. */
 export function isUnsettled(result: ApplyResult | CopyResult): boolean {
-  if (result.ok || result.reason !== 'error') return false
-  return [NOT_TAKEN_BACK, STASH_KEPT].some((text) => result.message.includes(text))
+  return !result.ok && result.reason === 'error' && result.message.includes(NOT_TAKEN_BACK)
 }
 
 /** Takes the main checkout back to where it was before the failure, and says what could not be taken back. */
@@ -622,10 +629,15 @@ async function tryRestore(repo: string, { stash, copied }: ReadyMain): Promise<s
   if (!stash) return undefined
   return restoreStash(repo, stash, copied).then(
     () => undefined,
-    (error: unknown) =>
-      error instanceof RestoreConflict
-        ? `Resolve the conflicts in ${nameSome(error.files)}. The stash is kept as a copy.`
-        : `${isDiskFull(error) ? `${NO_ROOM} ` : ''}${STASH_KEPT}`,
+    (error: unknown) => {
+      if (error instanceof RestoreConflict) {
+        return `Resolve the conflicts in ${nameSome(error.files)}. The stash is kept as a copy.`
+      }
+      if (error instanceof RestoreOutdated) {
+        return `Look whether something of yours is missing in ${nameSome(error.files)}, which changed meanwhile. Your earlier version is in the stash.`
+      }
+      return `${isDiskFull(error) ? `${NO_ROOM} ` : ''}${STASH_KEPT}`
+    },
   )
 }
 

@@ -154,6 +154,21 @@ async function stageTree(repo: string, tree: string): Promise<void> {
  */
 export async function restoreStash(repo: string, { commit }: StashEntry, copied?: string): Promise<void> {
   const applied = copied === undefined ? commit : await sinceCopy(repo, commit, copied).catch(() => commit)
+  try {
+    await unpack(repo, commit, applied)
+  } catch (error) {
+    const newer = error instanceof RestoreConflict ? [] : await savedSince(repo, commit)
+    if (newer.length === 0) throw error
+    await unpack(repo, commit, await withoutFiles(repo, applied, newer))
+    const lacking = []
+    for (const path of newer) if (!(await holdsStashed(repo, commit, path))) lacking.push(path)
+    if (lacking.length > 0) throw new RestoreOutdated(lacking)
+  }
+  await dropStash(repo, commit)
+}
+
+/** `applied` is the stash, or as much of it as is to come back. */
+async function unpack(repo: string, commit: string, applied: string): Promise<void> {
   const index = await indexWithStaged(repo, commit)
   const landed = new Set(await changedPaths(repo, '--cached', `${commit}^1`))
   let said = ''
@@ -175,7 +190,29 @@ export async function restoreStash(repo: string, { commit }: StashEntry, copied?
   }
   await restoreOriginals(repo, commit, (path) => !landed.has(path))
   removeSecondCopies(repo, said)
-  await dropStash(repo, commit)
+}
+
+/** Files that were written while the user's changes in them lay in the stash: by an editor, or by a program that makes them. */
+async function savedSince(repo: string, stash: string): Promise<readonly string[]> {
+  if ((await unmergedFiles(repo)).length > 0) return []
+  const stashed = new Set(await changedPaths(repo, `${stash}^1`, stash))
+  return (await changedPaths(repo)).filter((path) => stashed.has(path))
+}
+
+/** The same stash without what it holds of these files. */
+async function withoutFiles(repo: string, stash: string, files: readonly string[]): Promise<string> {
+  const parents = (await readGit(repo, ['rev-parse', `${stash}^@`])).trim().split('\n')
+  return commitTree(repo, 'Rest', await withFilesOf(repo, stash, `${stash}^1`, files), ...parents)
+}
+
+/** Whether the file has every line that the user had added before it was set aside. */
+async function holdsStashed(repo: string, stash: string, path: string): Promise<boolean> {
+  const linesOf = (text: string): ReadonlySet<string> => new Set(text.split(/\r?\n/))
+  const linesIn = async (commit: string): Promise<ReadonlySet<string>> =>
+    linesOf(await readGit(repo, ['cat-file', 'blob', `${commit}:${path}`]).catch(() => ''))
+  const [before, own] = await Promise.all([linesIn(`${stash}^1`), linesIn(stash)])
+  const now = lookInside(repo, path)?.isFile() ? linesOf(readFileSync(join(repo, path), 'utf8')) : new Set()
+  return [...own].every((line) => before.has(line) || now.has(line))
 }
 
 /**
@@ -244,6 +281,17 @@ export class RestoreConflict extends Error {
   constructor(files: readonly string[]) {
     super(`Your stashed changes conflict in ${files.join(', ')}.`)
     this.name = 'RestoreConflict'
+    this.files = files
+  }
+}
+
+/** All else is back, but these files were written anew meanwhile and stay so; what they lack is still in the stash. */
+export class RestoreOutdated extends Error {
+  readonly files: readonly string[]
+
+  constructor(files: readonly string[]) {
+    super(`${files.join(', ')} changed while your changes were stashed.`)
+    this.name = 'RestoreOutdated'
     this.files = files
   }
 }

@@ -1,0 +1,59 @@
+import { readdirSync, watch, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createTask, updateTask } from '../../src/main/db/tasks.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
+import type { ApplyResult } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { fakeGit } from '../support/fakeGit.ts'
+import { PATIENCE } from '../support/patience.ts'
+import { type Files, makeRepo, makeWorktree, type TestRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+/** Applies what a task has made of the newest commit. */
+async function land(repo: TestRepo, projectId: string, title: string, files: Files): Promise<ApplyResult> {
+  const branch = `kivo/${title}`
+  const tree = makeWorktree(repo, branch)
+  tree.commit('Task', files)
+  const { id } = createTask({ projectId, title, description: 'Do it.' })
+  updateTask(id, { repo: '.', worktreePath: tree.path, branch, column: 'review', runState: 'waiting' })
+  return tasks.apply(id, { stash: true })
+}
+
+test('all tasks land beside a server that writes a tracked list anew whenever a source file comes', async () => {
+  const listOf = (names: readonly string[]): string => names.map((name) => `${name}\nof src\n\n`).join('')
+  const start = ['b', 'd', 'f', 'h', 'j', 'l', 'n']
+  const repo = makeRepo({ ...Object.fromEntries(start.map((name) => [`src/${name}`, ''])), list: listOf(start) })
+  const write = (): void => writeFileSync(join(repo.path, 'list'), listOf(readdirSync(join(repo.path, 'src')).sort()))
+  const server = watch(join(repo.path, 'src'), write)
+  onTestFinished(() => server.close())
+  repo.write({ 'src/m': '' })
+  await vi.waitFor(() => expect(repo.read('list')).toContain('m\n'), PATIENCE)
+
+  const { id } = core.project(repo.path)
+  for (const name of ['a', 'e', 'i']) {
+    const list = listOf([...repo.git('ls-tree', '--name-only', 'HEAD:src').split('\n'), name].sort())
+    expect(await land(repo, id, `list-${name}`, { [`src/${name}`]: '', list })).toMatchObject({ ok: true })
+    expect(await land(repo, id, `other-${name}`, { other: name })).toMatchObject({ ok: true })
+  }
+  const whole = listOf(['a', 'b', 'd', 'e', 'f', 'h', 'i', 'j', 'l', 'm', 'n'])
+  await vi.waitFor(() => expect(repo.read('list')).toBe(whole), PATIENCE)
+  expect(repo.git('status', '--porcelain')).toBe(' M list\n?? src/m')
+  expect(repo.git('stash', 'list')).toBe('')
+})
+
+test('what the user was told to unpack by hand is never unpacked for them', async () => {
+  const repo = makeRepo({ a: '1\n' })
+  const { id } = core.project(repo.path)
+  repo.write({ a: 'mine\n', '.git/busy': '' })
+  fakeGit('case "$*" in *merge.directoryRenames*) test ! -e .git/busy || exit 1;; esac; exec "$GIT" "$@"')
+  const told = { message: expect.stringContaining('run `git stash pop` manually') }
+  expect(await land(repo, id, 'first', { a: '2\n' })).toMatchObject(told)
+  repo.commit('Merged by hand', { a: 'both\n', '.git/busy': null })
+  expect(await land(repo, id, 'second', { b: '1\n' })).toMatchObject({ ok: true })
+  expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['both\n', ''])
+  expect(repo.git('stash', 'list').split('\n')).toHaveLength(1)
+})
