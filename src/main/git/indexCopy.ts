@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { NO_HOOKS, resolveGitDir, runGit } from './run.ts'
+import { gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit } from './run.ts'
 
 /**
  * Gives `fn` the environment in which git reads and writes a copy of the checkout's index. The copy starts with what
@@ -21,6 +21,22 @@ export async function withIndexCopy<T>(
   } finally {
     removePrivateTemp(folder)
   }
+}
+
+/** The tree, but with these paths as another one has them. */
+export async function withFilesOf(
+  repo: string,
+  tree: string,
+  other: string,
+  paths: readonly string[],
+): Promise<string> {
+  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', other, '--', ...paths])
+  return withIndexCopy(repo, async (env) => {
+    await gitWithoutHooks(repo, ['read-tree', tree], { env })
+    await gitWithoutHooks(repo, ['update-index', '--force-remove', '-z', '--stdin'], { env, input: paths.join('\0') })
+    await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { env, input })
+    return (await gitWithoutHooks(repo, ['write-tree'], { env })).trim()
+  })
 }
 
 const REFRESHED = 'index-refreshed-'

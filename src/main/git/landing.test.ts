@@ -544,6 +544,33 @@ describe('copying', () => {
     expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a', ''])
   })
 
+  test.each(['squash', 'merge'] as const)(
+    'and committing it leaves only what follows to land (%s)',
+    async (strategy) => {
+      const [repo, tree] = diverged(
+        { a: '1\n2\n3\n4\n', b: '1\n' },
+        { a: '1\n2\n3\n4\ntask\ndebug\n', b: '2\n' },
+        { a: 'main\n1\n2\n3\n4\n' },
+      )
+      expect(await copy(repo, tree)).toMatchObject({ ok: true })
+      repo.commit('Copy')
+      tree.write({ a: '1\n2\n3\n4\ntask again\n', b: '3\n' })
+      tree.commit('Follow-up')
+      expect(await checkConflicts(repo.path, tree.path, BRANCH)).toEqual({ withMain: [], inWorktree: [] })
+      expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
+      expect([repo.read('a'), repo.read('b')]).toEqual(['main\n1\n2\n3\n4\ntask again\n', '3\n'])
+    },
+  )
+
+  test('and changing it before the commit still conflicts', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { b: '1' })
+    expect(await copy(repo, tree)).toMatchObject({ ok: true })
+    repo.commit('Copy', { a: 'mine\n' })
+    tree.commit('Follow-up', { a: '3\n' })
+    expect(await apply(repo, tree)).toEqual({ ok: false, reason: 'conflict', files: ['a'] })
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
+  })
+
   test('does not hide a conflict with what the user has put in place of the copy', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n3\n' }, { c: '1' })
     expect(await copy(repo, tree)).toMatchObject({ ok: true })

@@ -65,6 +65,7 @@ import {
   mergeFrom,
   rememberBase,
   rememberCopy,
+  forkSinceCopy,
 } from './taskBase.ts'
 import { commitAll, ConflictMarkersError } from './commitAll.ts'
 import { assertWorktree } from './validateWorktree.ts'
@@ -85,7 +86,8 @@ export function checkConflicts(repo: string, worktree: string, branch: string): 
 
 async function conflictsWithMain(repo: string, worktree: string, branch: string): Promise<readonly string[]> {
   const revision = await branchRevision(repo, branch)
-  return (await foreseeMerge(repo, revision, await forkPoint(repo, worktree))).conflicts
+  const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
+  return (await foreseeMerge(repo, revision, fork)).conflicts
 }
 
 interface ForeseenMerge {
@@ -124,8 +126,9 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
     const main = name === 'HEAD' ? await headCommit(repo) : name
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await unattendedHooks(repo))]
-    const fork = await forkPoint(repo, worktree)
-    await rememberBase(repo, await currentBranch(worktree), await headCommit(repo))
+    const branch = await currentBranch(worktree)
+    const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
+    await rememberBase(repo, branch, await headCommit(repo))
     try {
       await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
         git(worktree, [...settings, 'merge', '--ff', '--no-edit', main], options),
@@ -175,7 +178,7 @@ export interface ApplyOptions extends CopyOptions {
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
-  const { repo, branch } = options
+  const { repo, worktree, branch } = options
   return landing(options, async (state) => {
     const { pending, marked } = state
     if (pending.unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
@@ -205,7 +208,8 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       return refusal(NO_ROOM, ...(await undoLanding(repo, ready, warning)))
     }
     // Without it a later landing may find conflicts, but this copy is there.
-    if (copied !== undefined) await rememberCopy(repo, branch, copied).catch(() => undefined)
+    if (copied !== undefined)
+      await rememberCopy(repo, branch, copied, await headCommit(worktree)).catch(() => undefined)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
 }
@@ -391,7 +395,8 @@ async function prepareMain(
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
   // The user may commit meanwhile; what they do is never the task's.
-  const foreseen = await foreseeMerge(repo, revision, fork)
+  const base = await forkSinceCopy(repo, branch, fork)
+  const foreseen = await foreseeMerge(repo, revision, base)
   const { tree, conflicts } = foreseen
   const changes = tree === undefined ? undefined : await changesBetween(repo, head, tree)
   const touched = changes && [...changes.map(({ path }) => path), ...conflicts]
@@ -434,7 +439,20 @@ async function prepareMain(
     return refusal(NO_ROOM)
   }
   const copied = await copiedTree(repo, branch)
-  return { ok: true, committer, revision, fork, brought, head, mainBranch, foreseen, touched, inTheWay, copies, copied }
+  return {
+    ok: true,
+    committer,
+    revision,
+    fork: base,
+    brought,
+    head,
+    mainBranch,
+    foreseen,
+    touched,
+    inTheWay,
+    copies,
+    copied,
+  }
 }
 
 /** From here on the main checkout changes. */

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
 import { unmergedFiles } from './conflicts.ts'
-import { withIndexCopy } from './indexCopy.ts'
+import { withFilesOf, withIndexCopy } from './indexCopy.ts'
 import { announcedFiles } from './mainCheckout.ts'
 import { moveFiles, stageInstead } from './moveFiles.ts'
 import { keptOriginals, restoreOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
@@ -322,17 +322,6 @@ async function indexWithStaged(repo: string, stash: string): Promise<string | un
     if (isUnknownToGit(error)) return undefined
     throw error
   }
-}
-
-/** The tree, but with these paths as another one has them. */
-async function withFilesOf(repo: string, tree: string, other: string, paths: readonly string[]): Promise<string> {
-  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', other, '--', ...paths])
-  return withIndexCopy(repo, async (env) => {
-    await git(repo, ['read-tree', tree], { env })
-    await git(repo, ['update-index', '--force-remove', '-z', '--stdin'], { env, input: paths.join('\0') })
-    await git(repo, ['update-index', '-z', '--index-info'], { env, input })
-    return (await git(repo, ['write-tree'], { env })).trim()
-  })
 }
 
 /**

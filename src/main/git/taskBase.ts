@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { withFilesOf } from './indexCopy.ts'
+import { changesBetween } from './rawChanges.ts'
 import {
   checkedOutBranch,
   commitArgs,
@@ -24,13 +26,43 @@ export async function rememberBase(repo: string, branch: string, commit: string)
 
 const copyOf = (branch: string): string => `branch.${branch}.kivoCopy`
 
-/** Remembers what copying the task has made of the main checkout, uncommitted as it is. */
-export async function rememberCopy(repo: string, branch: string, tree: string): Promise<void> {
-  await git(repo, ['config', copyOf(branch), tree])
+/** Remembers which commit was copied, and what that has made of the main checkout, uncommitted as it is. */
+export async function rememberCopy(repo: string, branch: string, tree: string, commit: string): Promise<void> {
+  await git(repo, ['config', copyOf(branch), `${tree} ${commit}`])
+}
+
+async function lastCopy(repo: string, branch: string): Promise<readonly string[]> {
+  return (await readSetting(repo, ['config', copyOf(branch)]).catch(() => '')).split(/\s+/).filter(Boolean)
 }
 
 export async function copiedTree(repo: string, branch: string): Promise<string | undefined> {
-  return (await readSetting(repo, ['config', copyOf(branch)]).catch(() => '')).trim() || undefined
+  return (await lastCopy(repo, branch))[0]
+}
+
+/**
+ * The same fork point, but with the task's files as they were copied wherever the user has committed the copy just so: what
+ * the task has changed since then is a change to those.
+ */
+export async function forkSinceCopy(repo: string, branch: string, fork: ForkPoint): Promise<ForkPoint> {
+  const [tree, commit] = await lastCopy(repo, branch)
+  if (tree === undefined || commit === undefined) return fork
+  const changed = async (from: string, to: string): Promise<readonly string[]> =>
+    (await changesBetween(repo, from, to)).map(({ path }) => path)
+  try {
+    const [ofTask, ofMain, others] = await Promise.all([
+      changed(fork.commit, commit),
+      changed(fork.commit, fork.main),
+      changed(tree, fork.main),
+    ])
+    const paths = ofTask.filter((path) => ofMain.includes(path) && !others.includes(path))
+    if (paths.length === 0) return fork
+    const files = await withFilesOf(repo, fork.commit, commit, paths)
+    const start = ['commit-tree', '-m', 'Copied', files]
+    return { ...fork, commit: (await git(repo, [...(await commitArgs(repo)), ...start])).trim(), isCommon: false }
+  } catch {
+    // Git may have forgotten the copy by now.
+    return fork
+  }
 }
 
 /** The latest last. Tasks of earlier versions have none. */
