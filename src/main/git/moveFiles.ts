@@ -19,20 +19,10 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { filesAsCommitted } from './asCommitted.ts'
 import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
-import { copyIndex, withIndexCopy } from './indexCopy.ts'
+import { copyIndex, withFilesOf } from './indexCopy.ts'
 import { copyOriginals, placesToKeep, savedMeanwhile } from './originals.ts'
 import { changesBetween, type RawChange } from './rawChanges.ts'
-import {
-  failureText,
-  GIT_MARK,
-  GitError,
-  gitWithoutHooks as git,
-  NO_HOOKS,
-  readGit,
-  resolveGitDir,
-  runGit,
-  splitNul,
-} from './run.ts'
+import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
 import { skippedFiles, sparseArgs } from './sparse.ts'
 
 // Takes the main checkout from one tree to another while its user goes on working in it.
@@ -171,7 +161,7 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
         changes.flatMap(({ path }) => (before.get(path) ? path : [])),
       )
       if (unchanged.size === 0) throw error
-      await move('-u', '-n', from, await treeWithout(repo, from, to, [...unchanged]))
+      await move('-u', '-n', from, await withFilesOf(repo, to, from, [...unchanged]))
     })
     await move('-i', from, to)
     const input = changes.flatMap(({ path, state }) => (state === 'D' ? [] : [path])).join('\0')
@@ -183,18 +173,6 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     throw new NothingLanded(failureText(error))
   }
   return undo
-}
-
-/** The tree `to`, but with these files as they are in `from`. */
-async function treeWithout(repo: string, from: string, to: string, files: readonly string[]): Promise<string> {
-  return withIndexCopy(repo, async (env) => {
-    await git(repo, ['read-tree', to], { env })
-    const kept = new Set(files)
-    const entries = splitNul(await readGit(repo, ['ls-tree', '-z', '-r', from]))
-    const input = entries.filter((entry) => kept.has(entry.slice(entry.indexOf('\t') + 1))).join('\0')
-    await git(repo, ['update-index', '-z', '--index-info'], { env, input: `${input}\0` })
-    return (await git(repo, ['write-tree'], { env })).trim()
-  })
 }
 
 /** Puts the new files in the places of the old ones. `steps` get what takes each change back. */
