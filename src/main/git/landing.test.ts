@@ -625,6 +625,13 @@ describe('merging main into a worktree', () => {
     ])
   })
 
+  test('asks no hook', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    addHook(repo.path, 'commit-msg', 'echo No Signed-off-by line; exit 1')
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+    expect(tree.git('log', '-1', '--format=%s')).toContain("Merge branch 'main'")
+  })
+
   test('leaves conflicts in place, and no landing gets past them', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n' })
     await rememberBase(repo.path, BRANCH, repo.git('rev-parse', 'HEAD~'))

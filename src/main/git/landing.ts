@@ -70,7 +70,6 @@ import {
 import { commitAll, ConflictMarkersError } from './commitAll.ts'
 import { assertWorktree } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
-import { unattendedHooks } from './worktrees.ts'
 
 // Conflicts
 
@@ -125,7 +124,8 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     // The name that git itself finds unambiguous; on no branch it would mean the worktree's own HEAD.
     const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
     const main = name === 'HEAD' ? await headCommit(repo) : name
-    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...(await unattendedHooks(repo))]
+    // As for all that we commit on the task's branch: hooks judge what lands.
+    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
     const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
     await rememberBase(repo, branch, await headCommit(repo))
