@@ -632,6 +632,19 @@ describe('merging main into a worktree', () => {
     expect(tree.git('log', '-1', '--format=%s')).toContain("Merge branch 'main'")
   })
 
+  test('takes a conflict for resolved that git has resolved as the time before', async () => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n' })
+    repo.git('config', 'rerere.enabled', 'true')
+    repo.git('config', 'rerere.autoUpdate', 'true')
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual(['a'])
+    tree.commit('Resolved', { a: '4\n' })
+    tree.git('reset', '--quiet', '--hard', 'HEAD~1')
+    expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+    expect([tree.read('a'), tree.git('status', '--porcelain')]).toEqual(['4\n', ''])
+    expect(tree.git('log', '-1', '--format=%B')).toMatch(/^Merge branch 'main' into kivo.work-abcde\s*$/)
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  })
+
   test('leaves conflicts in place, and no landing gets past them', async () => {
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n' })
     await rememberBase(repo.path, BRANCH, repo.git('rev-parse', 'HEAD~'))

@@ -138,9 +138,11 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
       const conflicts = await unmergedFiles(worktree)
       await writeConflicts(worktree, conflicts)
       if (conflicts.length > 0) return conflicts
-      const marked = isMerging(worktree) ? (await readTask(repo, worktree)).marked : []
-      if (marked.length > 0) return marked
-      throw error
+      if (!isMerging(worktree)) throw error
+      const { marked } = await readTask(repo, worktree)
+      // Where git remembers how such a conflict was resolved, it resolves it again and fails all the same.
+      if (marked.length === 0) await git(worktree, [...settings, 'commit', '--quiet', '--no-edit', '--cleanup=strip'])
+      return marked
     }
   })
 }
