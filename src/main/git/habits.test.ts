@@ -2,7 +2,7 @@ import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
-import { applyToMain } from './landing.ts'
+import { applyToMain } from './landing/landing.ts'
 import { fullDiff } from './taskDiff.ts'
 import { createWorktree } from './worktrees.ts'
 

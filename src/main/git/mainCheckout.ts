@@ -4,7 +4,7 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import { filesAsCommitted } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { blobIds } from './originals.ts'
+import { blobIds } from './landing/originals.ts'
 import { readRawChanges } from './rawChanges.ts'
 import {
   git,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
-import { applyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { applyToMain, mergeMainIntoWorktree } from './landing/landing.ts'
 import { discard, stage } from './repoActions.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './commitAll.ts'

@@ -12,7 +12,7 @@ import {
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { gitState } from '../chat/approvals/gitState.ts'
 import { captureReviewContext, validateReviewContext } from '../review/reviewContext.ts'
-import { applyToMain } from './landing.ts'
+import { applyToMain } from './landing/landing.ts'
 import { discard, fileDiff, stage, unstage } from './repoActions.ts'
 import { repoStatus } from './repos.ts'
 import { unsavedSubmodules } from './submodules.ts'

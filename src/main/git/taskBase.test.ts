@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
-import { applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing/landing.ts'
 import { reviewRange } from './review.ts'
 import { diffSummary } from './taskDiff.ts'
 import { createWorktree } from './worktrees.ts'

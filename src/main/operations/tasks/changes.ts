@@ -12,7 +12,7 @@ import type {
 } from '../../../shared/types.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
-import { forgetLanding, interruptedLanding, settleLanding } from '../../git/interruptedLanding.ts'
+import { forgetLanding, interruptedLanding, settleLanding } from '../../git/landing/interrupted.ts'
 import {
   applyToMain,
   checkConflicts,
@@ -20,10 +20,10 @@ import {
   copyToMain as copyBranchToMain,
   isUnsettled,
   mergeMainIntoWorktree,
-} from '../../git/landing.ts'
+} from '../../git/landing/landing.ts'
 import { changesToSetAside } from '../../git/mainCheckout.ts'
 import { failureText, isMerging } from '../../git/run.ts'
-import { STASH_KEPT } from '../../git/stash.ts'
+import { STASH_KEPT } from '../../git/landing/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeWorktree } from '../../git/removeWorktree.ts'

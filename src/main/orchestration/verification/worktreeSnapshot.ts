@@ -23,7 +23,7 @@ import {
   splitNul,
 } from '../../git/run.ts'
 import { stageAll } from '../../git/sparse.ts'
-import { dropStash, stashEntries } from '../../git/stash.ts'
+import { dropStash, stashEntries } from '../../git/landing/stash.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.

@@ -17,13 +17,13 @@ import {
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { filesAsCommitted } from './asCommitted.ts'
-import { isGarbled, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
-import { copyIndex, withFilesOf } from './indexCopy.ts'
+import { filesAsCommitted } from '../asCommitted.ts'
+import { isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { copyIndex, withFilesOf } from '../indexCopy.ts'
 import { copyOriginals, placesToKeep, savedMeanwhile } from './originals.ts'
-import { changesBetween, type RawChange } from './rawChanges.ts'
-import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, NO_HOOKS, resolveGitDir, runGit } from './run.ts'
-import { skippedFiles, sparseArgs } from './sparse.ts'
+import { changesBetween, type RawChange } from '../rawChanges.ts'
+import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, NO_HOOKS, resolveGitDir, runGit } from '../run.ts'
+import { skippedFiles, sparseArgs } from '../sparse.ts'
 
 // Takes the main checkout from one tree to another while its user goes on working in it.
 

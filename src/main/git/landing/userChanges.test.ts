@@ -9,8 +9,8 @@ import {
   makeWorktree,
   openRepo,
   type TestRepo,
-} from '../../../tests/support/repos.ts'
-import { fakeGit } from '../../../tests/support/fakeGit.ts'
+} from '../../../../tests/support/repos.ts'
+import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import { type ApplyOptions, applyToMain, copyToMain } from './landing.ts'
 
 // What the user has in the main checkout, and has set, while a task lands there with their changes set aside.

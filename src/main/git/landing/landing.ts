@@ -1,13 +1,13 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ApplyStrategy } from '../../shared/settings.ts'
-import { isDiskFull, NO_ROOM } from '../../shared/texts.ts'
-import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../shared/types.ts'
-import { shellWord } from '../base/shellQuote.ts'
-import { closedFolder, deleteFile, isGarbled } from './checkoutFiles.ts'
-import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from './conflicts.ts'
-import { withIndexCopy } from './indexCopy.ts'
-import { interruptedLanding, noteLanding, takeBack } from './interruptedLanding.ts'
+import type { ApplyStrategy } from '../../../shared/settings.ts'
+import { isDiskFull, NO_ROOM } from '../../../shared/texts.ts'
+import type { ApplyResult, ConflictReport, CopyResult, LandingRefusal } from '../../../shared/types.ts'
+import { shellWord } from '../../base/shellQuote.ts'
+import { closedFolder, deleteFile, isGarbled } from '../checkoutFiles.ts'
+import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
+import { withIndexCopy } from '../indexCopy.ts'
+import { interruptedLanding, noteLanding, takeBack } from './interrupted.ts'
 import {
   type BroughtPath,
   type ChangesInTheWay,
@@ -22,11 +22,11 @@ import {
   resetMerge,
   unsavedFiles,
   untrackedInTheWay,
-} from './mainCheckout.ts'
-import { moveFiles, NothingLanded } from './moveFiles.ts'
+} from '../mainCheckout.ts'
+import { moveFiles, NothingLanded } from './write.ts'
 import { copyOriginals, keepOriginals, savedMeanwhile } from './originals.ts'
 import { withPresentHooks } from './presentHooks.ts'
-import { changesBetween } from './rawChanges.ts'
+import { changesBetween } from '../rawChanges.ts'
 import {
   branchRevision,
   commitArgs,
@@ -43,8 +43,8 @@ import {
   resolveGitDir,
   splitNul,
   UNSIGNED,
-} from './run.ts'
-import { skippedFiles, writeConflicts } from './sparse.ts'
+} from '../run.ts'
+import { skippedFiles, writeConflicts } from '../sparse.ts'
 import {
   clearStashed,
   makeStash,
@@ -54,8 +54,8 @@ import {
   STASH_KEPT,
   type StashEntry,
 } from './stash.ts'
-import { subjectLine } from './subjectLine.ts'
-import { linksToNowhere, unsavedSubmodules } from './submodules.ts'
+import { subjectLine } from '../subjectLine.ts'
+import { linksToNowhere, unsavedSubmodules } from '../submodules.ts'
 import {
   bringsOthers,
   copiedTree,
@@ -66,10 +66,10 @@ import {
   rememberBase,
   rememberCopy,
   forkSinceCopy,
-} from './taskBase.ts'
-import { commitAll, ConflictMarkersError } from './commitAll.ts'
-import { assertWorktree } from './validateWorktree.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+} from '../taskBase.ts'
+import { commitAll, ConflictMarkersError } from '../commitAll.ts'
+import { assertWorktree } from '../validateWorktree.ts'
+import { withWorktreeLock } from '../worktreeLock.ts'
 
 // Conflicts
 

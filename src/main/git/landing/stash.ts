@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { brokenParent, deleteFile, look, lookInside } from './checkoutFiles.ts'
-import { unmergedFiles } from './conflicts.ts'
-import { withFilesOf, withIndexCopy } from './indexCopy.ts'
-import { announcedFiles } from './mainCheckout.ts'
-import { moveFiles, stageInstead } from './moveFiles.ts'
+import { brokenParent, deleteFile, look, lookInside } from '../checkoutFiles.ts'
+import { unmergedFiles } from '../conflicts.ts'
+import { withFilesOf, withIndexCopy } from '../indexCopy.ts'
+import { announcedFiles } from '../mainCheckout.ts'
+import { moveFiles, stageInstead } from './write.ts'
 import { keptOriginals, restoreOriginals, savedMeanwhile, takeOriginal } from './originals.ts'
 import {
   commitArgs,
@@ -17,8 +17,8 @@ import {
   readGit,
   runGit,
   splitNul,
-} from './run.ts'
-import { findTraces } from './unfinished.ts'
+} from '../run.ts'
+import { findTraces } from './traces.ts'
 
 // The user's uncommitted changes, set aside while a task lands.
 

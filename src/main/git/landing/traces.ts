@@ -1,14 +1,14 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { probe } from '../base/processes.ts'
-import { processTableArgs } from '../base/processTable.ts'
-import { deleteFile, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
-import { copyIndex } from './indexCopy.ts'
+import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
+import { probe } from '../../base/processes.ts'
+import { processTableArgs } from '../../base/processTable.ts'
+import { deleteFile, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { copyIndex } from '../indexCopy.ts'
 import { isAsKept, keptIndex, keptOriginals, type Original, putBackOriginals, withoutSide } from './originals.ts'
-import { commonGitDir, gitWithoutHooks as git, readGit, resolveGitDir, splitNul } from './run.ts'
-import { skippedFiles } from './sparse.ts'
+import { commonGitDir, gitWithoutHooks as git, readGit, resolveGitDir, splitNul } from '../run.ts'
+import { skippedFiles } from '../sparse.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 

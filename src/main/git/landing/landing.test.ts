@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { fakeGit } from '../../../tests/support/fakeGit.ts'
+import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import {
   type Files,
   ignoresCase,
@@ -11,10 +11,10 @@ import {
   makeWorktree,
   openRepo,
   type TestRepo,
-} from '../../../tests/support/repos.ts'
+} from '../../../../tests/support/repos.ts'
 import { type ApplyOptions, applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
-import { rememberBase } from './taskBase.ts'
-import { appliedDiff, diffSummary, fullDiff, parseNumstat } from './taskDiff.ts'
+import { rememberBase } from '../taskBase.ts'
+import { appliedDiff, diffSummary, fullDiff, parseNumstat } from '../taskDiff.ts'
 
 const BRANCH = 'kivo/work-abcde'
 

@@ -13,11 +13,11 @@ import {
 } from 'node:fs'
 import { constants, copyFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { fileSha256 } from '../base/digest.ts'
-import { replaceText } from '../base/files.ts'
-import { brokenParent, deleteFile, look, lookInside, removeEmptyFolders } from './checkoutFiles.ts'
-import { copyIndex } from './indexCopy.ts'
-import { GitError, readGit, resolveGitDir } from './run.ts'
+import { fileSha256 } from '../../base/digest.ts'
+import { replaceText } from '../../base/files.ts'
+import { brokenParent, deleteFile, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { copyIndex } from '../indexCopy.ts'
+import { GitError, readGit, resolveGitDir } from '../run.ts'
 
 // What a landing is going to write or set aside, byte for byte as it was before. Git converts line ends and runs filters
 // on the way in and out, and of a file's mode it knows only whether it can be run.

@@ -8,9 +8,9 @@ import {
   makeWorktree,
   openRepo,
   type TestRepo,
-} from '../../../tests/support/repos.ts'
-import { interruptedLanding, noteLanding, type SettledLanding, settleLanding } from './interruptedLanding.ts'
-import { moveFiles } from './moveFiles.ts'
+} from '../../../../tests/support/repos.ts'
+import { interruptedLanding, noteLanding, type SettledLanding, settleLanding } from './interrupted.ts'
+import { moveFiles } from './write.ts'
 import { copyOriginals, keepOriginals } from './originals.ts'
 
 const BRANCH = 'kivo/work-abcde'

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceText } from '../base/files.ts'
-import { endMarkedProcesses } from '../base/markedProcesses.ts'
-import { operationInProgress, unsavedFiles } from './mainCheckout.ts'
-import { forgetMove } from './moveFiles.ts'
+import { replaceText } from '../../base/files.ts'
+import { endMarkedProcesses } from '../../base/markedProcesses.ts'
+import { operationInProgress, unsavedFiles } from '../mainCheckout.ts'
+import { forgetMove } from './write.ts'
 import { forgetOriginals } from './originals.ts'
 import {
   branchRevision,
@@ -14,10 +14,10 @@ import {
   readGit,
   resolveGitDir,
   runGit,
-} from './run.ts'
+} from '../run.ts'
 import { commitTree, dropStash, KEEP_FOLDERS, restoreStash, stashEntries, type StashEntry } from './stash.ts'
-import { copiedTree } from './taskBase.ts'
-import { removeDeadLocks, takeBackLanding, takeBackRestored } from './unfinished.ts'
+import { copiedTree } from '../taskBase.ts'
+import { removeDeadLocks, takeBackLanding, takeBackRestored } from './traces.ts'
 
 /**
  * What a landing is about to do to the main checkout. Stands in its git folder until the result is recorded, beside the

@@ -1,9 +1,9 @@
 import { chmodSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { fakeGit } from '../../../tests/support/fakeGit.ts'
-import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
-import { changesInTheWay } from './mainCheckout.ts'
+import { fakeGit } from '../../../../tests/support/fakeGit.ts'
+import { type Files, makeFolder, makeRepo, type TestRepo } from '../../../../tests/support/repos.ts'
+import { changesInTheWay } from '../mainCheckout.ts'
 import { keepOriginals } from './originals.ts'
 import { clearStashed, makeStash, restoreStash, type StashEntry } from './stash.ts'
 
