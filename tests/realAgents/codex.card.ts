@@ -1,7 +1,8 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeFolder } from '../support/repos.ts'
+import { findProgram } from '../../src/main/base/findProgram.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 import { answerAndLand, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
 import { type CodexTurn, playCodexModel } from './codexModel.ts'
 
@@ -61,6 +62,43 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
   expect(repo.read('hello.txt')).toBe('Hello in blue\n')
   expect(repo.read('seen.txt')).toContain('PATH=')
   expect(repo.read('seen.txt')).not.toContain('pa$$word')
+  await app.quit()
+})
+
+/** A place from which Go can fetch "example.test/lib", as it would from the internet. */
+function makeGoProxy(): string {
+  const module = 'module example.test/lib\n'
+  const versions = 'example.test/lib/@v'
+  const proxy = makeFolder({
+    [`${versions}/list`]: 'v1.0.0\n',
+    [`${versions}/v1.0.0.info`]: '{ "Version": "v1.0.0" }',
+    [`${versions}/v1.0.0.mod`]: module,
+  })
+  const zip = ['--format=zip', '--prefix=example.test/lib@v1.0.0/', '-o', join(proxy, versions, 'v1.0.0.zip')]
+  makeRepo({ 'go.mod': module, 'lib.go': 'package lib\n' }).git('archive', ...zip, 'HEAD')
+  return `file://${proxy}`
+}
+
+test.skipIf(!findProgram('go')).each([
+  // Codex lets commands write anywhere for a moment after an edit.
+  ['Codex', false, ['sleep 3; go test ./... && echo done', 'go get example.test/lib && go vet ./... && echo done']],
+  ['a guarded Codex', true, ['go test ./... && echo done']],
+])('%s builds and tests a Go project', async (_, guarded, commands) => {
+  const env = { GOPROXY: makeGoProxy(), GOSUMDB: 'off' }
+  const { app, repo, id, settled, toolOutputs } = await startCard(
+    await play([...commands.map(run), 'Done.']),
+    env,
+    guarded,
+  )
+  repo.commit('Go', {
+    'go.mod': 'module example.test/shop\n\ngo 1.18\n',
+    'shop_test.go': 'package shop\n\nimport "testing"\n\nfunc TestNothing(t *testing.T) {}\n',
+  })
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  await settled()
+  expect(await toolOutputs()).toEqual(commands.map(() => expect.stringMatching(/^done$/m)))
+  const { files } = await app.kivo((kivo, task) => kivo.tasks.diffSummary(task), id)
+  expect(files.map(({ path }) => path)).toEqual(guarded ? [] : ['go.mod', 'go.sum'])
   await app.quit()
 })
 

@@ -37,6 +37,7 @@ beforeEach(() => {
   mkdirSync(cwd)
   agents = standInAgents(folder)
   putOnPath(agents)
+  vi.stubEnv('HOME', folder)
   vi.stubEnv('TMPDIR', folder)
   vi.stubEnv('KIVO_USER_DATA', join(folder, 'data'))
   vi.stubEnv('CODEX_HOME', join(folder, 'codex'))
@@ -225,6 +226,20 @@ describe('arguments', () => {
     const noKeys = '{"env":{"ANTHROPIC_API_KEY":"","ANTHROPIC_AUTH_TOKEN":""},"apiKeyHelper":""}'
     const args = agents.runs()[0]?.args.join(' ').replaceAll(cwd, 'CWD').replace(noKeys, 'NO_KEYS')
     expect(args).toBe(expected)
+  })
+
+  it('let Codex write where Go must, and still where the user lets it', async () => {
+    writeFileSync(join(folder, 'agents-bin/go'), '', { mode: 0o755 })
+    writeFileSync(join(cwd, 'go.mod'), '')
+    const config = "[sandbox_workspace_write]\nwritable_roots = [\n  \"/the/user's\", # mine\n  '/other',\n]\n"
+    mkdirSync(join(folder, 'codex'))
+    writeFileSync(join(folder, 'codex/config.toml'), config)
+    vi.stubEnv('GOCACHE', join(folder, 'built'))
+    vi.stubEnv('GOPATH', join(folder, 'go'))
+    await run('codex')
+    const places = ["/the/user's", '/other', join(folder, 'built'), join(folder, 'go/pkg/mod')]
+    expect(agents.runs()[0]?.args).toContain(`sandbox_workspace_write.writable_roots=${JSON.stringify(places)}`)
+    expect(places.slice(2).map(existsSync)).toEqual([true, true])
   })
 
   it('tells tools without system instructions in the prompt', async () => {

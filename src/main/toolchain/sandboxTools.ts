@@ -1,7 +1,7 @@
-import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import type { Env } from '../base/env.ts'
 import { probe } from '../base/processes.ts'
+import { sandboxGoCache } from './goCaches.ts'
 
 const APPLES_DOORS = '/usr/bin'
 const XCRUN_LIMIT_MS = 10_000
@@ -18,7 +18,7 @@ export async function withSandboxTools(env: Env): Promise<Env> {
   const folders = (env['PATH'] ?? '').split(':')
   // Not before the user's own: these may have other versions.
   const path = folders.flatMap((folder) => (folder === APPLES_DOORS && tools ? [tools, folder] : [folder]))
-  return { ...env, PATH: path.join(':'), GOCACHE: join(tmpdir(), 'kivo-go-cache') }
+  return { ...env, PATH: path.join(':'), GOCACHE: sandboxGoCache() }
 }
 
 async function findRealTools(): Promise<string | undefined> {

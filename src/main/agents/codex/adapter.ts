@@ -1,12 +1,14 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import { codexMcpConfig } from '../../mcp/agentConfig.ts'
+import { readIfExists } from '../../base/files.ts'
 import { makePrivateFile } from '../../base/privateTemp.ts'
 import type { PreparedGuard } from '../../agentGuard/prepare.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { codexDefaultHome } from '../../accounts/programs/codexLogin.ts'
 import { accountEnv } from '../../accounts/store.ts'
+import { sandboxGoCache, userGoCaches } from '../../toolchain/goCaches.ts'
 import { hookCall } from '../claude/guard.ts'
 import { createCodexHomeOverlay } from './overlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentResult, AgentRunOptions } from '../contract.ts'
@@ -82,8 +84,9 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
     const account = accountEnv('codex', options.accountId)
     const home = homeOf(options)
-    const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...(guard ? guardedGitEnv() : {}) }
-    let places = guard ? writablePlaces(guard) : []
+    const guarded = guard ? { ...guardedGitEnv(), GOCACHE: sandboxGoCache() } : {}
+    const env: Record<string, string | undefined> = { ...mcp.env, ...account, ...guarded }
+    let places = guard ? writablePlaces(guard) : options.readOnly ? [] : buildPlaces(home, cwd)
     if (guard) {
       const overlay = createCodexHomeOverlay(home, {
         rules: guard.codexRules,
@@ -137,6 +140,23 @@ function codexHookCommand(guard: PreparedGuard): string {
 /** Codex closes the git folder of each place where it may write, and of no other. */
 function writablePlaces({ sandboxAllowWrite, roots }: PreparedGuard): readonly string[] {
   return sandboxAllowWrite.filter((path) => roots.some((root) => inside(root, path)))
+}
+
+/**
+ * Go can build nothing without writing into its caches. Places named on the command line stand in for those where the user lets
+ * Codex write, so these are named again.
+ */
+function buildPlaces(home: string, cwd: string): readonly string[] {
+  const caches = userGoCaches()
+  if (existsSync(join(cwd, 'go.mod'))) for (const folder of caches) mkdirSync(folder, { recursive: true })
+  // On Linux Codex runs no command where one of its places is missing.
+  const places = caches.filter((folder) => existsSync(folder))
+  return places.length > 0 ? [...userPlaces(readIfExists(join(home, 'config.toml')) ?? ''), ...places] : []
+}
+
+function userPlaces(config: string): readonly string[] {
+  const [, list = ''] = /^[^#\n]*\bwritable_roots\s*=\s*\[([^\]]*)\]/m.exec(config) ?? []
+  return [...list.matchAll(/"([^"\n]*)"|'([^'\n]*)'/g)].map(([, plain, literal]) => plain ?? literal ?? '')
 }
 
 function optionArgs(options: AgentRunOptions, places: readonly string[]): readonly string[] {
