@@ -272,6 +272,7 @@ test('a key in a dialog leaves the board behind it as it is', async () => {
   await ended
   await tracing.detach()
   await app.page.keyboard.press('Escape')
+  await app.page.getByRole('button', { name: 'Discard changes' }).click()
   expect(styled.length).toBeGreaterThan(0)
   expect(Math.max(...styled)).toBeLessThan(150)
 })
@@ -379,4 +380,39 @@ test('a new task takes ten files and is created once, however often it is sent',
   await dialog().waitFor({ state: 'detached' })
   const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
   expect(tasks.map(({ attachments }) => attachments.length)).toEqual([10])
+})
+
+test('a new task is thrown away only when the user says so', async () => {
+  await openProject()
+  const { page } = app
+  const open = () => page.getByRole('button', { name: 'New task' }).first().click()
+  const question = page.getByRole('dialog', { name: 'Close without saving?' })
+  const field = dialog().getByLabel('What should be done?')
+  const picture = { name: 'a.png', mimeType: 'image/png', buffer: Buffer.from([1]) }
+
+  await open()
+  await page.keyboard.press('Escape')
+  await dialog().waitFor({ state: 'detached' })
+
+  await open()
+  await dialog().locator('input[type=file]').setInputFiles(picture)
+  await page.keyboard.press('Escape')
+  await question.getByRole('button', { name: 'Keep editing' }).click()
+  await question.waitFor({ state: 'detached' })
+  await dialog().getByRole('button', { name: 'Remove attachment' }).click()
+  await field.fill('The import fails')
+  for (const close of [
+    () => page.keyboard.press('Escape'),
+    () => page.mouse.click(300, 5),
+    () => dialog().getByRole('button', { name: 'Close' }).click(),
+  ]) {
+    await close()
+    await question.waitFor()
+    await page.keyboard.press('Escape')
+    await question.waitFor({ state: 'detached' })
+    expect(await field.inputValue()).toBe('The import fails')
+  }
+  await page.keyboard.press('Escape')
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await expect.poll(() => dialog().count(), PATIENCE).toBe(0)
 })

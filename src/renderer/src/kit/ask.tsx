@@ -40,6 +40,17 @@ export function ask(question: Question): Promise<boolean> {
   })
 }
 
+/** Asks before a text that is written nowhere else goes. `description` says what would be lost. */
+export function askToDiscard(description: string): Promise<boolean> {
+  return ask({
+    title: 'Close without saving?',
+    description,
+    confirm: 'Discard changes',
+    cancel: 'Keep editing',
+    danger: true,
+  })
+}
+
 /** Shows the questions of `ask`, one after the other. Stands once in the window. */
 export function AskHost() {
   const question = useSyncExternalStore(listeners.subscribe, () => asked[0])

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { TaskMode } from '../../../../shared/types.ts'
 import { AttachButton } from '../../components/AttachButton.tsx'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
+import { askToDiscard } from '../../kit/ask.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { Dialog } from '../../kit/Dialog.tsx'
@@ -13,6 +14,7 @@ import { usePendingAttachments } from '../../components/pendingAttachments.ts'
 import { ThumbStrip } from '../../components/ThumbStrip.tsx'
 import { errorToast } from '../../kit/toast.tsx'
 import { mod } from '../../lib/format.ts'
+import { inBackground } from '../../lib/inBackground.ts'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
@@ -81,6 +83,14 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
     })
   }
 
+  const edited = title !== (prefill?.title ?? '') || description !== (prefill?.description ?? '')
+  const hasWork = files.items.length > 0 || (edited && `${title}${description}`.trim() !== '')
+  const leave = async (): Promise<void> => {
+    // Until the task exists its text has no other home.
+    if (busy || (hasWork && !(await askToDiscard('What you have written for this task is lost.')))) return
+    if (isShown()) set({ newTaskOpen: false })
+  }
+
   const body = {
     ...dropZone,
     onKeyDown: (event: KeyboardEvent) => {
@@ -92,8 +102,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   return (
     <Dialog
       open={open}
-      // Until the task exists its text has no other home.
-      onClose={() => !busy && set({ newTaskOpen: false })}
+      onClose={() => inBackground(leave())}
       width={680}
       title={main === PLAN ? 'New plan' : 'New task'}
       description={project && `in ${project.name}`}

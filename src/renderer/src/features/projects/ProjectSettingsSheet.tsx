@@ -1,12 +1,13 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { Project, ProjectContext } from '../../../../shared/types.ts'
-import { ask } from '../../kit/ask.tsx'
+import { askToDiscard } from '../../kit/ask.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Sheet } from '../../kit/Sheet.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { errorToast, toast } from '../../kit/toast.tsx'
 import { useErrorToast } from '../../kit/useErrorToast.ts'
 import { shortPath } from '../../lib/format.ts'
+import { inBackground } from '../../lib/inBackground.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { readProject, showProject } from '../../store/projectRecords.ts'
@@ -64,13 +65,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
       close()
       return
     }
-    ask({
-      title: 'Close without saving?',
-      description: 'Your changes to the project settings are lost.',
-      confirm: 'Discard changes',
-      cancel: 'Keep editing',
-      danger: true,
-    }).then((agreed) => agreed && close(), console.error)
+    inBackground(askToDiscard('Your changes to the project settings are lost.').then((agreed) => agreed && close()))
   }
   const save = (): void => {
     if (modeChanged && chatTurn.isLockedNow()) {
