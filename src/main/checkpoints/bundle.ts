@@ -8,6 +8,11 @@ export function bundleFolder(checkpoint: TurnCheckpoint): string {
   return join(dirname(checkpoint.storageDir), `turn-${checkpoint.bundleId}`)
 }
 
+/** The folder whose files a checkpoint remembers. */
+export function rootOf(checkpoint: TurnCheckpoint): string {
+  return checkpoint.kind === 'git' ? checkpoint.repoPath : checkpoint.rootPath
+}
+
 export function readBundle(checkpoint: TurnCheckpoint): CheckpointBundle {
   return JSON.parse(readFileSync(join(bundleFolder(checkpoint), 'manifest.json'), 'utf8')) as CheckpointBundle
 }

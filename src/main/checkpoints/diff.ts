@@ -1,10 +1,11 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
 import { readRawChanges } from '../git/rawChanges.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
+import { databaseOf } from './databases.ts'
 import { historyChange } from './gitState.ts'
 import { hiddenSince } from './hidden.ts'
 import { diffLooseFiles } from './loose.ts'
@@ -30,8 +31,16 @@ export async function diffSinceCheckpoint(
   { maxUntrackedBytes = MAX_UNTRACKED_BYTES, messageId }: DiffOptions = {},
 ): Promise<CheckpointDiff> {
   const found: ChangeRecord[] = []
+  const databases = new Set<string>()
   const historyChanges: HistoryChange[] = []
   const warnings = [...bundle.warnings]
+  const tell = (root: string, changes: readonly ChangeRecord[]): void => {
+    for (const change of changes) {
+      const database = databaseOf(root, change.path)
+      if (database === undefined) found.push(change)
+      else databases.add(relative(bundle.projectPath, join(root, database)))
+    }
+  }
   for (const checkpoint of bundle.repos) {
     const { repo, repoPath } = checkpoint
     if (!(await isRepositoryRoot(repoPath))) {
@@ -49,27 +58,33 @@ export async function diffSinceCheckpoint(
     const told = new Set([...hidden, ...collectPreExistingDirs(hidden)].map((path) => resolve(repoPath, path)))
     const appeared = newUncoveredPaths(bundle, checkpoint, now).filter((path) => !told.has(path))
     if (appeared.length > 0) {
-      const more = appeared.length > NAMED_PATHS ? `, +${appeared.length - NAMED_PATHS} more` : ''
-      const list = appeared.slice(0, NAMED_PATHS).join(', ') + more
-      warnings.push(`New uncovered paths appeared in repository "${repo}" (${list}).`)
+      warnings.push(`New uncovered paths appeared in repository "${repo}" (${listed(appeared)}).`)
     }
     const moved = historyChange(checkpoint, now)
     if (moved) {
       historyChanges.push(moved)
       warnings.push(`Git history or refs changed in repository "${repo}" since checkpoint creation.`)
     }
-    found.push(...changed, ...hidden.map((path) => ({ repo, path, status: 'added' }) as const))
+    tell(repoPath, [...changed, ...hidden.map((path) => ({ repo, path, status: 'added' }) as const)])
   }
   if (bundle.loose?.complete) {
     const loose = await diffLooseFiles(bundle.loose)
-    found.push(...loose.changes)
+    tell(bundle.loose.rootPath, loose.changes)
     warnings.push(...loose.warnings)
+  }
+  if (databases.size > 0) {
+    warnings.push(`Undo leaves databases as they are. These have changed meanwhile: ${listed([...databases])}.`)
   }
   const changes = sortChanges(found)
   const { checkpoints } = bundle
   keepInManifest({ ...bundle, changes, historyChanges, warnings })
   if (messageId !== undefined) setChatTurnChanges(messageId, changes, checkpoints)
   return { changes, changesTruncated: changes.length > SHOWN_CHANGES, historyChanges, warnings, checkpoints }
+}
+
+function listed(paths: readonly string[]): string {
+  const more = paths.length > NAMED_PATHS ? `, +${paths.length - NAMED_PATHS} more` : ''
+  return paths.slice(0, NAMED_PATHS).join(', ') + more
 }
 
 function newUncoveredPaths(

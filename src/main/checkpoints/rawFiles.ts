@@ -16,6 +16,20 @@ export const AS_STORED = [
   ['core.splitIndex', 'false'],
 ].flatMap(([name, value]) => ['-c', `${name}=${value}`])
 
+const TRIES = 5
+
+/** Git gives up when a file changes while it is read, as a log or a database does all the time. */
+export async function despiteWriters<T>(run: (options: readonly string[]) => Promise<T>): Promise<T> {
+  for (let left = TRIES - 1; ; left -= 1) {
+    try {
+      // Git reads "big" files only once, and so notices no change. It keeps them in packs, which are no gain for others.
+      return await run(left === TRIES - 1 ? [] : ['-c', 'core.bigFileThreshold=1'])
+    } catch (error) {
+      if (left === 0) throw error
+    }
+  }
+}
+
 /** Files looked at in one go, before other work gets its turn. */
 const BATCH = 2000
 
@@ -43,9 +57,8 @@ export async function storeConvertedFiles(
   const converted = resized.filter((path) => !filtered.has(path))
   if (converted.length === 0) return false
   const input = converted.map((path) => `${quoted(path)}\n`).join('')
-  const ids = (await gitWithoutHooks(repo, ['hash-object', '-w', '--no-filters', '--stdin-paths'], { input })).split(
-    '\n',
-  )
+  const hash = ['hash-object', '-w', '--no-filters', '--stdin-paths']
+  const ids = (await despiteWriters((options) => gitWithoutHooks(repo, [...options, ...hash], { input }))).split('\n')
   const records = converted.map((path, index) => {
     const isProgram = ((lookInside(repo, path)?.mode ?? 0) & 0o100) !== 0
     return `${isProgram ? '100755' : '100644'} ${ids[index]}\t${path}`

@@ -16,6 +16,8 @@ import {
 import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { look } from '../git/checkoutFiles.ts'
+import { rootOf } from './bundle.ts'
+import { databaseOf } from './databases.ts'
 import { groupBy } from './grouped.ts'
 import { planGitRestore, planLooseRestore, Refusal, type RestorePlan, type RestoreStep } from './restorePlan.ts'
 import {
@@ -69,7 +71,12 @@ async function restoreLocked(
   now: number,
   { assertCanRestore }: RestoreOptions,
 ): Promise<RestoreResult> {
-  const { message, changes, checkpoints } = readTurn(messageId, now)
+  const { message, changes: told, checkpoints } = readTurn(messageId, now)
+  const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
+  const changes = told.filter(({ repo, path }) => {
+    const checkpoint = byRepo.get(repo)
+    return !checkpoint || databaseOf(rootOf(checkpoint), path) === undefined
+  })
   const assertIdle = (): void => {
     if (chatApprovalsIn('running', message.projectId).length > 0) {
       throw new Refusal('busy', 'Cannot undo while an approved operation is running for this project.')
@@ -82,7 +89,6 @@ async function restoreLocked(
   }
   assertIdle()
   assertNewest(message, changes)
-  const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
   for (const { repo, path } of changes) {
     if (!isSafeRelPosixPath(path.replace(/\/$/, ''))) {
       throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
@@ -171,7 +177,7 @@ function findProjectRoot({ projectId }: ChatMessage): string {
 }
 
 function locate(checkpoint: TurnCheckpoint, projectRoot: string): string {
-  const path = checkpoint.kind === 'git' ? checkpoint.repoPath : checkpoint.rootPath
+  const path = rootOf(checkpoint)
   let place: string
   try {
     place = canonicalPath(path)

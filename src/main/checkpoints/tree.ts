@@ -5,7 +5,7 @@ import { withIndexCopy } from '../git/indexCopy.ts'
 import { isNested } from '../git/repos.ts'
 import { gitWithoutHooks, runGit, splitNul } from '../git/run.ts'
 import { resolveGitState } from './gitState.ts'
-import { AS_STORED, storeConvertedFiles } from './rawFiles.ts'
+import { AS_STORED, despiteWriters, storeConvertedFiles } from './rawFiles.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
 import { dedupeStrings } from './storage.ts'
 import type { GitState } from './types.ts'
@@ -56,8 +56,10 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     const changed = parseStatus(status)
     const found = sortOut(repo, entries, changed, options)
     const put = async (paths: readonly string[]): Promise<void> => {
+      if (paths.length === 0) return
       // A file that has vanished since is none.
-      if (paths.length > 0) await git(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], paths)
+      const take = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
+      await despiteWriters((options) => git([...options, ...take], paths))
     }
     if (found.removed.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], found.removed)
     await put(found.added)
