@@ -1,8 +1,9 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts.ts'
+import { type PendingChanges, pendingChanges } from './conflicts.ts'
 import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
+import { openConflicts } from './openConflicts.ts'
 import {
   commitArgs,
   commonGitDir,
@@ -21,13 +22,13 @@ import { subjectLine } from './subjectLine.ts'
 import { unlessMissing } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
 
-/** A merge that can't be committed because files still hold conflict markers. */
+/** A merge that can't be committed because conflicts are open. */
 export class ConflictMarkersError extends GitError {
   readonly files: readonly string[]
 
   constructor(files: readonly string[]) {
     super(
-      `Refusing to commit the merge: conflict markers remain in ${files.join(', ')}. Resolve them in the task worktree first.`,
+      `Refusing to commit the merge: conflicts remain in ${files.join(', ')}. Resolve them in the task worktree first.`,
     )
     this.name = 'ConflictMarkersError'
     this.files = files
@@ -61,8 +62,8 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     // That there were none a moment ago doesn't tell that there are none now.
     const pending = seen && seen.paths.length > 0 && !merging ? seen : await pendingChanges(worktree)
     if (merging) {
-      const marked = await scanForMarkers(worktree, [...pending.unmerged, ...pending.paths])
-      if (marked.length > 0) throw new ConflictMarkersError(marked)
+      const open = await openConflicts(worktree, pending)
+      if (open.length > 0) throw new ConflictMarkersError(open.map(({ path }) => path))
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
     const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])

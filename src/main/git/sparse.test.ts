@@ -27,6 +27,8 @@ test('what is written outside the folders of a sparse checkout counts like every
   expect(task.read('out/b')).toMatch(/^<<<<<<< [^]*main/m)
   expect(task.read('out/c')).toBe('task\n')
   task.write({ 'out/b': 'both\n' })
+  await expect(commitAll(worktree, 'Merge')).rejects.toMatchObject({ files: ['out/c'] })
+  task.git('add', '--sparse', 'out/c')
   expect(await commitAll(worktree, 'Merge')).toBe(true)
 
   const options = { repo: repo.path, worktree, branch, title: 'Work', taskId: 'abcdefghij' }

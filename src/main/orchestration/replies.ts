@@ -7,6 +7,7 @@ import type { Tier } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { contentsOf } from '../base/files.ts'
 import { projectPath } from '../base/paths.ts'
+import type { Decision } from '../git/openConflicts.ts'
 import type {
   DispatchAssignment,
   DispatchPlan,
@@ -27,6 +28,9 @@ export type AgentReply = Pick<AgentResult, 'structured' | 'finalText'>
 /** The element in which an agent asks for new tasks. */
 export const CREATE_TASKS_TAG = 'create_tasks'
 
+/** The element in which an agent says what is to become of conflicts that have no markers. */
+export const DECISIONS_TAG = 'resolved_conflicts'
+
 const MAX_IMAGES = 8
 const MAX_TARGET_FILES = 20
 const MAX_REFERENCE_FILES = 10
@@ -44,6 +48,7 @@ const LINE_BREAKING_RE = /[\p{Cc}\u2028\u2029]/u
 const PATH_CONTROL_RE = /[\u0000-\u001f\u007f]/
 /** Folders that a new repository may be made in. */
 export const NEW_REPO_PATH = /^[A-Za-z0-9][\w.-]*(?:\/[A-Za-z0-9][\w.-]*)*$/
+const DECISIONS_RE = new RegExp(`<${DECISIONS_TAG}>([\\s\\S]*?)</${DECISIONS_TAG}>`, 'g')
 const TASK_BLOCK_RE = new RegExp(`<${CREATE_TASKS_TAG}>([\\s\\S]*?)</${CREATE_TASKS_TAG}>`, 'g')
 
 // Paths and lists
@@ -277,7 +282,20 @@ function withoutFence(text: string): string {
     .trim()
 }
 
+// Decisions on conflicts
+
+/** By path. Whatever is no decision leaves its conflict open. */
+export function extractDecisions(reply: string): ReadonlyMap<string, Decision> {
+  const body = [...reply.matchAll(DECISIONS_RE)].at(-1)?.[1] ?? ''
+  const decisions = Object.entries(asRecord(parseJson(withoutFence(body))))
+  return new Map(decisions.flatMap(([path, side]) => (isDecision(side) ? [[path.normalize('NFC'), side]] : [])))
+}
+
 // Values of unknown shape
+
+function isDecision(value: unknown): value is Decision {
+  return value === 'task' || value === 'main' || value === 'edited'
+}
 
 function isTier(value: unknown): value is Tier {
   return TIERS.some(({ id }) => id === value)

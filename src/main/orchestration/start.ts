@@ -1,7 +1,7 @@
 import type { Task } from '../../shared/types.ts'
 import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
-import { unmergedFiles } from '../git/conflicts.ts'
+import { openConflicts } from '../git/openConflicts.ts'
 import { isMerging } from '../git/run.ts'
 import { assignReview, assignWork } from './planning/assignment.ts'
 import { bindTask, prepareRun } from './planning/binding.ts'
@@ -72,7 +72,7 @@ function withLastFailure({ before }: TaskRun, assignment: Assignment): Assignmen
 
 /** An agent that was to resolve conflicts may have failed or been stopped: nothing can be committed until they are gone. */
 async function withOpenConflicts({ isWorkspace, cwd }: TaskRun, assignment: Assignment): Promise<Assignment> {
-  const conflicts = !isWorkspace && isMerging(cwd) ? await unmergedFiles(cwd) : []
+  const conflicts = !isWorkspace && isMerging(cwd) ? await openConflicts(cwd) : []
   if (conflicts.length === 0) return assignment
   return { ...assignment, prompt: (mode) => `${assignment.prompt(mode)}\n\n${conflictPrompt(conflicts)}` }
 }

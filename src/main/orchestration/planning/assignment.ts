@@ -3,7 +3,8 @@ import { getGlobalWorkers } from '../../db/workers.ts'
 import { listRuns } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { mergeMainIntoWorktree } from '../../git/landing/landing.ts'
-import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
+import { commitAll } from '../../git/commitAll.ts'
+import { openConflicts } from '../../git/openConflicts.ts'
 import { withWorktreeLock } from '../../git/worktreeLock.ts'
 import { agentKey, label } from '../agentNames.ts'
 import { finishWaiting, lastWorker, logOnLatestRun, setStatus } from '../control.ts'
@@ -109,8 +110,10 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
   const { task, repoPath, cwd, workers } = run
   setStatus(task.id, 'Merging main into the worktree…')
   const conflicts = await withWorktreeLock(cwd, async () => {
-    const conflicted = await mergeMainIntoWorktree(repoPath, cwd)
-    return conflicted.length > 0 ? conflicted : commitMerge(cwd, `kivo: merge main into ${task.branch}`)
+    await mergeMainIntoWorktree(repoPath, cwd)
+    const open = await openConflicts(cwd)
+    if (open.length === 0) await commitAll(cwd, `kivo: merge main into ${task.branch}`)
+    return open
   })
   if (conflicts.length === 0) {
     finishWaiting(task.id, 'Main merged cleanly. Ready to apply.')
@@ -119,17 +122,6 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
   const { worker, sessionId } = previous ?? { worker: pickWorker(workers, 'standard').worker, sessionId: null }
   const prompt = (): string => conflictPrompt(conflicts)
   return { ...ON_ITS_OWN, worker, sessionId, prompt, selfContained: false, review: !task.skipReview }
-}
-
-/** Gives the files that still hold conflict markers; then nothing is committed. */
-async function commitMerge(worktree: string, message: string): Promise<readonly string[]> {
-  try {
-    await commitAll(worktree, message)
-    return []
-  } catch (error) {
-    if (error instanceof ConflictMarkersError) return error.files
-    throw error
-  }
 }
 
 // The orchestrator's plan

@@ -1,4 +1,6 @@
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
+import type { Conflict } from '../../git/openConflicts.ts'
+import { DECISIONS_TAG } from '../replies.ts'
 import type { OrchestratorPlan, PromptMode, RepoContext, RepoDescription, SteeringMessage } from '../types.ts'
 import {
   attachmentsBlock,
@@ -141,14 +143,35 @@ export function steeringPrompt(messages: readonly SteeringMessage[], files: Prom
   ].join('\n')
 }
 
-/** The files in which main and the task's branch contradict each other. */
-export function conflictPrompt(files: readonly string[]): string {
+/** What main and the task's branch contradict each other in. */
+export function conflictPrompt(conflicts: readonly Conflict[]): string {
+  const whole = conflicts.filter(({ marked }) => !marked)
   return [
     'Main was merged into this worktree with conflicts in:',
-    bullets(files),
+    bullets(conflicts.map(({ path }) => path)),
     '',
     'Resolve all conflicts, keeping both sides where appropriate, and remove the conflict markers ("<<<<<<<", "=======" and ">>>>>>>"). Do not run git commands: kIVO commits automatically. Reply briefly.',
+    ...(whole.length === 0 ? [] : ['', WITHOUT_MARKERS, bullets(whole.map(bothSides)), '', HOW_TO_DECIDE]),
   ].join('\n')
+}
+
+const WITHOUT_MARKERS =
+  "These of them have no markers, because git can't write both sides into one file. What lies there now is one side alone, and to leave it so may throw away what a colleague has done on main:"
+
+const HOW_TO_DECIDE = [
+  'Look at both sides before you decide: `git show ":3:PATH"` prints main\'s version and `git show ":2:PATH"` the task\'s; these commands are allowed.',
+  `End your reply with <${DECISIONS_TAG}>{"PATH": "main"}</${DECISIONS_TAG}>, a JSON object with an entry for each of these paths: with "main" or "task" kIVO takes that side as it is, a deletion too; "edited" keeps what you have made of the file.`,
+  'Leave out what only the user can decide. kIVO asks them.',
+].join(' ')
+
+/** For whoever has to decide between them. */
+export function bothSides({ path, versions: { base, task, main } }: Conflict): string {
+  const deed = (version: string | undefined): string => {
+    if (version === undefined) return base === undefined ? 'has no such file' : 'deleted it'
+    const submodule = version.startsWith('160000 ') ? ` to the submodule's commit ${version.slice(7, 17)}` : ''
+    return (base === undefined ? 'added it' : 'changed it') + submodule
+  }
+  return `${path}: the task ${deed(task)}, main ${deed(main)}`
 }
 
 /** Why the task's last run failed, for a worker that may be able to remove the cause. */

@@ -1,19 +1,18 @@
-import { existsSync } from 'node:fs'
 import { extractNeedsInput } from '../../../shared/needsInput.ts'
 import { getTask } from '../../db/tasks.ts'
 import { GitError } from '../../git/run.ts'
-import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
-import { relinkWorktree } from '../../git/worktreeLink.ts'
+import { type Conflict, openConflicts } from '../../git/openConflicts.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { assertWorktree } from '../../git/validateWorktree.ts'
 import { agentKey } from '../agentNames.ts'
 import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
-import { assertActive, finishNeedsInput, finishWaiting, logOnLatestRun } from '../control.ts'
+import { assertActive, finishNeedsInput, finishWaiting } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
 import { hasFailed, runGate } from './gate.ts'
+import { besideWorker } from './besideWorker.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
-import { DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
-import { conflictPrompt, workerPrompt } from '../prompts/worker.ts'
+import { bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
+import { bothSides, conflictPrompt, workerPrompt } from '../prompts/worker.ts'
 import { extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
@@ -23,6 +22,9 @@ import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../task
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
 const MAX_VERIFY_RETRIES = 2
+
+const UNDECIDED =
+  'Main and the task contradict each other here, and the worker has not decided what is to stay. Which side do you want?'
 
 /**
  * Lets the worker work, turn after turn, until the task is settled. `opening` goes to whoever starts without knowing the
@@ -46,9 +48,13 @@ export async function runTurns(run: TaskRun, assignment: Assignment, opening: st
   let turn: Turn | undefined = { worker, sessionId, selfContained, prompt, note }
   if (assignment.unreviewed !== undefined) {
     progress.report = assignment.unreviewed
-    // Somebody may have changed files since.
-    if (!run.isWorkspace) await commitTurn(run, progress, false)
-    turn = await examine(run, assignment, progress, { worker, sessionId, selfContained: false }, progress.report)
+    const next = { worker, sessionId, selfContained: false }
+    // Somebody may have changed files since, or merged main.
+    const conflicts = run.isWorkspace ? [] : await commitTurn(run, progress, false)
+    turn =
+      conflicts.length > 0
+        ? { ...next, prompt: () => conflictPrompt(conflicts) }
+        : await examine(run, assignment, progress, next, progress.report)
   }
   while (turn) turn = await takeTurn(run, assignment, opening, progress, turn)
 }
@@ -63,7 +69,7 @@ async function takeTurn(
 ): Promise<Turn | undefined> {
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
-  const { res, agent, interrupted, back } = await work(run, assignment, opening, turn)
+  const { res, agent, interrupted, back } = await besideWorker(run, () => letWork(run, assignment, opening, turn))
   const sameAgent = agentKey(agent) === agentKey(turn.worker)
   const next = { worker: agent, sessionId: res.sessionId ?? (sameAgent ? turn.sessionId : null), selfContained: false }
 
@@ -75,6 +81,10 @@ async function takeTurn(
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run, left) }
   if (question) {
     finishNeedsInput(task.id, question.question, question.kind)
+    return undefined
+  }
+  if (conflicts.length > 0) {
+    finishNeedsInput(task.id, `${UNDECIDED}\n\n${bullets(conflicts.map(bothSides))}`)
     return undefined
   }
   // The task would be judged by what it had before.
@@ -114,34 +124,6 @@ async function examine(
     return { ...next, prompt: (mode) => verificationFailurePrompt(failures, newFiles(mode)), repairsChecks: true }
   }
   return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
-}
-
-/** The worker's attempt. However it ends, what was done stays on the task's branch. */
-async function work(
-  run: TaskRun,
-  assignment: Assignment,
-  opening: string,
-  turn: Turn,
-): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
-  let result: AgentAttemptResult
-  try {
-    result = await letWork(run, assignment, opening, turn)
-  } catch (error) {
-    await repairWorktree(run)
-    throw error
-  }
-  return { ...result, back: await repairWorktree(run) }
-}
-
-/** Undoes what the worker has done to the worktree itself. What it has done to the files stays. */
-async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnToBranch | undefined> {
-  if (!task.branch) return undefined
-  await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
-    console.warn('A worktree could not be bound to its repository again', error),
-  )
-  const back = existsSync(cwd) ? await returnToBranch(repoPath, cwd, task.branch) : undefined
-  if (back) logOnLatestRun(task.id, back.note)
-  return back
 }
 
 function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
@@ -203,9 +185,9 @@ function earlierWorkNote({ isWorkspace, earlierWork, lostSinceLanding }: TaskRun
 
 /**
  * Commits whatever the turn has left. A worker that was stopped, or that asks, may be in the middle of something that
- * can't be committed yet. Of a merge, the files that still conflict come back.
+ * can't be committed yet. Of a merge, the conflicts that are still open come back.
  */
-async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean): Promise<readonly string[]> {
+async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean): Promise<readonly Conflict[]> {
   const { task, repoPath, cwd } = run
   const { verifyRetries, fixes } = progress
   const round = verifyRetries > 0 ? ` (verify fix ${verifyRetries})` : fixes > 0 ? ` (fix ${fixes})` : ''
@@ -214,8 +196,9 @@ async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean)
     await commitAll(cwd, `kivo: ${task.title}${round}`)
     return []
   } catch (error) {
+    if (error instanceof ConflictMarkersError) return openConflicts(cwd)
     if (!unfinished || !(error instanceof GitError)) throw error
-    return error instanceof ConflictMarkersError ? error.files : []
+    return []
   }
 }
 

@@ -2,7 +2,7 @@ import { asRecord, type JsonRecord, listOf, textOf } from '../../../../shared/js
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
 
 /** What a worker writes for the pipeline: the tasks that it wants, and which loose files it has changed. */
-export const FOR_THE_PIPELINE = /<(create_tasks|changed_files)>([\s\S]*?)<\/\1>/g
+export const FOR_THE_PIPELINE = /<(create_tasks|changed_files|resolved_conflicts)>([\s\S]*?)<\/\1>/g
 
 /** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
 export function readable(text: string): string {
