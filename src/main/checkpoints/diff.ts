@@ -76,7 +76,8 @@ export async function diffSinceCheckpoint(
     warnings.push(`Undo leaves databases as they are. These have changed meanwhile: ${listed([...databases])}.`)
   }
   const changes = sortChanges(found)
-  const { checkpoints } = bundle
+  const comparedAt = Date.now()
+  const checkpoints = bundle.checkpoints.map((checkpoint) => ({ ...checkpoint, comparedAt }))
   keepInManifest({ ...bundle, changes, historyChanges, warnings })
   if (messageId !== undefined) setChatTurnChanges(messageId, changes, checkpoints)
   return { changes, changesTruncated: changes.length > SHOWN_CHANGES, historyChanges, warnings, checkpoints }

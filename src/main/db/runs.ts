@@ -1,3 +1,4 @@
+import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type {
   AgentProvider,
   AgentRole,
@@ -136,6 +137,23 @@ export function listRunWords(runId: string): readonly RunEvent[] {
      OR json_extract(event, '$.name') = 'StructuredOutput') ORDER BY id`,
     runId,
   )
+}
+
+/** What a worker has said at its end about loose files, which it changes in place. */
+interface WorkspaceReport {
+  /** The task's. */
+  readonly title: string
+  readonly startedAt: number
+  readonly text: string
+}
+
+/** Of the project's workers that were at work after that time. */
+export function workspaceReports(projectId: string, since: number): readonly WorkspaceReport[] {
+  return sql(
+    `SELECT title, started_at AS startedAt, json_extract(event, '$.text') AS text
+     FROM tasks JOIN runs ON task_id = tasks.id JOIN run_events ON run_id = runs.id
+     WHERE project_id = ? AND repo = ? AND role = 'worker' AND ended_at > ? AND json_extract(event, '$.type') = 'result'`,
+  ).all(projectId, WORKSPACE_TARGET, since) as WorkspaceReport[]
 }
 
 export function latestSessionAttempt(

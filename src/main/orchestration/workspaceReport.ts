@@ -32,7 +32,8 @@ export function workspaceChangedFiles(
   return [...new Set(reportedPaths(report).map((path) => checkedPath(path, base, known)))]
 }
 
-function reportedPaths(report: string): readonly string[] {
+/** The paths as the worker has written them. */
+export function reportedPaths(report: string): readonly string[] {
   const block = [...report.matchAll(BLOCK_RE)].at(-1)?.[1]
   if (block === undefined) {
     throw new Error('Workspace report requires <changed_files> containing a JSON array of workspace-relative paths')

@@ -35,6 +35,7 @@ import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { enterFolder, leaveFolder } from './agentFolders.ts'
 import { AgentToolError } from './agentTools.ts'
 import { admitAgents } from './availability.ts'
+import { leaveToCards } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
 
@@ -208,6 +209,7 @@ async function tellChanges(
   try {
     const { warnings } = await record()
     publishMessage(getChatMessage(messageId))
+    leaveToCards(messageId)
     for (const warning of warnings) warn(messageId, warning)
     return undefined
   } catch (failure) {
