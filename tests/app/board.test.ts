@@ -389,16 +389,17 @@ test('a new task is thrown away only when the user says so', async () => {
   const question = page.getByRole('dialog', { name: 'Close without saving?' })
   const field = dialog().getByLabel('What should be done?')
   const picture = { name: 'a.png', mimeType: 'image/png', buffer: Buffer.from([1]) }
+  const left = (count: number) => expect.poll(() => dialog().count(), PATIENCE).toBe(count)
 
   await open()
   await page.keyboard.press('Escape')
-  await dialog().waitFor({ state: 'detached' })
+  await left(0)
 
   await open()
   await dialog().locator('input[type=file]').setInputFiles(picture)
   await page.keyboard.press('Escape')
   await question.getByRole('button', { name: 'Keep editing' }).click()
-  await question.waitFor({ state: 'detached' })
+  await left(1)
   await dialog().getByRole('button', { name: 'Remove attachment' }).click()
   await field.fill('The import fails')
   for (const close of [
@@ -409,10 +410,10 @@ test('a new task is thrown away only when the user says so', async () => {
     await close()
     await question.waitFor()
     await page.keyboard.press('Escape')
-    await question.waitFor({ state: 'detached' })
+    await left(1)
     expect(await field.inputValue()).toBe('The import fails')
   }
   await page.keyboard.press('Escape')
   await question.getByRole('button', { name: 'Discard changes' }).click()
-  await expect.poll(() => dialog().count(), PATIENCE).toBe(0)
+  await left(0)
 })

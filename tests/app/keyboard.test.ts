@@ -145,6 +145,7 @@ test('after a file was chosen the keys write again, and one undo takes back what
   await page.keyboard.press('Control+z')
   expect(await field.inputValue()).toBe('')
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Discard changes' }).click()
   await eventually(dialogs).toBe(0)
 })
 

@@ -8,7 +8,7 @@ import { useAttachmentDropHandlers } from './attachmentDrop.ts'
 import { Button } from '../kit/Button.tsx'
 import { Composer } from '../kit/Composer.tsx'
 import { FileMentionTextarea } from './FileMentionTextarea.tsx'
-import { useMessageDraft } from './messageDraft.tsx'
+import { useMessageDraft } from './messageDraft.ts'
 import { ThumbStrip } from './ThumbStrip.tsx'
 
 const ATTACH_TITLE = 'Attach images or documents (or paste images / drop files)'

@@ -11,7 +11,6 @@ import { Unchanged, useWayOut } from './wayOut.tsx'
 interface ModalProps {
   readonly open: boolean
   readonly onClose: () => void
-  readonly onEscape?: (() => void) | undefined
   /** The id of its title. */
   readonly labelledBy: string | undefined
   /** What the close button says. */
@@ -29,7 +28,6 @@ interface ModalProps {
 export function Modal({
   open,
   onClose,
-  onEscape = onClose,
   labelledBy,
   closeTitle = 'Close',
   children,
@@ -39,7 +37,7 @@ export function Modal({
 }: ModalProps) {
   const panel = useRef<HTMLElement>(null)
   const [drawn, element] = useWayOut<HTMLDivElement>(open)
-  useOverlay(open, onEscape)
+  useOverlay(open, onClose)
   useModalFocus(panel, open)
   if (!drawn) return null
   return createPortal(

@@ -3,9 +3,8 @@ import { Modal } from './Modal.tsx'
 
 interface SheetProps {
   readonly open: boolean
+  /** Escape, a press beside the panel, or the close button. The owner decides whether it may close now. */
   readonly onClose: () => void
-  /** Escape, where that should do something else than `onClose`. */
-  readonly onEscape?: () => void
   readonly title: ReactNode
   readonly description?: ReactNode
   /** `Tabs` below the title. */
@@ -16,13 +15,12 @@ interface SheetProps {
 }
 
 /** Long settings at the right edge of the window. */
-export function Sheet({ open, onClose, onEscape, title, description, tabs, children, foot }: SheetProps) {
+export function Sheet({ open, onClose, title, description, tabs, children, foot }: SheetProps) {
   const titleId = useId()
   return (
     <Modal
       open={open}
       onClose={onClose}
-      onEscape={onEscape}
       labelledBy={titleId}
       backdrop="z-(--z-sheet) duration-(--t-slow)"
       className="inset-y-2 right-2 w-[680px] max-w-[calc(100vw-16px)] overflow-hidden transition-[translate] duration-(--t-spring) ease-spring starting:translate-x-10"

@@ -5,6 +5,7 @@ interface SavedState {
   readonly projectTab: Readonly<Record<string, ProjectTabId>>
   readonly terminalOpen: boolean
   readonly terminalHeight: number
+  readonly drafts: Readonly<Record<string, unknown>>
 }
 
 export type ProjectTabId = 'tasks' | 'chat' | 'repos' | 'documents'

@@ -17,6 +17,7 @@ import { mod } from '../../lib/format.ts'
 import { inBackground } from '../../lib/inBackground.ts'
 import { useIsShown } from '../../lib/useIsShown.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
+import { useDraft } from '../../store/drafts.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 
 interface Kind {
@@ -54,10 +55,12 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const set = useStore((state) => state.set)
   const project = useActiveProject()
   const [prefill] = useState(() => useStore.getState().newTaskPrefill)
-  const [title, setTitle] = useState(prefill?.title ?? '')
-  const [description, setDescription] = useState(prefill?.description ?? '')
+  const [given] = useState(() => ({ title: prefill?.title ?? '', description: prefill?.description ?? '' }))
+  const place = `new ${prefill?.mode ?? 'task'} ${given.title}`
+  const [texts, setTexts] = useDraft(place, given)
+  const { title, description } = texts
   const [creating, setCreating] = useState<Kind | null>(null)
-  const files = usePendingAttachments()
+  const files = usePendingAttachments(place)
   const field = useRef<HTMLTextAreaElement>(null)
   const [busy, run] = useOneAtATime()
   const isShown = useIsShown()
@@ -77,17 +80,21 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
         images: await files.toUploads(),
         ...kind,
       })
+      setTexts((now) => (now === texts ? given : now))
+      for (const { id } of files.items) files.remove(id)
       // A notice may have closed the dialog meanwhile, and the user opened the next.
       if (isShown()) set({ newTaskOpen: false })
       if (startNow) start(task.id)
     })
   }
 
-  const edited = title !== (prefill?.title ?? '') || description !== (prefill?.description ?? '')
+  const edited = title !== given.title || description !== given.description
   const hasWork = files.items.length > 0 || (edited && `${title}${description}`.trim() !== '')
   const leave = async (): Promise<void> => {
     // Until the task exists its text has no other home.
     if (busy || (hasWork && !(await askToDiscard('What you have written for this task is lost.')))) return
+    setTexts(given)
+    files.clear()
     if (isShown()) set({ newTaskOpen: false })
   }
 
@@ -142,7 +149,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
           data-autofocus
           rows={8}
           value={description}
-          onValueChange={setDescription}
+          onValueChange={(text) => setTexts((now) => ({ ...now, description: text }))}
           projectId={project?.id}
           placeholder="Describe what you want done… e.g. Add a dark mode toggle to the settings page and remember the choice"
           onPaste={onPaste}
@@ -155,7 +162,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
           id="new-task-title"
           value={title}
           placeholder="Leave empty to generate"
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => setTexts((now) => ({ ...now, title: event.target.value }))}
           onKeyDown={(event) => {
             const plain = event.key === 'Enter' && !event.metaKey && !event.ctrlKey
             if (plain && !event.nativeEvent.isComposing) create(main)

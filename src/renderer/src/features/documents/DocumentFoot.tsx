@@ -1,7 +1,6 @@
 import { useShallow } from 'zustand/react/shallow'
 import type { Task } from '../../../../shared/types.ts'
 import { FollowUpComposer } from '../../components/FollowUpComposer.tsx'
-import { ShareDraft } from '../../components/messageDraft.tsx'
 import { NeedsInputPanel } from '../../components/NeedsInputPanel.tsx'
 import { readingEdge } from '../../components/readingEdge.ts'
 import { cn } from '../../lib/cn.ts'
@@ -21,27 +20,25 @@ export function DocumentFoot({ planner }: { readonly planner: Task | undefined }
   return (
     <div className="flex max-h-3/4 min-h-0 flex-none flex-col overflow-y-auto border-t border-line">
       <TasksFromPlan planner={planner} />
-      <ShareDraft key={planner.id}>
-        {runState === 'needs_input' ? (
-          <NeedsInputPanel task={planner} layout="docked" />
-        ) : (
-          <div className={cn('py-3', readingEdge)}>
-            {runState === 'failed' && statusText && (
-              <p className="machine mb-2 max-h-[119px] overflow-y-auto wrap-anywhere whitespace-pre-line text-failed select-text">
-                {statusText}
-              </p>
-            )}
-            <FollowUpComposer
-              task={planner}
-              placeholder={
-                runState === 'running'
-                  ? 'Steer the planner — your message is delivered right away…'
-                  : 'Ask for changes, or ask to split it into tasks… (⌘↵ to send)'
-              }
-            />
-          </div>
-        )}
-      </ShareDraft>
+      {runState === 'needs_input' ? (
+        <NeedsInputPanel task={planner} layout="docked" />
+      ) : (
+        <div className={cn('py-3', readingEdge)}>
+          {runState === 'failed' && statusText && (
+            <p className="machine mb-2 max-h-[119px] overflow-y-auto wrap-anywhere whitespace-pre-line text-failed select-text">
+              {statusText}
+            </p>
+          )}
+          <FollowUpComposer
+            task={planner}
+            placeholder={
+              runState === 'running'
+                ? 'Steer the planner — your message is delivered right away…'
+                : 'Ask for changes, or ask to split it into tasks… (⌘↵ to send)'
+            }
+          />
+        </div>
+      )}
     </div>
   )
 }

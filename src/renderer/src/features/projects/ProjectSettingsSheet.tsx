@@ -33,7 +33,7 @@ interface Opening {
 export function ProjectSettingsSheet() {
   const active = useActiveProject()
   const open = useStore((state) => state.settingsOpen) && active !== null
-  // Every opening begins with a new draft; the last one keeps its project until the sheet has gone.
+  // Every opening begins anew; the last one keeps its project until the sheet has gone.
   const [shown, setShown] = useState<Opening>({ open: false, project: null, count: 0 })
   if (shown.open !== open || (open && shown.project !== active)) {
     setShown({
@@ -58,8 +58,11 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
     if (content.current?.parentElement) content.current.parentElement.scrollTop = 0
   }, [tab])
   const hidden = project.settings.hiddenRepos?.length ?? 0
-  const close = (): void => useStore.getState().set({ settingsOpen: false })
-  // The key is pressed by habit, to leave a field.
+  const close = (): void => {
+    draft.discard()
+    useStore.getState().set({ settingsOpen: false })
+  }
+  // The key is pressed by habit, to leave a field, and a press beside the sheet happens.
   const leave = (): void => {
     if (!draft.dirty) {
       close()
@@ -77,8 +80,7 @@ function SettingsBody({ open, project }: { readonly open: boolean; readonly proj
   return (
     <Sheet
       open={open}
-      onClose={close}
-      onEscape={leave}
+      onClose={leave}
       title="Project settings"
       description={
         <span title={project.path} className="machine text-faint">

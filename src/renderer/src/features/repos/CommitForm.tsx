@@ -1,9 +1,12 @@
 import { Check } from 'lucide-react'
-import { useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { Textarea } from '../../kit/Textarea.tsx'
+import { useDraft } from '../../store/drafts.ts'
 
 interface CommitFormProps {
+  readonly projectId: string
+  /** The repository's. */
+  readonly path: string
   /** How many files would go into the commit. */
   readonly staged: number
   /** A merge is open and has no conflicts left: it can be committed without any file. */
@@ -13,12 +16,13 @@ interface CommitFormProps {
   readonly onCommit: (message: string, onDone: () => void) => void
 }
 
-export function CommitForm({ staged, concludesMerge, committing, disabled, onCommit }: CommitFormProps) {
-  const [message, setMessage] = useState('')
+export function CommitForm(props: CommitFormProps) {
+  const { projectId, path, staged, concludesMerge, committing, disabled, onCommit } = props
+  const [message, setMessage] = useDraft<string>(`commit ${projectId} ${path}`, '')
   const hasContent = staged > 0 || concludesMerge
   const canCommit = hasContent && message.trim() !== '' && !disabled
   const commit = (): void => {
-    if (canCommit) onCommit(message, () => setMessage(''))
+    if (canCommit) onCommit(message, () => setMessage((now) => (now === message ? '' : now)))
   }
   return (
     // In a low window the message has one line, and the files have the rest.

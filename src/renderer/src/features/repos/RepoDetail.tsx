@@ -92,6 +92,8 @@ export const RepoDetail = memo(function RepoDetail({ projectId, repo, onChanged 
               />
             </div>
             <CommitForm
+              projectId={projectId}
+              path={path}
               staged={staged.length}
               concludesMerge={repo.merging === true && !files.some((file) => file.conflicted)}
               committing={acting === 'Commit'}

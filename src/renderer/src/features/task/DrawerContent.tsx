@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react'
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
 import { useAttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FollowUpComposer } from '../../components/FollowUpComposer.tsx'
-import { ShareDraft } from '../../components/messageDraft.tsx'
 import { NeedsInputPanel } from '../../components/NeedsInputPanel.tsx'
 import { readingEdge } from '../../components/readingEdge.ts'
 import { Tabs } from '../../kit/Tabs.tsx'
@@ -53,7 +52,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
     heir?.focus({ preventScroll: true })
   })
   return (
-    <ShareDraft>
+    <>
       <div className={cn('min-h-16 shrink-1000 overflow-y-auto pt-1.5', readingEdge)}>
         <TaskDetails task={task} expanded={expanded} images={images} />
       </div>
@@ -102,7 +101,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
           <TabContent task={task} tab={tab} changes={changes} unreadable={diff.status === 'error'} showTab={showTab} />
         </div>
       </div>
-    </ShareDraft>
+    </>
   )
 }
 

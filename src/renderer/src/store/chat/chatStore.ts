@@ -3,6 +3,7 @@ import { createChats, type ChatApi } from './chats.ts'
 import { connect } from './connection.ts'
 import { createConversation, deleteConversation, openConversation, showConversation } from './conversations.ts'
 import { createFocus } from './focus.ts'
+import { keepDrafts } from './keptDrafts.ts'
 import { createSchedule, removeSchedule, runScheduleNow, updateSchedule } from './schedules.ts'
 import { clearConversation, send, stop, undoTurn, writeDraft } from './sending.ts'
 import type { ChatStore } from './state.ts'
@@ -12,7 +13,11 @@ let ofWindow: ChatStore | undefined
 
 /** The window's copy of the chats. It outlives the views, with what was written and what is on its way. */
 export function getChatStore(): ChatStore {
-  return (ofWindow ??= createChatStore(kivo))
+  if (!ofWindow) {
+    ofWindow = createChatStore(kivo)
+    keepDrafts(ofWindow.store)
+  }
+  return ofWindow
 }
 
 export function createChatStore(api: ChatApi): ChatStore {

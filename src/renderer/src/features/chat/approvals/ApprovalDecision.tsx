@@ -4,6 +4,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Input } from '../../../kit/Input.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { dateAndTime } from '../../../lib/format.ts'
+import { useDraft } from '../../../store/drafts.ts'
 import { opensToolsToAgents, tokenRequest } from './approvalActions.ts'
 import type { ChatApprovalCardProps } from './ChatApprovalCard.tsx'
 
@@ -17,8 +18,8 @@ export function ApprovalDecision({
   onReload,
 }: ChatApprovalCardProps) {
   const { id, action, status, revision } = approval
-  const [noteOpen, setNoteOpen] = useState(false)
-  const [note, setNote] = useState('')
+  const [note, setNote] = useDraft<string>(`rejection ${id}`, '')
+  const [noteOpen, setNoteOpen] = useState(note !== '')
   const [token, setToken] = useState('')
   const tokenField = useId()
 

@@ -11,6 +11,7 @@ import { Select } from '../../../kit/Select.tsx'
 import { toast } from '../../../kit/toast.tsx'
 import { cn } from '../../../lib/cn.ts'
 import type { ChatStore } from '../../../store/chat/state.ts'
+import { useDraft } from '../../../store/drafts.ts'
 import { buildSpec, prepareScheduleUpdate, type ScheduleForm } from './scheduleForm.ts'
 
 const WEEKDAYS = [
@@ -37,10 +38,14 @@ interface ScheduleEditorProps {
 
 /** A new schedule, or a change of one. */
 export function ScheduleEditor(props: ScheduleEditorProps) {
-  const { projectId, timeZone, initial, onClose } = props
-  const [form, setForm] = useState(initial)
+  const { projectId, timeZone, initial } = props
+  const [form, setForm] = useDraft(`schedule ${initial.id ?? projectId}`, initial)
   const [error, setError] = useState<string | null>(null)
-  const [saving, submit] = useSubmit(props, form, setError)
+  const close = (): void => {
+    setForm(initial)
+    props.onClose()
+  }
+  const [saving, submit] = useSubmit({ ...props, onClose: close }, form, setError)
   const change = (fields: Partial<ScheduleForm>): void => setForm((current) => ({ ...current, ...fields }))
   const id = useId()
   const editing = form.id !== null
@@ -58,7 +63,7 @@ export function ScheduleEditor(props: ScheduleEditorProps) {
     >
       <header className="-mr-1.5 flex h-5 items-center justify-between">
         <h3 className="font-title">{editing ? 'Edit schedule' : 'New schedule'}</h3>
-        <Button variant="ghost" size="icon-sm" title="Cancel schedule form" icon={<X />} onClick={onClose} />
+        <Button variant="ghost" size="icon-sm" title="Cancel schedule form" icon={<X />} onClick={close} />
       </header>
       {form.createdBy === 'agent' && (
         <Warning>
@@ -132,7 +137,7 @@ export function ScheduleEditor(props: ScheduleEditorProps) {
         </p>
       )}
       <footer className="mt-0.5 flex justify-end gap-2">
-        <Button onClick={onClose}>Cancel</Button>
+        <Button onClick={close}>Cancel</Button>
         <Button type="submit" variant="primary" busy={busy}>
           {busy ? 'Saving…' : editing ? 'Save schedule' : 'Create schedule'}
         </Button>

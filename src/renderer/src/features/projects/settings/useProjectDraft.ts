@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useMemo } from 'react'
 import type { Project, ProjectSettingsData } from '../../../../../shared/types.ts'
+import { useDraft } from '../../../store/drafts.ts'
 import { readProject } from '../../../store/projectRecords.ts'
 import { useStore } from '../../../store/useStore.ts'
 import { cleanSettings, sameContent, withEdits } from './projectEdits.ts'
@@ -13,15 +14,25 @@ export interface ProjectDraft {
   /** Puts whole settings in place of the edited ones. */
   readonly replace: (settings: ProjectSettingsData) => void
   readonly save: () => Promise<void>
+  readonly discard: () => void
+}
+
+interface Edits {
+  /** The project as it was when the user began. */
+  readonly before: Project
+  readonly edited: Project
 }
 
 /** Edits of a project that wait to be saved. Fields that the user leaves alone follow the window's record. */
 export function useProjectDraft(project: Project): ProjectDraft {
-  const [{ base, edited }, setDraft] = useState({ base: project, edited: project })
-  if (base !== project) setDraft({ base: project, edited: withEdits(project, base, edited) })
+  const [edits, setEdits] = useDraft<Edits | null>(`settings ${project.id}`, null)
+  const edited = useMemo(() => apply(edits, project), [edits, project])
 
   const edit = (change: (edited: Project) => Partial<Project>): void =>
-    setDraft((draft) => ({ ...draft, edited: { ...draft.edited, ...change(draft.edited) } }))
+    setEdits((edits) => {
+      const now = apply(edits, project)
+      return { before: project, edited: { ...now, ...change(now) } }
+    })
 
   return {
     name: edited.name,
@@ -36,7 +47,13 @@ export function useProjectDraft(project: Project): ProjectDraft {
       await useStore.getState().updateProject({ ...wanted, settings: cleanSettings(wanted.settings) })
       const saved = useStore.getState().projects.find(({ id }) => id === project.id)
       // What was typed during the save is newer than what was saved.
-      if (saved) setDraft((draft) => ({ base: saved, edited: withEdits(saved, edited, draft.edited) }))
+      if (saved) setEdits((edits) => ({ before: saved, edited: withEdits(saved, edited, apply(edits, saved)) }))
     },
+    discard: () => setEdits(null),
   }
+}
+
+function apply(edits: Edits | null, project: Project): Project {
+  if (!edits) return project
+  return edits.before === project ? edits.edited : withEdits(project, edits.before, edits.edited)
 }

@@ -6,6 +6,7 @@ import { Notice } from '../../../kit/Notice.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { toast } from '../../../kit/toast.tsx'
 import { useAnswer } from '../../../lib/useAnswer.ts'
+import { useDraft } from '../../../store/drafts.ts'
 import { ActionError } from '../parts.tsx'
 import { useAction } from '../useAction.ts'
 import { McpServerCard } from './McpServerCard.tsx'
@@ -17,7 +18,11 @@ const SHOWN_TOOLS = 8
 /** The user's own MCP servers: their addresses, logins, and who may use them. */
 export function McpSettingsPanel() {
   const { answer: servers = [], error: listError, loading, askAgain } = useAnswer(kivo.mcp.list, [])
-  const [draft, setDraft] = useState<ServerDraft | null>(null)
+  const [opened, setOpened] = useState<ServerDraft | null>(null)
+  const [written, setWritten] = useDraft(`mcp server ${opened?.server.id ?? ''}`, opened)
+  // Kept nowhere but in the form.
+  const [secret, setSecret] = useState('')
+  const draft = opened && written && { ...written, secret }
   const { doing, error, run } = useAction((description) => toast.error('MCP action failed', { description }))
   const login = useLogin()
 
@@ -25,7 +30,16 @@ export function McpSettingsPanel() {
     run(name, () => work().finally(askAgain))
   }
   const edit = (next: ServerDraft): void => {
-    run('edit', async () => setDraft(next))
+    run('edit', async () => setOpened(next))
+  }
+  const change = (next: ServerDraft): void => {
+    setSecret(next.secret)
+    setWritten({ ...next, secret: '' })
+  }
+  const close = (): void => {
+    setWritten(opened)
+    setSecret('')
+    setOpened(null)
   }
   const test = async (id: string): Promise<void> => {
     const result = await kivo.mcp.test(id)
@@ -36,7 +50,7 @@ export function McpSettingsPanel() {
   }
   const save = async (edited: ServerDraft, andLogIn: boolean): Promise<void> => {
     const { id } = await kivo.mcp.save(configOf(edited), edited.secret || undefined)
-    setDraft(null)
+    close()
     askAgain()
     if (andLogIn && login.isWanted()) await login.start(id)
     else toast.success('MCP server saved')
@@ -66,11 +80,11 @@ export function McpSettingsPanel() {
       {draft ? (
         <McpServerForm
           draft={draft}
-          onChange={setDraft}
+          onChange={change}
           keepsToken={keepsToken(draft.server, servers)}
           doing={doing}
           onSave={(andLogIn) => act(andLogIn ? 'save and log in' : 'save', () => save(draft, andLogIn))}
-          onCancel={() => setDraft(null)}
+          onCancel={close}
         />
       ) : (
         <>
