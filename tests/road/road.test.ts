@@ -1,8 +1,10 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { type Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
-import { makeRepo, openRepo } from '../support/repos.ts'
+import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -77,12 +79,13 @@ test('a reviewer that keeps rejecting gets two fix rounds, the second by a more 
 test('failing checks go back to the worker before a reviewer sees them, and leave nothing behind', async () => {
   const repo = makeRepo({
     'notes.txt': 'as it was\n',
-    'check.sh': 'echo dirt >> notes.txt; echo x > report; cat missing',
+    'check.sh': 'echo dirt >> notes.txt; echo x > report; cat needed; echo "No module named shop"; exit 1',
+    needed: 'found\n',
   })
   core.agents.play({
     rules: [
-      { when: { role: 'worker' }, times: 2, do: [{ run: 'echo try >> tries' }] },
-      { when: { role: 'worker' }, do: [{ write: { path: 'missing', text: 'found\n' } }], reply: 'Repaired.' },
+      { when: { role: 'worker' }, times: 2, do: [{ run: 'rm -f needed; echo try >> tries' }] },
+      { when: { role: 'worker' }, do: [{ write: { path: 'needed', text: 'found\n' } }], reply: 'Repaired.' },
     ],
   })
   const task = await core.run(repo.path, 'Check', { verifyCommands: { '.': 'sh check.sh' } })
@@ -90,16 +93,57 @@ test('failing checks go back to the worker before a reviewer sees them, and leav
   expect(task.statusText).toBe('Reviewer approved: Looks good')
   const runs = core.played(repo.path)
   expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'worker', 'reviewer'])
-  expect(runs[2]?.prompt).toContain('Command: sh check.sh (exit 1)')
-  expect(runs[2]?.prompt).toContain('missing: No such file or directory')
+  const told = /<verification_failures>\n([^]*)\n<\/verification_failures>/
+    .exec(runs[2]?.prompt ?? '')?.[1]
+    ?.split('\n')
+  expect(told?.slice(0, -1)).toEqual([
+    'Command: sh check.sh (exit 1)',
+    'cat: needed: No such file or directory',
+    'cat: needed: No such file or directory',
+  ])
+  expect(told?.at(-1)).toContain('the check fails without this task, too (No module named shop)')
   const worktree = openRepo(task.worktreePath!)
   expect(worktree.git('log', '--format=%s', 'main..').split('\n')).toEqual([
     'kivo: Check (verify fix 2)',
     'kivo: Check (verify fix 1)',
     'kivo: Check',
   ])
-  expect(worktree.git('diff', '--name-only', 'main').split('\n')).toEqual(['missing', 'tries'])
+  expect(worktree.git('diff', '--name-only', 'main').split('\n')).toEqual(['tries'])
   expect(worktree.git('status', '--porcelain')).toBe('')
+})
+
+test('a check that fails without the task, too, costs neither a turn nor an approval, and is asked once', async () => {
+  const notes = join(makeFolder(), 'notes')
+  const check = `echo "$PWD" >> ${notes}; touch x; git add x; git stash -q; echo "No module named shop"; exit 1`
+  const repo = makeRepo({ 'check.sh': check })
+  for (const name of ['name', 'email']) repo.git('config', `user.${name}`, 'dev')
+  const worktrees: (string | null)[] = []
+  for (const title of ['One', 'Two']) {
+    const task = await core.run(repo.path, title, { verifyCommands: { '.': 'sh check.sh' } })
+    expect(task.statusText).toBe('Reviewer approved: Looks good')
+    expect(core.timeline(task.id)[1]?.notes).toContain(
+      'Verification: – sh check.sh (fails without this task, too: No module named shop)',
+    )
+    worktrees.push(task.worktreePath)
+  }
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual([
+    'orchestrator',
+    'worker',
+    'reviewer',
+    'orchestrator',
+    'worker',
+    'reviewer',
+  ])
+  expect(runs.at(-1)?.prompt).toContain('- sh check.sh → fails without this task, too · No module named shop')
+  expect(runs.at(-1)?.prompt).not.toContain('must be "changes"')
+
+  const places = readFileSync(notes, 'utf8').trim().split('\n')
+  expect(places).toEqual([worktrees[0], expect.stringMatching(/-base$/), worktrees[1]])
+  expect(existsSync(places[1]!)).toBe(false)
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(3)
+  expect(repo.git('branch', '--list', '*-base')).toBe('')
+  expect(repo.git('stash', 'list')).toBe('')
 })
 
 test('a failure that the worker mends where git doesn’t look is found mended', async () => {

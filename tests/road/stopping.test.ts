@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -86,6 +87,19 @@ test('a stopped agent that ignores the request is killed with what it started', 
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
   await expectEnded(processes)
   expect(performance.now() - stoppedAt).toBeLessThan(PATIENCE.timeout)
+})
+
+test('a task can be stopped while its checks run without it', async () => {
+  const repo = makeRepo({ 'check.sh': 'case "$PWD" in *-base) touch ../begun; sleep 600;; esac; exit 1' })
+  core.agents.play({})
+  const project = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
+  const { id } = createTask({ projectId: project.id, title: 'Slow', description: 'Do it.' })
+  await tasks.start(id)
+  await vi.waitUntil(() => existsSync(join(repo.path, '.kivo/worktrees/begun')), PATIENCE)
+  await tasks.discard(id)
+  await core.settled(id)
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+  expect(repo.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 
 test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {

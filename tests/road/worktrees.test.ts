@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, test } from 'vitest'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
 import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
 import { applyToMain } from '../../src/main/git/landing/landing.ts'
+import { addBasePlace } from '../../src/main/git/basePlace.ts'
 import { removeWorktree } from '../../src/main/git/removeWorktree.ts'
 import { createWorktree } from '../../src/main/git/worktrees.ts'
 import { settleDiscards, settleLandings, settleWorktrees } from '../../src/main/operations/tasks/changes.ts'
@@ -144,12 +145,14 @@ test.each(['apply', 'start'] as const)('a task that landed unrecorded is done at
   expect(core.played(repo.path)).toHaveLength(before)
 })
 
-test('a worktree that a killed core was making goes with its card, which may have another title by then', async () => {
+test('worktrees that a killed core was making go with their card, which may have another title by then', async () => {
   const repo = makeRepo()
   const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Paint', description: 'Do it.' })
   updateTask(id, { repo: '.', runState: 'running' })
   await createWorktree(repo.path, id, 'Paint')
+  await addBasePlace(repo.path, id, 'HEAD')
   await settleWorktrees(recoverStaleRuns())
+  expect(repo.git('worktree', 'list').split('\n')).toHaveLength(2)
 
   await tasks.update(id, { title: 'Oil' })
   await tasks.start(id)

@@ -141,6 +141,8 @@ export interface Progress {
   previousReview: ReviewContext | undefined
   lastReviewer: ReviewerSession | null
   lastGate: { readonly head: string; readonly commands: string; readonly results: readonly VerifyResult[] } | undefined
+  /** The commit and the failures that the worker was last sent back for. */
+  toldFailures: string | undefined
   noChecksReported: boolean
   /** Titles of the tasks that the worker has had created. */
   readonly createdTitles: Set<string>

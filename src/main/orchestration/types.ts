@@ -87,11 +87,14 @@ export interface TaskRequestResult {
 export interface VerifyResult {
   readonly command: string
   readonly source?: 'settings' | 'default' | 'plan'
-  readonly status: 'passed' | 'failed' | 'timeout' | 'skipped'
+  /** "failed_before": it fails in the same way without the task. */
+  readonly status: 'passed' | 'failed' | 'failed_before' | 'timeout' | 'skipped'
   readonly exitCode: number | null
   readonly durationMs: number
   readonly summary: string
   readonly output: string
+  /** What fails without the task, too. It is left out of the rest. */
+  readonly before?: string
 }
 
 // Prompts

@@ -26,6 +26,7 @@ import { failureText, isMerging } from '../../git/run.ts'
 import { STASH_KEPT } from '../../git/landing/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
+import { removeBasePlace } from '../../git/basePlace.ts'
 import { removeWorktree } from '../../git/removeWorktree.ts'
 import { isTaskPlace } from '../../git/validateWorktree.ts'
 import { findUnnotedWorktree } from '../../git/worktrees.ts'
@@ -335,8 +336,10 @@ export async function settleDiscards(): Promise<void> {
 /** Lets tasks know of what a killed core was making for them: else nobody could throw it away with them. */
 export async function settleWorktrees(interrupted: readonly string[]): Promise<void> {
   for (const task of interrupted.map(getTask)) {
-    if (task.repo === null || worksInPlace(task) || hasOwnWorktree(task) || !isRepoThere(task)) continue
+    if (task.repo === null || worksInPlace(task) || !isRepoThere(task)) continue
     try {
+      await removeBasePlace(taskRepo(task), task.id)
+      if (hasOwnWorktree(task)) continue
       const { path, branch } = await findUnnotedWorktree(taskRepo(task), task.id, task.title)
       if (path || branch) updateTask(task.id, { worktreePath: path ?? null, branch: branch ?? null })
     } catch (error) {

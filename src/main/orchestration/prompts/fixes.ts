@@ -81,20 +81,28 @@ function ledgerLine({ text, status, firstSeenRound }: FindingsLedgerEntry, index
   return `${index + 1}. [${state}] ${text}`
 }
 
-/** The output of checks that failed, for the worker whose turn they followed. */
-export function verificationFailurePrompt(failures: readonly VerifyResult[], files: PromptFiles = {}): string {
+/** What the task has broken, for the worker whose turn it followed. Other checks fail without the task, too. */
+export function verificationFailurePrompt(checks: readonly VerifyResult[], files: PromptFiles = {}): string {
+  const others = checks.filter(({ status }) => status === 'failed_before')
   return [
     'kIVO ran these checks in the worktree and they failed. Fix the root cause in the code; do not weaken, skip or delete tests or checks unless the task requires it. Rerun only the failing tests or command to confirm the fix, since kIVO reruns all checks afterwards. Then reply briefly; kIVO commits automatically.',
     '',
     '<verification_failures>',
-    failures.map(failureText).join('\n\n'),
+    checks
+      .filter(({ status }) => status === 'failed')
+      .map(failureText)
+      .join('\n\n'),
     '</verification_failures>',
+    ...others.map(({ command, summary }) => `Leave alone: ${command} fails without this task, too (${summary}).`),
     attachmentsBlock(files),
     WORKER_ASK,
   ].join('\n')
 }
 
-function failureText({ command, status, exitCode, summary, output }: VerifyResult): string {
-  const end = status === 'timeout' ? 'timeout' : `exit ${exitCode ?? 'unavailable'}`
-  return `Command: ${command} (${end})\n${summary}\n${output}`
+function failureText({ command, exitCode, summary, output, before }: VerifyResult): string {
+  const rest =
+    before === undefined
+      ? ''
+      : `\nThis is only what the task has added. Leave the rest alone: the check fails without this task, too (${before}).`
+  return `Command: ${command} (exit ${exitCode ?? 'unavailable'})\n${summary}\n${output}${rest}`
 }

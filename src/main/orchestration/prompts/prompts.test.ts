@@ -142,15 +142,23 @@ test('long histories are cut for the worker that takes over', () => {
 })
 
 test('results of checks say how each ended, and what follows from it', () => {
-  expect(verificationFailurePrompt([check('failed', null), check('timeout', null)])).toContain(
-    'Command: npm test (exit unavailable)\nSummary\nOutput\n\nCommand: npm test (timeout)\n',
-  )
+  const told = verificationFailurePrompt([
+    check('timeout'),
+    check('failed', null),
+    check('failed_before'),
+    check('failed'),
+  ])
+  expect(told).toContain('Command: npm test (exit unavailable)\nSummary\nOutput\n\nCommand: npm test (exit 0)\n')
+  expect(told.match(/npm test.*/g)?.slice(2)).toEqual(['npm test fails without this task, too (Summary).'])
   expect(harnessVerification([])).toBe('')
   expect(harnessVerification([check('passed')])).toMatch(/ → exit 0 \(passed, 2s\)\nHarness results are ground truth/)
   expect(harnessVerification([check('passed'), check('skipped', null)])).toMatch(
     /\(skipped, 2s\) · Summary\nSkipped checks were not verified\.$/,
   )
-  expect(harnessVerification([check('skipped'), check('timeout')])).toContain('verdict must be "changes" unless')
+  expect(harnessVerification([check('skipped'), check('failed')])).toContain('verdict must be "changes" unless')
+  const unverified = harnessVerification([check('timeout'), check('failed_before')])
+  expect(unverified).toContain('- npm test → not verified: ran out of time after 2s\n')
+  expect(unverified).not.toContain('must be "changes"')
 })
 
 test('a reviewer is asked about criteria and plans only when there are any', () => {

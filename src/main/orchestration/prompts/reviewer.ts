@@ -147,18 +147,32 @@ export function harnessVerification(checks: readonly VerifyResult[]): string {
   )
 }
 
-function checkLine({ command, status, exitCode, durationMs, summary }: VerifyResult): string {
-  const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${Math.round(durationMs / 1000)}s)`
-  return status === 'passed' ? line : `${line} · ${summary}`
+function checkLine({ command, status, exitCode, durationMs, summary, before }: VerifyResult): string {
+  const seconds = `${Math.round(durationMs / 1000)}s`
+  if (status === 'timeout') return `- ${command} → not verified: ran out of time after ${seconds}`
+  if (status === 'failed_before') return `- ${command} → fails without this task, too · ${summary}`
+  const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${seconds})`
+  if (status === 'passed') return line
+  return `${line} · ${summary}${before === undefined ? '' : ` · besides what fails without this task, too: ${before}`}`
 }
 
 function checkRule(checks: readonly VerifyResult[]): string {
-  if (checks.some(({ status }) => status === 'failed' || status === 'timeout')) {
-    return 'Harness checks still fail after worker retries; verdict must be "changes" unless the failure is clearly unrelated to this change (explain).'
-  }
-  return checks.every(({ status }) => status === 'passed')
-    ? 'Harness results are ground truth; do not spend effort re-running these commands.'
-    : 'Skipped checks were not verified.'
+  const some = (wanted: VerifyResult['status']): boolean => checks.some(({ status }) => status === wanted)
+  const rules = [
+    ...(some('failed')
+      ? [
+          'Harness checks still fail after worker retries; verdict must be "changes" unless the failure is clearly unrelated to this change (explain).',
+        ]
+      : []),
+    ...(some('failed_before')
+      ? ['What fails without this task, too, is no reason for "changes", unless the task is to mend it.']
+      : []),
+    ...(some('timeout')
+      ? ['What ran out of time was not verified; look whether this change could keep it from ending.']
+      : []),
+    ...(some('skipped') ? ['Skipped checks were not verified.'] : []),
+  ]
+  return rules.join(' ') || 'Harness results are ground truth; do not spend effort re-running these commands.'
 }
 
 function verificationResults(

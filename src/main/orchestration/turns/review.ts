@@ -19,7 +19,6 @@ import {
   reviewerFor,
   shouldEscalate,
 } from '../routing.ts'
-import { hasFailed } from './gate.ts'
 import { newFiles, steeredPrompt } from './steering.ts'
 import type { Assignment, FinishedTurn, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, ReviewVerdict, VerifyResult } from '../types.ts'
@@ -77,15 +76,24 @@ function finishInPlace(taskId: string, statusText: string): void {
 }
 
 function unreviewed(report: string, checks: readonly VerifyResult[]): string {
-  const failed = checks.filter(hasFailed)
   const [summary = ''] = report.trim().split('\n')
-  const verification =
-    failed.length > 0
-      ? ` · verification failed: ${failed.map(({ command }) => command).join(', ')}`
-      : checks.length === 0
-        ? ''
-        : ` · verification ${checks.every(({ status }) => status === 'passed') ? 'passed' : 'checks skipped'}`
-  return `Finished without AI review${verification}${summary === '' ? '.' : `: ${summary}`}`
+  return `Finished without AI review${verification(checks)}${summary === '' ? '.' : `: ${summary}`}`
+}
+
+const UNVERIFIED = [
+  ['failed', 'verification failed'],
+  ['failed_before', 'fails without this task, too'],
+  ['timeout', 'not verified, ran out of time'],
+] as const
+
+function verification(checks: readonly VerifyResult[]): string {
+  if (checks.length === 0) return ''
+  const told = UNVERIFIED.flatMap(([wanted, name]) => {
+    const commands = checks.filter(({ status }) => status === wanted).map(({ command }) => command)
+    return commands.length > 0 ? [` · ${name}: ${commands.join(', ')}`] : []
+  })
+  if (told.length > 0) return told.join('')
+  return ` · verification ${checks.every(({ status }) => status === 'passed') ? 'passed' : 'checks skipped'}`
 }
 
 // The reviewer

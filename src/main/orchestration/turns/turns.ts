@@ -8,7 +8,7 @@ import { agentKey } from '../agentNames.ts'
 import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
 import { assertActive, finishNeedsInput, finishWaiting } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
-import { hasFailed, runGate } from './gate.ts'
+import { runGate } from './gate.ts'
 import { besideWorker } from './besideWorker.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
 import { bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
@@ -40,6 +40,7 @@ export async function runTurns(run: TaskRun, assignment: Assignment, opening: st
     previousReview: undefined,
     lastReviewer: null,
     lastGate: undefined,
+    toldFailures: undefined,
     noChecksReported: false,
     createdTitles: new Set(),
   }
@@ -115,13 +116,16 @@ async function examine(
     return undefined
   }
 
-  const checks = run.gate ? await runGate(run, assignment, progress, review) : []
+  const checks = run.gate && review ? await runGate(run, assignment, progress, review) : []
   assertActive(control)
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
-  const failures = checks.filter(hasFailed)
-  if (failures.length > 0 && progress.verifyRetries < MAX_VERIFY_RETRIES) {
+  const failures = checks.filter(({ status }) => status === 'failed').map(({ command, summary }) => [command, summary])
+  const told = JSON.stringify([review?.cumulative.headCommit, failures])
+  // A worker that could do nothing about it would only hear the same again.
+  if (failures.length > 0 && progress.verifyRetries < MAX_VERIFY_RETRIES && progress.toldFailures !== told) {
     progress.verifyRetries++
-    return { ...next, prompt: (mode) => verificationFailurePrompt(failures, newFiles(mode)), repairsChecks: true }
+    progress.toldFailures = told
+    return { ...next, prompt: (mode) => verificationFailurePrompt(checks, newFiles(mode)), repairsChecks: true }
   }
   return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
 }

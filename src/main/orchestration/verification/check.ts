@@ -1,17 +1,24 @@
 import { cut } from '../../../shared/texts.ts'
 import type { ShellCommand } from '../../commands/shell.ts'
 import type { Env } from '../../base/env.ts'
-import { type CommandEnd, startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
+import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
 import { summarizeFailure } from '../../toolServers/tests/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
+import { ownFailures } from './ownFailures.ts'
 
 const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
 
-/** All that Python says when it hasn't got a tool. It ends as if that tool had found something. */
-const MISSING_PYTHON_TOOL = /^.*python[\d.]*: No module named (?:pytest|mypy|ruff|flake8|pylint|black)$/i
-
-type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
+/** How a check has ended, with all that it has printed. */
+export interface CheckEnd {
+  /** Where it ran. */
+  readonly cwd: string
+  readonly status: 'passed' | 'failed' | 'timeout' | 'not_found'
+  readonly exitCode: number | null
+  readonly signal: NodeJS.Signals | null
+  readonly durationMs: number
+  readonly printed: string
+}
 
 interface CheckLimits {
   readonly timeoutMs: number
@@ -20,7 +27,7 @@ interface CheckLimits {
 }
 
 /** Runs one check to its end. Nothing that it has started outlives it, but for what left its process group. */
-export async function runCheck(command: ShellCommand, env: Env, limits: CheckLimits): Promise<CheckOutcome> {
+export async function runCheck(command: ShellCommand, env: Env, limits: CheckLimits): Promise<CheckEnd> {
   const { end } = startLimitedCommand({
     ...command,
     ...limits,
@@ -31,23 +38,35 @@ export async function runCheck(command: ShellCommand, env: Env, limits: CheckLim
     graceMs: 0,
     endGroup: true,
   })
-  return judge(await end)
+  const ended = await end
+  const { signal, durationMs, output, failure } = ended
+  return { ...verdictOf(ended), cwd: command.cwd, signal, durationMs, printed: output || (failure?.message ?? '') }
 }
 
-function judge(end: CommandEnd): CheckOutcome {
-  const { output, failure, durationMs } = end
-  const { status, exitCode } = verdictOf(end)
-  const excerpt = summarizeFailure(output || (failure?.message ?? ''))
-  if (status === 'timeout') return { status, exitCode, durationMs, summary: 'Timed out', output: excerpt }
-  const lacksTool = exitCode === 1 && MISSING_PYTHON_TOOL.test(output.trim())
-  if (status === 'not_found' || lacksTool) {
-    return { status: 'skipped', exitCode, durationMs, summary: 'not found', output: excerpt }
-  }
-  if (status === 'passed') return { status, exitCode, durationMs, summary: 'Passed', output: '' }
-  return { status, exitCode, durationMs, summary: failureLine(excerpt, exitCode, end.signal), output: excerpt }
+type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
+
+/** What the worker, the reviewer and the user are told. `without` is how the same check has ended without the task. */
+export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
+  const { status, exitCode, durationMs, printed } = end
+  const about = { exitCode, durationMs }
+  if (status === 'passed') return { ...about, status, summary: 'Passed', output: '' }
+  const output = summarizeFailure(printed)
+  if (status === 'timeout') return { ...about, status, summary: 'Timed out', output }
+  if (status === 'not_found') return { ...about, status: 'skipped', summary: 'not found', output }
+  if (without?.status !== 'failed') return { ...about, status, summary: failureLine(output, end), output }
+  const own = summarizeFailure(ownFailures(end, without))
+  return own === ''
+    ? { ...about, status: 'failed_before', summary: failureLine(output, end), output }
+    : {
+        ...about,
+        status,
+        summary: failureLine(own, end),
+        output: own,
+        before: failureLine(summarizeFailure(without.printed), without),
+      }
 }
 
-function failureLine(excerpt: string, exitCode: number | null, signal: NodeJS.Signals | null): string {
+function failureLine(excerpt: string, { exitCode, signal }: CheckEnd): string {
   const lines = excerpt.split('\n')
   const telling = lines.find((line) => /error|fail|panic|exception|ts\d{4}/i.test(line)) ?? lines.at(-1)
   return cut(telling || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)

@@ -8,7 +8,7 @@ import { withProjectTools } from '../../toolchain/projectTools.ts'
 import { withSandboxTools } from '../../toolchain/sandboxTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
-import { runCheck } from './check.ts'
+import { type CheckEnd, judge, runCheck } from './check.ts'
 import {
   hasLentDependencies,
   localizeDependencies,
@@ -30,12 +30,19 @@ interface VerifyRunOptions {
   readonly timeoutMs?: number
   /** Called with each command before it runs or is skipped. */
   readonly onProgress?: (command: string) => void
+  /** Runs a check that has failed once more without the task, when that can be done. */
+  readonly withoutTask?: (check: VerifyCommandSpec, failed: CheckEnd) => Promise<CheckEnd | undefined>
+  /** Called with all that a check has printed. */
+  readonly onEnd?: (end: CheckEnd) => void
   /** Called once, when the project asks for a Ruby. */
   readonly onToolchain?: (ruby: ProjectRuby) => void
 }
 
 /** For each command, unless the caller says otherwise. */
-export const VERIFY_TIMEOUT_MS = 600_000
+const VERIFY_TIMEOUT_MS = 600_000
+export const MAX_CHECKS = 6
+/** Of all checks together, each of which can run once more without the task. */
+export const LONGEST_GATE_MS = 2 * MAX_CHECKS * VERIFY_TIMEOUT_MS
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
@@ -50,8 +57,7 @@ export async function runVerifyCommands(options: VerifyRunOptions): Promise<read
   let scratch: string | undefined
   let broker: SandboxBroker | undefined
   try {
-    const longestMs = options.commands.length * (options.timeoutMs ?? VERIFY_TIMEOUT_MS)
-    restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd), longestMs)
+    restoreDependencies = await localizeDependencies(canonicalPath(sandboxRoot ?? cwd), LONGEST_GATE_MS)
     scratch = sandboxRoot === undefined ? undefined : makeSocketTemp('verify')
     if (sandboxRoot !== undefined && scratch !== undefined) broker = await openBroker(sandboxRoot, scratch)
     return await runInOrder(options, scratch, broker)
@@ -89,7 +95,8 @@ async function runInOrder(
   // Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer.
   const refusal = options.sandboxRoot !== undefined && process.platform !== 'darwin' ? NO_SANDBOX : undefined
   const results: VerifyResult[] = []
-  for (const { command, source, reason = refusal } of commands) {
+  for (const check of commands) {
+    const { command, source, reason = refusal } = check
     signal?.throwIfAborted()
     options.onProgress?.(command)
     const about = { command, ...(source ? { source } : {}) }
@@ -101,9 +108,11 @@ async function runInOrder(
       options.sandboxRoot === undefined || scratch === undefined
         ? { cwd, executable: userShell(), args: ['-c', command] }
         : projectShellCommand(options.sandboxRoot, cwd, command, { ...sandbox, scratchDir: scratch })
-    const outcome = await runCheck(launch, env, { timeoutMs, signal })
+    const end = await runCheck(launch, env, { timeoutMs, signal })
     broker?.terminate()
     signal?.throwIfAborted()
+    options.onEnd?.(end)
+    const outcome = judge(end, end.status === 'failed' ? await options.withoutTask?.(check, end) : undefined)
     results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
   }
   return results

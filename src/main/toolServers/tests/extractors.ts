@@ -27,7 +27,7 @@ export function extractPassSummary(output: string): string {
 }
 
 /** Progress bars return to the start of their line: each state becomes a line of its own. */
-function plainText(output: string): string {
+export function plainText(output: string): string {
   return stripAnsi(output).replaceAll(/\r\n?/g, '\n')
 }
 

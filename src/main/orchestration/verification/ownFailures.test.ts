@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import type { CheckEnd } from './check.ts'
+import { ownFailures } from './ownFailures.ts'
+
+const end = (cwd: string, printed: string, exitCode = 1): CheckEnd => ({
+  cwd,
+  printed,
+  exitCode,
+  status: 'failed',
+  signal: null,
+  durationMs: 1,
+})
+const withTask = (printed: string): CheckEnd => end('/shop/.kivo/worktrees/1a2b3c-d', printed)
+const without = (printed: string): CheckEnd => end('/shop/.kivo/worktrees/1a2b-base', printed)
+
+const PYTEST = `.FF.                                                                     [100%]
+=================================== FAILURES ===================================
+___________________________________ test_old ___________________________________
+
+    def test_old():
+>       assert old() == 2
+E       assert 1 == 2
+
+test_shop.py:4: AssertionError
+=========================== short test summary info ============================
+FAILED test_shop.py::test_old - assert 1 == 2
+FAILED test_shop.py::test_case_1 - assert 1 == 3
+2 failed, 2 passed in 0.08s`
+
+const VITEST = ` RUN  v3.2.4 /shop/.kivo/worktrees/1a2b-base
+ ✓ fine.test.js (1 test) 2ms
+ ❯ shop.test.js (2 tests | 1 failed) 9ms
+   × shop > old 6ms
+     → expected 1 to be 2 // Object.is equality
+ FAIL  shop.test.js > shop > old
+AssertionError: expected 1 to be 2 // Object.is equality
+ ❯ shop.test.js:5:34
+      4| describe('shop', () => {
+      5|   test('old', () => { expect(old()).toBe(2) })
+       |                                     ^
+ Tests  1 failed | 2 passed (3)
+   Start at  20:46:51
+   Duration  412ms (transform 38ms)`
+
+test.each([
+  [
+    'a comment and a test that passes, with pytest',
+    PYTEST,
+    [
+      ['.FF.', '..FF.'],
+      ['py:4', 'py:7'],
+      ['0.08', '0.11'],
+      ['2 passed', '3 passed'],
+    ],
+  ],
+  [
+    'the same with vitest',
+    VITEST,
+    [
+      ['1a2b-base', '1a2b3c-d'],
+      ['   × shop', '   ✓ shop > returns an error 1ms\n   × shop'],
+      ['      4| describe', "      4|   test('returns an error', () => {})"],
+      ['2 passed (3)', '3 passed (4)'],
+      ['20:46:51', '20:47:09'],
+      ['412ms', '1.07s'],
+    ],
+  ],
+  ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
+] as const)('no failure comes with %s', (_, printed, edits) => {
+  const changed = edits.reduce((text, [from, to]) => text.replaceAll(from, to), printed as string)
+  expect(changed).not.toBe(printed)
+  expect(ownFailures(withTask(changed), without(printed))).toBe('')
+})
+
+test.each([
+  ['a numbered sibling of a test that fails anyway', PYTEST, 'FAILED test_shop.py::test_case_2 - assert 9 == 8'],
+  ['one that only has a file’s name', 'b.go', 'a.go'],
+  ['one in another alphabet', 'Ошибка: нет модуля', '计算总价 不对'],
+  [
+    'the same failure in another place',
+    "a.ts(1,1): error TS2304: Cannot find name 'x'.",
+    "b.ts(1,1): error TS2304: Cannot find name 'x'.",
+  ],
+])('a new failure is found: %s', (_, printed, added) => {
+  expect(ownFailures(withTask(`${printed}\n${added}`), without(printed))).toBe(added)
+})
+
+test('a check that prints nothing is judged by its end', () => {
+  expect(ownFailures(withTask(''), without(''))).toBe('')
+  expect(ownFailures(withTask(''), without('No such file: check.sh'))).toBe('Exited 1')
+})

@@ -1,0 +1,61 @@
+import { groupBy } from '../../checkpoints/grouped.ts'
+import { plainText } from '../../toolServers/tests/extractors.ts'
+import type { CheckEnd } from './check.ts'
+
+// Whose failure is it? A check that fails is run once more without the task. What it prints there as well isn't the task's,
+// in whatever language a project is written, and whatever its tools say when something is missing.
+
+/**
+ * How a line is compared, one way after the other: as it is, then without its durations and places in files, then without any
+ * word that holds a digit, such as counts, dates and random names.
+ */
+const READINGS: readonly ((line: string) => string)[] = [
+  (line) => line,
+  (line) => line.replaceAll(/\d+(?:\.\d+)?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#'),
+  (line) => line.replaceAll(/[\w.-]*\d[\w.-]*/g, '#'),
+]
+
+/** Says of a line that it tells of no failure: something has passed or goes on, or it is source or a call near a failure. */
+const ASIDE: readonly RegExp[] = [
+  /^(?:[✓✔√]|ok\b|PASS\b|=== |--- PASS\b|duration)/,
+  /\.\.\. ok$|\bPASSED\b|\bpassed(?: \(.*\))?\.?$/,
+  // Dots and letters for each test.
+  /^[ -`{-~]*$/,
+  /^(?:>?\s*\d*\s*\||(?:at|async|❯|#)\s)|\(\S+:\d+:\d+\)$/,
+]
+
+/** What a failed check has printed and doesn't print without the task. Empty when it fails in the same way. */
+export function ownFailures(end: CheckEnd, without: CheckEnd): string {
+  let own = linesOf(end)
+  let known = linesOf(without)
+  for (const read of READINGS) {
+    const alike = groupBy(known, ({ text }) => read(text))
+    const matched = new Map<string, number>()
+    own = own.filter(({ text }) => {
+      const key = read(text)
+      const count = matched.get(key) ?? 0
+      if (count === (alike.get(key)?.length ?? 0)) return true
+      matched.set(key, count + 1)
+      return false
+    })
+    known = [...alike].flatMap(([key, lines]) => lines.slice(matched.get(key) ?? 0))
+  }
+  const telling = own.some(({ text }) => !ASIDE.some((aside) => aside.test(text)))
+  return telling ? own.map(({ line }) => line).join('\n') : ''
+}
+
+/** Whether the check fails without the task in the same way. */
+export function failsLike(end: CheckEnd, without: CheckEnd): boolean {
+  return without.status === 'failed' && ownFailures(end, without) === ''
+}
+
+interface Line {
+  readonly line: string
+  readonly text: string
+}
+
+/** Both folders have the same name here. A check that prints nothing still tells how it has ended. */
+function linesOf({ cwd, printed, exitCode }: CheckEnd): readonly Line[] {
+  const lines = (plainText(printed).trim() || `Exited ${exitCode}`).split('\n')
+  return lines.map((line) => ({ line, text: line.replaceAll(cwd, '.').trim() })).filter(({ text }) => text !== '')
+}
