@@ -4,7 +4,7 @@ import { projectPath } from '../base/paths.ts'
 import { dropWorktree } from './removeWorktree.ts'
 import { git, hasBranch, TASK_PLACES } from './run.ts'
 import { registration } from './validateWorktree.ts'
-import { unattendedHooks } from './worktrees.ts'
+import { addWorktree } from './worktrees.ts'
 
 // Beside a task's worktree another can stand for a while, with the files as they were before the task. It has a branch of its
 // own too, for by that the stashes of whatever runs there are told from the user's.
@@ -23,9 +23,8 @@ export async function addBasePlace(repo: string, taskId: string, commit: string)
   const place = basePlace(repo, taskId)
   await removeBasePlace(repo, taskId)
   mkdirSync(dirname(place), { recursive: true })
-  const add = ['worktree', 'add', '--quiet', '-b', baseBranch(taskId), place, commit]
   try {
-    await git(repo, [...(await unattendedHooks(repo)), ...add])
+    await addWorktree(repo, place, ['-b', baseBranch(taskId), place, commit])
   } catch (error) {
     // A failing post-checkout hook fails the command too, although the worktree is whole.
     if (registration(repo, place)?.lock !== 'none') throw error

@@ -91,7 +91,8 @@ export async function createWorktree(
   return { path, branch }
 }
 
-async function addWorktree(repo: string, path: string, target: readonly string[]): Promise<void> {
+/** `target` is what "git worktree add" wants to know. */
+export async function addWorktree(repo: string, path: string, target: readonly string[]): Promise<void> {
   const hooks = await unattendedHooks(repo)
   const add = [...hooks, 'worktree', 'add', '--quiet']
   const keys = join(commonGitDir(repo), CRYPT_FOLDER)
