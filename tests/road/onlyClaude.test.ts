@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
+import { tasks } from '../../src/main/services/tasks.ts'
 import type { AgentTool, Rule } from '../support/agents/standIns.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
@@ -36,4 +37,29 @@ test('each card says that Claude Code is used up, and works once more usage has 
   install('claude', 'codex')
   const stranger = { when: { tool: 'codex' }, end: 'fail', message: 'Not logged in' } as const
   expect(await threeCards(stranger)).toEqual([approved, approved, approved])
+})
+
+test('after a limit the worker goes on in its own session, whoever else was tried', async () => {
+  const limit = {
+    when: { role: 'worker', tool: 'claude' },
+    times: 1,
+    end: 'quota',
+    message: 'Usage limit reached',
+  } as const
+  const stranger = { when: { tool: 'codex' }, end: 'fail', message: 'Not logged in' } as const
+  const halve = { do: [{ write: { path: 'half.txt', text: 'Half' } }] }
+  for (const tools of [['claude'], ['claude', 'codex']] as const) {
+    install(...tools)
+    core.agents.play({ rules: [{ ...limit, ...halve }, stranger] })
+    const repo = makeRepo()
+    const { id, statusText } = await core.run(repo.path, 'Halve')
+    expect(statusText).toBe('Worker · Sonnet 5.5 failed: Usage limit reached')
+    await tasks.requestChanges(id, 'Go on')
+    expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+    const workers = core.played(repo.path).filter(({ role, tool }) => role === 'worker' && tool === 'claude')
+    expect(workers.map(({ session }) => session)).toEqual([workers[0]!.session, workers[0]!.session])
+    if (tools.length > 1) continue
+    const told = core.timeline(id).flatMap(({ notes }) => notes)
+    expect(told.join('\n')).not.toMatch(/Codex|Sol|Terra|Luna|Gemini|Composer|Grok|ENOENT/)
+  }
 })

@@ -13,10 +13,10 @@ afterAll(core.close)
 /** The last note of each run. */
 const notes = (taskId: string): readonly string[] => core.timeline(taskId).flatMap((run) => run.notes.at(-1) ?? [])
 
-test('a tool that is not installed is replaced, and the task reaches its review', async () => {
+test('a tool that is not installed is replaced without a word', async () => {
   core.agents.play({})
   const task = await core.run(makeRepo().path, 'Missing')
-  expect(notes(task.id)).toContain('Sol 6.1 is unavailable — switching to Opus 5.5')
+  expect(notes(task.id).join('\n')).not.toMatch(/Codex|Sol|Terra|Luna|ENOENT/)
   expect(task).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
 })
 

@@ -170,7 +170,7 @@ export function latestSessionAttempt(
   ).get(taskId, role, provider, model, cliSessionId, excludeRunId ?? '') as { account_id: string | null } | undefined
   if (!row) return null
   const run = runs.read(row)
-  const metrics = lastMetrics(run.id)
+  const metrics = attemptMetrics(run.id)
   return { run, accountId: row.account_id, ...(metrics ? { metrics } : {}) }
 }
 
@@ -191,7 +191,8 @@ export function recoverStaleRuns(): readonly string[] {
 }
 
 /** Read from the end: a run can have thousands of events, and its figures are among the last. */
-function lastMetrics(runId: string): AttemptMetricsEvent | undefined {
+/** The figures of a run, once it has ended. */
+export function attemptMetrics(runId: string): AttemptMetricsEvent | undefined {
   const text = sql(
     `SELECT event FROM run_events WHERE run_id = ? AND json_extract(event, '$.type') = 'attempt_metrics'
      ORDER BY id DESC LIMIT 1`,

@@ -76,15 +76,15 @@ test('a walk that nobody wants any more ends after the wait in which that happen
   }
 })
 
-test('where only missing programs could be tried, the end tells why the others were not', async () => {
+test('where only programs without a login could be tried, the end tells why the others were not', async () => {
   const unknown = 'Model a was not found'
-  const missing = 'Failed to start codex: spawn codex ENOENT'
+  const stranger = 'Not logged in'
   const answer = async (first: string): Promise<string | undefined> => {
     const programs = chain.slice(0, 2)
     const attempt: FallbackWalk<{ readonly res: AgentResult }>['attempt'] = ({ model }) =>
-      Promise.resolve({ res: result(model === 'a' ? first : missing) })
+      Promise.resolve({ res: result(model === 'a' ? first : stranger) })
     const end = await walkFallbacks({ chain: programs, exhausted: createExhaustionTracker(), attempt })
-    return finalAnswer(programs, end, {}).res.errorMessage
+    return finalAnswer(end).res.errorMessage
   }
   expect(await answer(unknown)).toBe(unknown)
   await expect(answer(unknown)).rejects.toThrow('a is not available to this login. Choose another model')

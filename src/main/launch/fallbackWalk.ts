@@ -4,16 +4,11 @@ import {
   firstFallbackIndex,
   nextFallbackIndex,
 } from '../../shared/fallback.ts'
-import { NO_AGENT_TOOL, NO_PICTURE_READER } from '../../shared/noAgentTool.ts'
-import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
-import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { type AgentFailure, failureOf } from '../agents/failure.ts'
 import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
 import { cachedQuotaExhausted } from '../agents/quota.ts'
-import { findProgram } from '../base/findProgram.ts'
-import { onlyImagesAreTooMuch } from '../openrouter/settings.ts'
 
 interface FallbackAttempt {
   readonly res: AgentResult
@@ -53,8 +48,7 @@ interface FallbackEnd<Attempt extends FallbackAttempt> {
   readonly agent: AgentConfig
   /** Set when another agent might have done it, but none is left. */
   readonly failure?: FallbackFailure
-  /** Of those that failed, the first one whose program is installed. */
-  readonly firstFailure?: AgentAnswer | undefined
+  readonly firstFailure?: AgentAnswer
   /** Why an agent was left out, when those that were tried are only not installed or not logged in. */
   readonly skipped?: string | undefined
 }
@@ -88,7 +82,7 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
     recordFallbackFailure(exhausted, failure, agent, attempt.res, quota, now)
     const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
     nobodyReady &&= NOT_READY.has(failureOf(attempt.res)?.kind)
-    if (!isMissing(attempt.res)) firstFailure ??= { res: attempt.res, agent }
+    firstFailure ??= { res: attempt.res, agent }
     if (!next || (brief && wentBack && next.wrapped)) {
       return { attempt, agent, failure, firstFailure, skipped: nobodyReady ? whySkipped(chain, exhausted) : undefined }
     }
@@ -120,27 +114,14 @@ function shortTime(at: number): string {
   return `${date.toLocaleDateString([], { month: 'short', day: 'numeric' })}, ${time}`
 }
 
-/**
- * The answer that counts. When nobody could do it, the user can do most about the agent that was to do it first. Throws
- * when no program of the chain is installed, or the ones that are were not tried.
- */
-export function finalAnswer(
-  chain: readonly AgentConfig[],
-  { attempt: { res }, agent, failure, firstFailure, skipped }: FallbackEnd<FallbackAttempt>,
-  requirements: OpenRouterRequirements,
-): AgentAnswer {
-  // Also those count that were not tried, because they have no usage left.
-  if (isMissing(res) && !chain.some(isInstalled)) {
-    throw new Error(onlyImagesAreTooMuch(requirements) ? NO_PICTURE_READER : NO_AGENT_TOOL)
-  }
+/** The answer that counts: when nobody could do it, the user can do most about the agent that was to do it first. */
+export function finalAnswer({
+  attempt: { res },
+  agent,
+  failure,
+  firstFailure,
+  skipped,
+}: FallbackEnd<FallbackAttempt>): AgentAnswer {
   if (skipped !== undefined) throw new Error(skipped)
   return (failure && firstFailure) ?? { res, agent }
-}
-
-function isMissing(res: AgentResult): boolean {
-  return failureOf(res)?.kind === 'not installed'
-}
-
-function isInstalled({ provider }: AgentConfig): boolean {
-  return provider === 'openrouter' || findProgram(PROGRAMS[provider].command) !== null
 }

@@ -11,7 +11,7 @@ import { operationContext, operationsStopping } from '../base/operationContext.t
 import { holdOffSleep, letSleep } from '../power/sleepGuard.ts'
 import { CancelledError } from './errors.ts'
 import { partitionAttachmentPaths } from './prompts/blocks.ts'
-import { addToRequest, followUpOf, settleRequest, standingRuns, takeUpRequest } from './request.ts'
+import { addToRequest, followUpOf, settleRequest, standingRuns, takeUpRequest, workerRuns } from './request.ts'
 import type { PipelineControl, PreviousWorker, RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
 
 const MAX_NEEDS_INPUT_CHARS = 20_000
@@ -242,7 +242,7 @@ export function startChildTask(
 
 /** Who did the last work that still stands, as the roster has it, and in which agent session. */
 export function lastWorker(taskId: string, workers: readonly AgentConfig[]): PreviousWorker | null {
-  const run = standingRuns(taskId).findLast(({ role }) => role === 'worker')
+  const run = workerRuns(standingRuns(taskId)).at(-1)
   if (!run) return null
   const { provider, model, cliSessionId } = run
   const known = workers.find((worker) => worker.provider === provider && worker.model === model)

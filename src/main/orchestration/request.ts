@@ -1,7 +1,7 @@
 import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Run, Task } from '../../shared/types.ts'
-import { latestRun, listRuns } from '../db/runs.ts'
+import { attemptMetrics, latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { Assignment } from './taskRun.ts'
 import type { RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
@@ -63,7 +63,7 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): RunRequest
   const message = messageOf(options)
   // A finished task that starts again without a word does all of it again, but nothing that was added to it.
   const before: OpenRequest = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
-  const latestWorker = listRuns(task.id).findLast(({ role }) => role === 'worker')?.id ?? null
+  const latestWorker = workerRuns(listRuns(task.id)).at(-1)?.id ?? null
   const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
   const said = message ? [...before.said, message] : before.said
   const open = { ...before, said, heard, latestWorker }
@@ -132,6 +132,14 @@ export function standingRuns(taskId: string): readonly Run[] {
   const runs = listRuns(taskId)
   const { discarded } = load(taskId)
   return discarded ? runs.slice(runs.findIndex(({ id }) => id === discarded.lastRun) + 1) : runs
+}
+
+/** Without those that only stood in for another worker and failed before they did anything: its session knows more. */
+export function workerRuns(runs: readonly Run[]): readonly Run[] {
+  return runs.filter(({ id, role, status }) => {
+    const metrics = role === 'worker' && status === 'failed' ? attemptMetrics(id) : undefined
+    return role === 'worker' && !(metrics?.['standsIn'] === true && metrics['toolEventCount'] === 0)
+  })
 }
 
 /** The user has thrown away what was done after the task's last landing. */

@@ -3,6 +3,7 @@ import { getProject } from '../db/projects.ts'
 import { getTask, listTasks } from '../db/tasks.ts'
 import { openConflicts } from '../git/openConflicts.ts'
 import { isMerging } from '../git/run.ts'
+import { withInstalledAgents } from '../launch/installed.ts'
 import { assignReview, assignWork } from './planning/assignment.ts'
 import { bindTask, prepareRun } from './planning/binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
@@ -28,7 +29,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, requ
   const before = getTask(taskId)
   const start: TaskStart = {
     control,
-    project: getProject(before.projectId),
+    project: withInstalledAgents(getProject(before.projectId)),
     request,
     before,
     files: filesOf(before, request),

@@ -212,6 +212,8 @@ export interface AgentAttemptOptions extends AdapterOptions {
   /** The prompt for an agent that can't continue a session. Absent: `promptFor`. */
   readonly freshPromptFor?: (mode: PromptMode) => string
   readonly systemAppendFor: (agent: AgentConfig, mode: PromptMode) => string
+  /** It was another agent that was asked for. */
+  readonly standsIn?: boolean
   /** Chosen by the user or by the settings: tried before any other agent. */
   readonly pinnedAgent?: boolean
   readonly reviewContext?: ReviewContext | undefined

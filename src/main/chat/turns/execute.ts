@@ -28,6 +28,7 @@ import { listTasks } from '../../db/tasks.ts'
 import { emit } from '../../events.ts'
 import { getAdapter } from '../../launch/adapters.ts'
 import { type AgentSwitch, finalAnswer, walkFallbacks } from '../../launch/fallbackWalk.ts'
+import { installedAgents } from '../../launch/installed.ts'
 import { type EffectiveContext, prepareEffectiveContext, resolveLaunchPolicy } from '../../launch/launchPolicy.ts'
 import { folderInstructions, loadProjectContext, watchWorkspaceGit } from '../../launch/projectContext.ts'
 import { mcpRunMessage, resolveMcpForRun } from '../../mcp/inject.ts'
@@ -124,7 +125,7 @@ interface Work {
 async function askAgents(work: Work): Promise<Answer> {
   const { project, turn, question } = work
   const requirements = { structuredOutput: true, imageInput: question.attachments.some(isImageAttachment) }
-  const everybody = chatAgentChain(project, requirements)
+  const everybody = installedAgents(chatAgentChain(project, requirements), requirements)
   const agentMode =
     turn.mode === 'agent' ? await enterAgentMode(project, turn, everybody, question.attachments) : undefined
   const context = await loadProjectContext(project.path)
@@ -139,7 +140,7 @@ async function askAgents(work: Work): Promise<Answer> {
     assertWanted: () => assertCurrent(turn),
     onSwitch: (change) => addProgress(turn.messageId, switchText(change, exhausted.isUnavailable(change.to))),
   })
-  const { res, agent } = finalAnswer(chain, end, requirements)
+  const { res, agent } = finalAnswer(end)
   if (res.isError || res.exitCode !== 0) {
     const reason = res.errorMessage && failureReason(res)
     throw new Error(reason || 'The chat agent failed. Check the CLI login and project model settings.')

@@ -47,6 +47,7 @@ export interface AttemptMetrics {
   contextMode: 'project-tools' | 'inline'
   readonly toolProfile: LaunchProfile
   resumed: boolean
+  readonly standsIn: boolean
   promptChars: number
   systemAppendChars: number
   outputSchemaChars: number
@@ -62,7 +63,12 @@ export interface AttemptMetrics {
   images: readonly ImageFingerprint[]
 }
 
-export function newMetrics({ promptKind, launchProfile, resumeSessionId }: AgentAttemptOptions): AttemptMetrics {
+export function newMetrics({
+  promptKind,
+  launchProfile,
+  resumeSessionId,
+  standsIn = false,
+}: AgentAttemptOptions): AttemptMetrics {
   return {
     type: 'attempt_metrics',
     version: 1,
@@ -71,6 +77,7 @@ export function newMetrics({ promptKind, launchProfile, resumeSessionId }: Agent
     contextMode: 'inline',
     toolProfile: launchProfile,
     resumed: Boolean(resumeSessionId),
+    standsIn,
     promptChars: 0,
     systemAppendChars: 0,
     outputSchemaChars: 0,

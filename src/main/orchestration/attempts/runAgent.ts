@@ -6,7 +6,6 @@ import {
   nextFallbackIndex,
 } from '../../../shared/fallback.ts'
 import { dateAndTime } from '../../../shared/localTime.ts'
-import type { OpenRouterRequirements } from '../../../shared/openrouterIssues.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, AgentRole, Task } from '../../../shared/types.ts'
 import {
@@ -21,6 +20,7 @@ import { getProject } from '../../db/projects.ts'
 import { addRunEvent, sessionAccount } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { type AgentAnswer, type AgentSwitch, finalAnswer, walkFallbacks } from '../../launch/fallbackWalk.ts'
+import { installedAgents, isInstalled } from '../../launch/installed.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, activeAccountId, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
@@ -58,13 +58,14 @@ export async function runAgent(
     control,
     task,
     role,
+    requested,
     options,
     unableToRead: new Set(),
     usageLimitSeen: false,
     unfinishedWork: false,
   }
   if (agentKey(first) !== agentKey(requested)) {
-    walk.options = forOtherAgent(options, substitution(walk, requested, first))
+    walk.options = withNote(options, substitution(walk, first))
   }
 
   const end = await walkFallbacks({
@@ -79,14 +80,15 @@ export async function runAgent(
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
   if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
-  return { ...finish(finalAnswer(chain, end, requirementsOf(request)), role, requested), resumed }
+  return { ...finish(finalAnswer(end), role, requested), resumed }
 }
 
 interface Walk extends Candidates {
   readonly control: PipelineControl
   readonly task: Task
   readonly role: AgentRole
-  /** What the next attempt is given. */
+  readonly requested: AgentConfig
+  /** What the next attempt is given. An earlier session is for the requested agent alone. */
   options: AgentAttemptOptions
   /** Providers that turned out unable to receive the review. */
   readonly unableToRead: Set<AgentProvider>
@@ -97,8 +99,12 @@ interface Walk extends Candidates {
 
 /** The attempt of one agent, or of the next one that can receive the review. */
 async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { readonly index: number }> {
-  const { control, task, role, options } = walk
+  const { control, task, role, requested } = walk
   const agent = walk.chain[index]!
+  const standsIn = agentKey(agent) !== agentKey(requested)
+  const options = { ...(standsIn ? withoutSession(walk.options) : walk.options), standsIn }
+  // It stands in the timeline once.
+  walk.options = { ...walk.options, note: undefined }
   let attempt: Attempt
   try {
     // The user may have edited the card since the last agent began.
@@ -107,11 +113,12 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
     if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))
   }
+  if (!standsIn || attempt.worked) walk.options = withoutSession(walk.options)
   if (role === 'worker' && attempt.worked) walk.options = forSuccessor(walk)
   const message = attempt.interrupted ? undefined : whyAfresh(agent, options, attempt)
   if (message === undefined) return { ...attempt, index }
   tell(walk, attempt.runId, message)
-  walk.options = forOtherAgent(walk.options, message)
+  walk.options = withNote(walk.options, message)
   return attemptFrom(walk, index)
 }
 
@@ -157,7 +164,7 @@ async function afterUnreadableReview(walk: Walk, current: number, runId: string 
   const { index } = next
   const message = `${label(agent)} can't read the full review — skipping to ${describe(chain[index]!)}`
   tell(walk, runId, message)
-  walk.options = forOtherAgent(walk.options, message)
+  walk.options = withNote(walk.options, message)
   return index
 }
 
@@ -179,7 +186,7 @@ function switchAgent(walk: Walk, { from, to, failure, wrapped }: AgentSwitch, ru
   const note = wrapped
     ? `${reset} — switching back from ${label(from)}`
     : `Continuing on ${describe(to)} after ${failed}`
-  walk.options = forOtherAgent(walk.options, note)
+  walk.options = withNote(walk.options, note)
 }
 
 function tell({ task, role }: Walk, runId: string | undefined, message: string): void {
@@ -207,10 +214,6 @@ interface Candidates {
   readonly obstacle: (agent: AgentConfig) => 'guard' | 'review' | undefined
 }
 
-function requirementsOf({ jsonSchema, images = [] }: AgentAttemptOptions): OpenRouterRequirements {
-  return { structuredOutput: jsonSchema !== undefined, imageInput: images.length > 0 }
-}
-
 /** Everybody who could do it, in the order of preference. */
 async function findCandidates(
   task: Task,
@@ -218,13 +221,14 @@ async function findCandidates(
   requested: AgentConfig,
   request: AgentAttemptOptions,
 ): Promise<Candidates> {
-  const { launchProfile, pinnedAgent = false, wantProjectTools, reviewInline } = request
-  const requirements = requirementsOf(request)
-  const everybody = fallbackChain(requested, role, (tier) => openRouterFallbacks(tier, requirements), {
+  const { launchProfile, pinnedAgent = false, wantProjectTools, reviewInline, jsonSchema, images = [] } = request
+  const requirements = { structuredOutput: jsonSchema !== undefined, imageInput: images.length > 0 }
+  const possible = fallbackChain(requested, role, (tier) => openRouterFallbacks(tier, requirements), {
     workers: resolveWorkers(getProject(task.projectId).settings.agents.workers),
     canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
     pinned: pinnedAgent,
   })
+  const everybody = installedAgents(possible, requirements)
 
   const unguardable = new Set<AgentProvider>()
   const admit = async (provider: AgentProvider): Promise<void> => {
@@ -252,20 +256,26 @@ function withSessionAccount(task: Task, agent: AgentConfig, options: AgentAttemp
   if (recorded === undefined) return options
   const accountId = recorded ?? DEFAULT_ACCOUNT_ID[provider]
   if (accountExists(accountId, provider)) return { ...options, accountId }
-  return forOtherAgent(
-    options,
+  return withNote(
+    withoutSession(options),
     `The subscription account of the earlier ${label(agent)} session was removed — starting a fresh session on the active account`,
   )
 }
 
-/** Another agent knows nothing of the session; the note tells the timeline why it is at work. */
-function forOtherAgent(options: AgentAttemptOptions, note: string): AgentAttemptOptions {
+function withoutSession(options: AgentAttemptOptions): AgentAttemptOptions {
   const { resumeSessionId: _session, accountId: _account, ...rest } = options
-  return { ...rest, note: options.note ? `${options.note}\n${note}` : note }
+  return rest
 }
 
-/** Why the first attempt is not made by the agent that was asked for. */
-function substitution({ chain, obstacle, control }: Walk, requested: AgentConfig, agent: AgentConfig): string {
+/** Tells the timeline why the next agent is at work. */
+function withNote(options: AgentAttemptOptions, note: string | undefined): AgentAttemptOptions {
+  const notes = [options.note, note].filter(Boolean)
+  return { ...options, note: notes.join('\n') || undefined }
+}
+
+/** Why the first attempt is not made by the agent that was asked for. Nothing is said of a program that is not there. */
+function substitution({ chain, obstacle, control, requested }: Walk, agent: AgentConfig): string | undefined {
+  if (!isInstalled(requested)) return undefined
   switch (obstacle(requested)) {
     case 'guard':
       return isUnguardedProvider(agent.provider)

@@ -3,7 +3,6 @@ import { relative } from 'node:path'
 import { getRepoDescription } from '../../../shared/repoSettings.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Project, Task } from '../../../shared/types.ts'
-import { resolveWorkers } from '../../db/workers.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { mergeMainIntoWorktree } from '../../git/landing/landing.ts'
@@ -118,7 +117,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
   return {
     ...start,
     task,
-    workers: resolveWorkers(settings.agents.workers),
+    workers: settings.agents.workers,
     isWorkspace,
     repoPath,
     cwd,

@@ -2,7 +2,6 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../../shared/json.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
-import { resolveWorkers } from '../../db/workers.ts'
 import { getTask, splitTask } from '../../db/tasks.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { isAgentAtWork } from '../../git/plantedSettings.ts'
@@ -54,7 +53,7 @@ type DispatchOutcome =
 /** Decides which repositories a task changes: one, to which it is bound, or several, for which it is split. */
 export async function dispatchTask(request: DispatchRequest): Promise<DispatchOutcome> {
   const { task, project, repos } = request
-  const workers = resolveWorkers(project.settings.agents.workers)
+  const { workers } = project.settings.agents
   const plan = savedPlan(request) ?? (await askDispatcher(request, workers))
   if (plan.question !== '') {
     logOnLatestRun(task.id, `Question for you: ${plan.question}`)

@@ -10,6 +10,7 @@ import { findTask, getTask, updateTask } from '../../db/tasks.ts'
 import { cut } from '../../../shared/texts.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { walkFallbacks } from '../../launch/fallbackWalk.ts'
+import { installedAgents } from '../../launch/installed.ts'
 import { resolveLaunchPolicy } from '../../launch/launchPolicy.ts'
 import type { AgentReply } from '../replies.ts'
 import { TITLE_SCHEMA } from '../replySchemas.ts'
@@ -98,12 +99,12 @@ async function askForTitle(task: Task, project: Project): Promise<AgentResult> {
   const workers = resolveWorkers(agents.workers)
   const preferred = workers.length > 0 ? pickWorker(workers, 'trivial').worker : agents.orchestrator
   const requirements = { structuredOutput: true }
-  const chain = fallbackChain(preferred, 'worker', () => openRouterFallbacks('trivial', requirements).slice(0, 1), {
+  const everybody = fallbackChain(preferred, 'worker', () => openRouterFallbacks('trivial', requirements).slice(0, 1), {
     workers,
     canUseOpenRouter: (model) => canUseOpenRouterModel(model, requirements),
   })
   const { attempt } = await walkFallbacks({
-    chain,
+    chain: installedAgents(everybody, requirements),
     exhausted: createExhaustionTracker(),
     attempt: async (agent) => ({ res: await askAgent(agent, task, project) }),
     brief: true,

@@ -122,9 +122,7 @@ function Told({ workerText, errorText, review }: RunReport) {
   return (
     <>
       <SummaryCard title="What was done">
-        {workerText === '' && <Nothing>No summary reported by the agent.</Nothing>}
-        {/* Some agents say the error with which they end. */}
-        {workerText !== '' && workerText !== errorText && <Collapsible text={workerText} />}
+        {workerText === '' ? <Nothing>No summary reported by the agent.</Nothing> : <Collapsible text={workerText} />}
         {errorText && <OutputBlock className="mt-2 max-h-[171px] text-failed">{errorText}</OutputBlock>}
       </SummaryCard>
       {review && (

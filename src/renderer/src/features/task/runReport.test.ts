@@ -73,7 +73,9 @@ test.each<[string, readonly StoredEvent[]]>([
   const note: StoredEvent = { type: 'system', text: 'Continuing on Terra after Sonnet hit its usage limit' }
   const events = { r: [note, ...told].map((event, id) => ({ id, runId: 'r', ts: 0, event })) }
   const runs = [{ id: 'r', role: 'worker', status: 'failed', startedAt: 0, endedAt: 1 } as Run]
-  expect(runReport({ runState: 'failed' } as Task, { runs, events }).errorText).toBe(errorText)
+  expect(runReport({ runState: 'waiting' } as Task, { runs, events }).errorText).toBe(errorText)
+  // The task says itself why it has failed, which need not be for the reason of its last run.
+  expect(runReport({ runState: 'failed' } as Task, { runs, events }).errorText).toBe('')
 })
 
 test('only what has landed is called applied', () => {

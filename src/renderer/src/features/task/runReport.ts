@@ -12,6 +12,7 @@ export interface RunReport {
   readonly workerText: string
   /** What the worker says it has changed where there is no git to ask. */
   readonly looseFiles: readonly string[]
+  /** Why the last run has failed, where the task itself tells of something else. */
   readonly errorText: string
   readonly review: { readonly run: Run; readonly text: string } | undefined
   /** Null when no run has told its cost. */
@@ -31,13 +32,15 @@ export function runReport(task: Task, { runs, events }: RunFeed): RunReport {
     .flatMap(eventsOf)
     .flatMap(({ event }) => (event.type === 'usage' && typeof event.costUsd === 'number' ? [event.costUsd] : []))
   const said = lastText(eventsOf(worker))
+  const error = lastRun?.status === 'failed' ? lastError(eventsOf(lastRun)) : ''
   const ends = runs.flatMap(({ endedAt }) => endedAt ?? [])
   return {
     // The user can land or close a task all the same.
     failed: task.runState === 'failed' || (task.column !== 'done' && lastRun?.status === 'failed'),
-    workerText: readable(said),
+    // Some agents say the error with which they end.
+    workerText: said === error ? '' : readable(said),
     looseFiles: looseFiles(said),
-    errorText: lastRun?.status === 'failed' ? shortened(lastError(eventsOf(lastRun))) : '',
+    errorText: task.runState === 'failed' ? '' : shortened(error),
     // That of a failed review does not count.
     review: reviewer && {
       run: reviewer,
