@@ -190,8 +190,7 @@ export function recoverStaleRuns(): readonly string[] {
   })
 }
 
-/** Read from the end: a run can have thousands of events, and its figures are among the last. */
-/** The figures of a run, once it has ended. */
+/** The figures of a run, once it has ended. Read from the end: there can be thousands of events before them. */
 export function attemptMetrics(runId: string): AttemptMetricsEvent | undefined {
   const text = sql(
     `SELECT event FROM run_events WHERE run_id = ? AND json_extract(event, '$.type') = 'attempt_metrics'
