@@ -45,12 +45,12 @@ test.each<[string, (ends: Ends, desktop: string) => void, readonly string[], Par
   ],
   [
     'sends more frames than anybody could handle',
-    (ends) => flood(ends, 2000, { v: 1, type: 'error', code: 'INTERNAL' }),
+    (ends) => flood(ends, 7000, { v: 1, type: 'error', code: 'INTERNAL' }),
     ['Too many relay frames', 'disconnected 1009'],
   ],
   [
     'sends larger frames than there is room for',
-    (ends) => flood(ends, 50, { v: 1, type: 'deliver', from: ends.phone.deviceId, payload: 'x'.repeat(240_000) }),
+    (ends) => flood(ends, 450, { v: 1, type: 'deliver', from: ends.phone.deviceId, payload: 'x'.repeat(240_000) }),
     ['Too many relay frames', 'disconnected 1009'],
   ],
   [
@@ -199,4 +199,17 @@ test('while the relay owes the desktop a word about one session, the next can be
   const session = next(desktop.client, 'session')
   await phone.beginSession(desktop.peer.deviceId)
   await session
+})
+
+test('large pictures arrive whole that phones have sent while the computer stood still', async () => {
+  ends = await startEnds()
+  const { relay, desktop, phone } = ends
+  const heard = hear(ends)
+  const held = (relay.disturb.held = [] as (() => void)[])
+  await phone.sendTransfer(desktop.peer.deviceId, new Uint8Array(10_000_000), 'image/png')
+  delete relay.disturb.held
+  const arrived = next(desktop.client, 'transfer')
+  for (const send of held) send()
+  expect((await arrived).data).toHaveLength(10_000_000)
+  expect(heard).toEqual([])
 })

@@ -56,6 +56,8 @@ export interface Disturbance {
   alter: (message: Reply) => Reply
   /** Turns everybody away who connects. */
   unreachable: boolean
+  /** Takes what is on its way to the devices: they stand still, and get all of it at once later. */
+  held?: (() => void)[]
   /** Sees every frame before it is handled; may cut the line. */
   onFrame: (frame: Frame, device: string) => void
 }
@@ -290,7 +292,11 @@ export class TestRelay {
 
   private tell(device: string, message: Reply): void {
     const socket = this.devices.get(device)?.socket
-    if (socket) this.send(socket, this.disturb.alter(message), device)
+    const send = (): void => {
+      if (socket) this.send(socket, this.disturb.alter(message), device)
+    }
+    if (this.disturb.held) this.disturb.held.push(send)
+    else send()
   }
 
   private send(socket: WebSocket, message: object, device: string | undefined): void {

@@ -1,6 +1,13 @@
-/** What may wait. An honest relay comes nowhere near. */
-const MAX_FRAMES = 1000
-const MAX_CHARS = 4 * 2 ** 20
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { LIMITS } from './protocol.ts'
+
+// What may wait: after a pause of this computer, all that its phones may have sent meanwhile comes at once.
+const MAX_FRAMES = LIMITS.phones * LIMITS.messagesPerMinute
+/** Two large transfers. On the wire their bytes take nearly twice as many characters. */
+const MAX_CHARS = 2 * LIMITS.concurrentTransfers * LIMITS.transferBytes
+
+/** For so long frames are handled one after the other before all else has its turn. */
+const TURN_MS = 8
 
 interface Arrival<Frame> {
   readonly frame: Frame
@@ -29,20 +36,20 @@ export class Inbox<Frame> {
       this.size = 0
       return false
     }
-    if (!this.busy) this.next()
+    if (!this.busy) this.work().catch(this.failed)
     return true
   }
 
-  private next(): void {
-    const arrival = this.waiting.shift()
-    this.busy = arrival !== undefined
-    if (!arrival) return
-    this.size -= arrival.size
-    // The window has its turn between any two frames.
-    const goOn = (): void => void setImmediate(() => this.next())
-    this.handle(arrival.frame).then(goOn, (error: unknown) => {
-      this.failed(error)
-      goOn()
-    })
+  private async work(): Promise<void> {
+    this.busy = true
+    let turnEnds = performance.now() + TURN_MS
+    for (let arrival = this.waiting.shift(); arrival; arrival = this.waiting.shift()) {
+      this.size -= arrival.size
+      await this.handle(arrival.frame).catch(this.failed)
+      if (performance.now() < turnEnds) continue
+      await nextTurn()
+      turnEnds = performance.now() + TURN_MS
+    }
+    this.busy = false
   }
 }
