@@ -102,6 +102,27 @@ test('an approved commit takes exactly the listed files, once, and the chat goes
   ])
 })
 
+test('after an update of kIVO what it can no longer compare is asked for again, and all else goes on', async () => {
+  const repo = makeRepo({ 'a.txt': 'old\n' })
+  const { ask } = newProject(repo.path)
+  repo.write({ 'a.txt': 'new\n' })
+  const askUnder = async (version: string): Promise<string> => {
+    const { id } = await ask({ kind: 'repo_commit', repo: '.', message: version, files: ['a.txt'] })
+    const stored = getDb().prepare('SELECT fingerprint FROM chat_approvals WHERE id = ?').pluck().get(id) as string
+    const earlier = version === 'same' ? `${stored.split(' ')[0]} earlier` : 'other'
+    getDb().prepare('UPDATE chat_approvals SET fingerprint = ? WHERE id = ?').run(earlier, id)
+    return id
+  }
+  const [other, same] = [await askUnder('other'), await askUnder('same')]
+  approve(other)
+  expect(await ended(other)).toMatchObject({
+    status: 'stale',
+    result: expect.stringContaining('kIVO has been updated'),
+  })
+  approve(same)
+  expect(await ended(same)).toMatchObject({ status: 'succeeded' })
+})
+
 test('nothing is committed once that would be anything else than the user has read', async () => {
   const repo = makeRepo({ 'a.txt': 'old\n' })
   const { ask } = newProject(repo.path)

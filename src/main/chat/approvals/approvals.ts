@@ -16,6 +16,7 @@ import { updateChatSchedule } from '../../db/chatSchedules.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
 import { actionSchema, type ApprovalRequest, requestSchema } from './actions.ts'
+import { differenceOf } from './description.ts'
 import { executeApproval, finishApproval, withoutSecret } from './executor.ts'
 import { needsToken } from './mcpAction.ts'
 import { describeAction, describeSchedule } from './preview.ts'
@@ -105,7 +106,8 @@ function assertTurnOf(projectId: string, messageId: string): void {
 function findPending(projectId: string, action: object, fingerprint: string): ChatApproval | undefined {
   const text = JSON.stringify(action)
   return chatApprovalsIn('pending', projectId).find(
-    ({ id, action: asked }) => JSON.stringify(asked) === text && getChatApprovalFingerprint(id) === fingerprint,
+    ({ id, action: asked }) =>
+      JSON.stringify(asked) === text && differenceOf(getChatApprovalFingerprint(id), fingerprint) === 'none',
   )
 }
 

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { LISTED, QUOTED } from '../../../shared/previewMarks.ts'
 import { cut, LINE_BREAK_RE, visibleText } from '../../../shared/texts.ts'
 import { sha256 } from '../../base/digest.ts'
@@ -17,9 +18,20 @@ type Piece = string | { readonly list: string }
 
 const SHORTENED = 'Shortened: some lists above are too long to be shown whole.'
 
+/** Each build of kIVO lies in a folder of its own. */
+const BUILD = basename(import.meta.dirname)
+
 /** Fingerprints are compared with those from before a restart: the members of a state always come in the same order. */
 export function description(state: object, pieces: readonly Piece[]): ApprovalDescription {
-  return { preview: previewOf(pieces), fingerprint: sha256(JSON.stringify(state)) }
+  return { preview: previewOf(pieces), fingerprint: `${sha256(JSON.stringify(state))} ${BUILD}` }
+}
+
+/** How the state of an approval differs from today's. Another build of kIVO may put other things into a fingerprint. */
+export function differenceOf(approved: string | undefined, now: string): 'none' | 'state' | 'build' {
+  const [state, build] = approved?.split(' ') ?? []
+  const [stateNow, buildNow] = now.split(' ')
+  if (state === stateNow) return 'none'
+  return build === buildNow ? 'state' : 'build'
 }
 
 /** An agent's own text, told apart from our lines. Many lines alike could move the end of it out of sight. */

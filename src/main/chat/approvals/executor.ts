@@ -11,6 +11,7 @@ import { activeTurn } from '../turns/activeTurns.ts'
 import { withChatProjectLock } from '../turns/projectLock.ts'
 import { chatRuntime } from '../turns/runtime.ts'
 import { actionSchema } from './actions.ts'
+import { differenceOf } from './description.ts'
 import { performAction } from './perform.ts'
 import { describeAction } from './preview.ts'
 import { StaleApproval } from './staleApproval.ts'
@@ -21,6 +22,11 @@ class ChatConflict extends Error {
 }
 
 const NOT_APPROVED = 'Approval is no longer approved'
+const CHANGED = {
+  state: 'The approved state changed. Request a new approval.',
+  build:
+    'kIVO has been updated since this was requested, and can’t compare the approved state any more. Request a new approval.',
+}
 const POLL_MS = 25
 const MAX_TOLD_RESULT = 4000
 
@@ -82,9 +88,8 @@ async function attempt(
       assertNoTurn(projectId)
       const { fingerprint, approved } = await describeAction(projectId, action)
       authorizeOperation()
-      if (fingerprint !== getChatApprovalFingerprint(id)) {
-        throw new StaleApproval('The approved state changed. Request a new approval.')
-      }
+      const difference = differenceOf(getChatApprovalFingerprint(id), fingerprint)
+      if (difference !== 'none') throw new StaleApproval(CHANGED[difference])
       assertNoTurn(projectId)
       if (!transitionChatApproval(id, 'approved', 'running')) throw new StaleApproval(NOT_APPROVED)
       claimed = true
