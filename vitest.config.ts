@@ -7,6 +7,8 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 export default defineConfig({
   test: {
     reporters: ['dot', closingLine],
+    // Many tests provoke errors that the log tells of.
+    silent: 'passed-only',
     globalSetup: 'tests/support/temporaryFolder.ts',
     projects: [
       { test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'], ...limits } },
