@@ -93,6 +93,19 @@ test('commits that a worker leaves outside the task are not taken for its result
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
 })
 
+test.each(['pop', 'drop'])('a worker that stashes nothing and then says "%s" leaves the user theirs', async (then) => {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  repo.write({ 'a.txt': 'half done\n' })
+  repo.git('stash')
+  const run = `echo x > b.txt; git stash; git stash ${then}`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  const { id } = await core.run(repo.path, 'Look')
+  expect((await tasks.diffSummary(id)).files.map(({ path }) => path)).toEqual(['b.txt'])
+  expect(repo.git('stash', 'list', '--format=%gs')).toMatch(/^WIP on main: /)
+  const notes = core.timeline(id).find(({ role }) => role === 'worker')?.notes
+  expect(notes?.[0]).toMatch(/^The worker had taken your stash "WIP on main: /)
+})
+
 test('a locked index is told before any agent works, and the file to delete first', async () => {
   const repo = makeRepo()
   core.agents.play({})

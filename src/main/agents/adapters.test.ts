@@ -165,7 +165,7 @@ describe('arguments', () => {
       'claude, writing',
       'claude',
       { ...full, webSearch: true },
-      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --permission-mode auto --disallowedTools EnterWorktree --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
+      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --permission-mode auto --disallowedTools EnterWorktree,STASHING --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
     ],
     [
       'claude, reading the web',
@@ -224,7 +224,12 @@ describe('arguments', () => {
   ])('of %s', async (_, provider, options, expected) => {
     await run(provider, {}, options)
     const noKeys = '{"env":{"ANTHROPIC_API_KEY":"","ANTHROPIC_AUTH_TOKEN":""},"apiKeyHelper":""}'
-    const args = agents.runs()[0]?.args.join(' ').replaceAll(cwd, 'CWD').replace(noKeys, 'NO_KEYS')
+    const args = agents
+      .runs()[0]
+      ?.args.join(' ')
+      .replaceAll(cwd, 'CWD')
+      .replace(noKeys, 'NO_KEYS')
+      .replace(/Bash\(git stash\).*Bash\(git stash branch:\*\)/, 'STASHING')
     expect(args).toBe(expected)
   })
 

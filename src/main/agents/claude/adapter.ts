@@ -37,6 +37,10 @@ const WRITING_TOOLS = ['Bash', 'Edit', 'Write', 'MultiEdit', 'NotebookEdit']
 const GUARDED_BASE_TOOLS = [...WRITING_TOOLS, 'Read', 'Glob', 'Grep', 'TodoWrite']
 /** It leads away from the folder of the run: into a worktree beside the user's own checkout, where nobody looks for the work. */
 const LEAVING_TOOL = 'EnterWorktree'
+/** All worktrees share the user's list of stashes. Looking at it is harmless. */
+const STASHING = ['', ' -*', ' push:*', ' save:*', ' pop:*', ' apply:*', ' drop:*', ' clear:*', ' branch:*'].map(
+  (rest) => `Bash(git stash${rest})`,
+)
 const GUARDED_DISALLOWED_BUILTINS = [
   'Agent',
   'Task',
@@ -235,7 +239,7 @@ function writingArgs(
     ...(guarded ? ['--tools', [...GUARDED_BASE_TOOLS, ...web].join(','), '--disable-slash-commands'] : []),
     ...(guarded ? ['--strict-mcp-config'] : []),
     '--disallowedTools',
-    guarded ? disallowed(webSearch) : LEAVING_TOOL,
+    guarded ? disallowed(webSearch) : [LEAVING_TOOL, ...STASHING].join(','),
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
   ]
 }

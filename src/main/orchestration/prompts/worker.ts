@@ -69,7 +69,7 @@ export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string
 }
 
 function worktreeRole(gate: boolean): string {
-  return `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'} Never commit, switch branches, push or create .git: kIVO commits and reviews.`
+  return `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'} Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.`
 }
 
 interface HumanFeedbackInput extends PromptFiles {

@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
+import { latestRun, listRunEvents } from '../../db/runs.ts'
 import { openMerge, settleConflicts } from '../../git/openConflicts.ts'
+import { watchStashes } from '../../git/sharedStashes.ts'
 import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { logOnLatestRun } from '../control.ts'
@@ -16,8 +18,10 @@ export async function besideWorker(
 ): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
   if (run.isWorkspace) return { ...(await work()), back: undefined }
   const merge = await openMerge(run.cwd)
+  const returnStashes = await watchStashes(run.cwd, (commit) => wasPrinted(run, commit))
   const setRight = async (reply: string): Promise<ReturnToBranch | undefined> => {
     const back = await repairWorktree(run)
+    for (const note of await returnStashes()) logOnLatestRun(run.task.id, note)
     if (merge && existsSync(run.cwd)) await settleConflicts(run.cwd, merge, extractDecisions(reply))
     return back
   }
@@ -29,6 +33,12 @@ export async function besideWorker(
     throw error
   }
   return { ...result, back: await setRight(result.res.finalText) }
+}
+
+function wasPrinted({ task }: TaskRun, text: string): boolean {
+  const latest = latestRun(task.id)
+  const events = latest ? listRunEvents(latest.id) : []
+  return events.some(({ event }) => event.type === 'tool_result' && event.output.includes(text))
 }
 
 async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnToBranch | undefined> {

@@ -22,6 +22,7 @@ import {
   resolveGitDir,
   splitNul,
 } from '../../git/run.ts'
+import { wasMadeOn, watchStashes } from '../../git/sharedStashes.ts'
 import { stageAll } from '../../git/sparse.ts'
 import { dropStash, stashEntries } from '../../git/landing/stash.ts'
 
@@ -79,15 +80,16 @@ async function keepHistory(worktree: string): Promise<() => Promise<void>> {
     stashEntries(worktree),
   ])
   const before = new Set(stashes.map((entry) => entry.commit))
+  const returnStashes = await watchStashes(worktree)
   return async () => {
+    await returnStashes()
     if ((await checkedOutBranch(worktree)) !== branch || (await headCommit(worktree)) !== commit) {
       if (branch !== 'HEAD') await gitWithoutHooks(worktree, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`])
       const detached = branch === 'HEAD' ? ['--no-deref'] : []
       await gitWithoutHooks(worktree, ['update-ref', ...detached, 'HEAD', commit])
     }
     for (const { commit, subject } of await stashEntries(worktree)) {
-      const isOwn = [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
-      if (isOwn && !before.has(commit)) await dropStash(worktree, commit)
+      if (wasMadeOn(branch, subject) && !before.has(commit)) await dropStash(worktree, commit)
     }
   }
 }

@@ -1,0 +1,97 @@
+import { once } from 'node:events'
+import { watch } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../tests/support/repos.ts'
+import { watchStashes } from './sharedStashes.ts'
+
+process.env['KIVO_USER_DATA'] = makeFolder()
+
+const LINES = Array.from({ length: 20 }, (_, line) => `${line}\n`).join('')
+
+const usersEdit = (repo: TestRepo): void => repo.write({ 'a.txt': `user\n${LINES}`, 'users.txt': 'user\n' })
+
+/** The list as it is known to whoever watches it. */
+async function noticed(repo: TestRepo, change: () => void): Promise<void> {
+  const watcher = watch(join(repo.path, '.git/logs/refs'))
+  const noticing = once(watcher, 'change')
+  change()
+  await noticing
+  watcher.close()
+}
+
+/** Every usual way to look whether a test has failed before, beside a user who stashes too. */
+test.each<[string, (user: TestRepo, worker: TestRepo) => void | Promise<void>, boolean]>([
+  [
+    'a worker that had only added files',
+    (_, worker) => {
+      worker.git('checkout', '--', 'a.txt')
+      worker.git('stash')
+      worker.git('stash', 'pop')
+      worker.write({ 'a.txt': `${LINES}worker\n` })
+    },
+    true,
+  ],
+  [
+    'a worker that unpacks and drops in two steps, from a branch of its own',
+    (_, worker) => {
+      worker.git('checkout', '--quiet', '-b', 'mine')
+      worker.git('stash')
+      worker.git('stash', 'pop')
+      worker.git('checkout', '--', 'a.txt')
+      worker.git('stash', 'apply')
+      worker.git('stash', 'drop')
+      worker.write({ 'a.txt': `user\n${LINES}worker\n` })
+    },
+    true,
+  ],
+  [
+    'a worker during whose tests the user stashes',
+    async (user, worker) => {
+      user.git('stash', 'pop')
+      worker.git('stash', '-u')
+      await noticed(user, () => user.git('stash', '-u'))
+      worker.git('stash', 'pop')
+    },
+    true,
+  ],
+  [
+    'a worker during whose tests the user unpacks its stash',
+    async (user, worker) => {
+      await noticed(user, () => worker.git('stash', '-u'))
+      user.git('stash', 'pop')
+      worker.git('stash', 'pop')
+    },
+    true,
+  ],
+  [
+    'a worker that stashes nothing while the user unpacks theirs',
+    (user) => {
+      user.git('stash', 'pop')
+    },
+    false,
+  ],
+])('%s ends with its own changes, and so does the user', async (_, meanwhile, stashed) => {
+  const user = makeRepo({ 'a.txt': LINES })
+  const worker = makeWorktree(user)
+  usersEdit(user)
+  user.git('stash', '-u')
+  const sendBack = await watchStashes(worker.path)
+  worker.write({ 'a.txt': `${LINES}worker\n`, 'workers.txt': 'worker\n' })
+  await meanwhile(user, worker)
+  const notes = await sendBack()
+
+  expect([worker.read('a.txt'), worker.read('workers.txt'), worker.read('users.txt')]).toEqual([
+    `${LINES}worker\n`,
+    'worker\n',
+    null,
+  ])
+  expect(notes.length > 0).toBe(stashed)
+  const subjects = user.git('stash', 'list', '--format=%gs')
+  expect(subjects).toMatch(stashed ? /^WIP on main: .*$/ : /^$/)
+  if (!stashed) return
+  user.git('checkout', '--', '.')
+  user.git('clean', '-fdq')
+  user.git('stash', 'pop')
+  expect([user.read('a.txt'), user.read('users.txt')]).toEqual([`user\n${LINES}`, 'user\n'])
+})

@@ -1,0 +1,137 @@
+import { existsSync, readFileSync, watch } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { withIndexCopy } from './indexCopy.ts'
+import {
+  checkedOutBranch,
+  commonGitDir,
+  gitWithoutHooks as git,
+  headCommit,
+  readGit,
+  resolveGitDir,
+  runGit,
+} from './run.ts'
+import { dropStash, type StashEntry } from './stash.ts'
+
+// All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
+// it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
+// from the list.
+
+/**
+ * Keeps an eye on the list while somebody works in a task's worktree. Gives what sends everybody's changes back to where they
+ * belong, and tells the user of it. What they have unpacked themselves stays where it is.
+ */
+export async function watchStashes(
+  worktree: string,
+  /** Whether git has told the worker that it dropped this commit. */
+  wasTold: (commit: string) => boolean = () => false,
+): Promise<() => Promise<readonly string[]>> {
+  const log = join(commonGitDir(worktree), 'logs/refs/stash')
+  const start = await headCommit(worktree)
+  const branch = await checkedOutBranch(worktree)
+  const before = readEntries(log)
+  const seen = new Map(before)
+  const look = (): void => {
+    for (const [commit, subject] of readEntries(log)) seen.set(commit, subject)
+  }
+  const stopWatching = onChange(dirname(log), look)
+  return async () => {
+    stopWatching()
+    if (!existsSync(worktree)) return []
+    look()
+    const listed = readEntries(log)
+    if ([...seen.keys()].every((commit) => listed.has(commit))) return []
+    const branches = [branch, ...branchesOf(worktree)]
+    const isOwn = ({ commit, subject }: StashEntry): boolean =>
+      branches.some((name) => wasMadeOn(name, subject)) || (!before.has(commit) && wasMadeOn('(no branch)', subject))
+    const entries = Array.from(seen, ([commit, subject]) => ({ commit, subject }))
+    const notes: string[] = []
+    for (const entry of entries) {
+      const { commit, subject } = entry
+      if (listed.has(commit) || isOwn(entry)) continue
+      const unpacked = await unpackedIn(worktree, commit, start)
+      if (unpacked === '' && !wasTold(commit)) continue
+      await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
+      if (unpacked !== '') await git(worktree, [...APPLY, '--reverse'], { input: unpacked })
+      notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
+    }
+    const own = entries.findLast((entry) => isOwn(entry) && !before.has(entry.commit))
+    // Else it was unpacked as it should, or the worker has left it there.
+    const swapped = own && (listed.has(own.commit) ? notes.length > 0 : await isWithUser(worktree, own.commit))
+    if (swapped) notes.push(...(await bringBack(worktree, own, start)))
+    return notes
+  }
+}
+
+export function wasMadeOn(branch: string, subject: string): boolean {
+  return [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
+}
+
+async function isWithUser(worktree: string, stash: string): Promise<boolean> {
+  const checkout = dirname(commonGitDir(worktree))
+  return existsSync(join(checkout, '.git')) && (await unpackedIn(checkout, stash, 'HEAD')) !== ''
+}
+
+/** What the worker had wanted to unpack when it took the user's changes, or the user took its own. */
+async function bringBack(worktree: string, { commit, subject }: StashEntry, start: string): Promise<readonly string[]> {
+  if ((await unpackedIn(worktree, commit, start)) !== '') return []
+  const input = (await patchesOf(worktree, commit)).join('')
+  const { ok } = await runGit(worktree, APPLY, { input })
+  if (!ok)
+    return [`The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`]
+  await dropStash(worktree, commit)
+  return [`The worker's stash "${subject}" was unpacked in its worktree again.`]
+}
+
+const APPLY = ['apply', '--whitespace=nowarn']
+
+/** The part of a stash that lies in the files of a checkout, but not in the commit with which they began, as a patch. */
+async function unpackedIn(checkout: string, stash: string, start: string): Promise<string> {
+  const patches = await patchesOf(checkout, stash)
+  return withIndexCopy(checkout, async (env) => {
+    await git(checkout, ['read-tree', start], { env })
+    const holds = async (input: string, ...where: readonly string[]): Promise<boolean> =>
+      (await runGit(checkout, [...APPLY, '--reverse', '--check', ...where], { env, input })).ok
+    const found: string[] = []
+    for (const patch of patches) if ((await holds(patch)) && !(await holds(patch, '--cached'))) found.push(patch)
+    return found.join('')
+  })
+}
+
+/** What a stash changes, each file by itself. */
+async function patchesOf(checkout: string, stash: string): Promise<readonly string[]> {
+  const [parent = '', , untracked] = (await readGit(checkout, ['rev-parse', `${stash}^@`])).trim().split('\n')
+  const diff = ['diff-tree', '-p', '--binary', '--no-renames', '--no-commit-id', '--ignore-submodules=all']
+  const texts = [await readGit(checkout, [...diff, parent, stash])]
+  if (untracked !== undefined) texts.push(await readGit(checkout, [...diff, '--root', untracked]))
+  return texts.flatMap((text) => text.split(/^(?=diff --git )/m)).filter(Boolean)
+}
+
+/** The oldest first: each line ends with a commit's subject. */
+function readEntries(log: string): ReadonlyMap<string, string> {
+  const lines = existsSync(log) ? readFileSync(log, 'utf8').split('\n') : []
+  return new Map(lines.filter(Boolean).map((line) => [line.split(' ')[1] ?? '', line.slice(line.indexOf('\t') + 1)]))
+}
+
+/** Agents like to work on branches of their own making. */
+function branchesOf(worktree: string): readonly string[] {
+  const log = join(resolveGitDir(worktree), 'logs/HEAD')
+  const moves = existsSync(log) ? readFileSync(log, 'utf8').matchAll(/\tcheckout: moving from (\S+) to (\S+)$/gm) : []
+  return [...moves].flatMap(([, from = '', to = '']) => [from, to])
+}
+
+function onChange(folder: string, look: () => void): () => void {
+  try {
+    const watcher = watch(folder, { persistent: false }, () => {
+      try {
+        look()
+      } catch (error) {
+        console.warn('The list of stashes could not be read', error)
+      }
+    })
+    watcher.on('error', (error) => console.warn('The list of stashes is no longer watched', error))
+    return () => watcher.close()
+  } catch {
+    // There has never been a list, or git keeps it elsewhere.
+    return () => undefined
+  }
+}
