@@ -10,6 +10,7 @@ import { gitWithoutHooks, isRepositoryRoot } from '../git/run.ts'
 import { assertRepoNotConflicted } from './gitState.ts'
 import { type LooseSnapshotManifest, snapshotLooseFiles } from './loose.ts'
 import { keepModes } from './modes.ts'
+import { keepStaged } from './staged.ts'
 import {
   CHECKPOINT_LIFE_MS,
   CHECKPOINT_REF_PREFIX,
@@ -177,6 +178,7 @@ async function capture(
   const { tree, head, headRef, refsDigest, nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = captured
   const id = nextCheckpointId(createdAt)
   await keepModes(path, tree, { id, manifestPath })
+  keepStaged({ id, manifestPath }, captured.staged)
   const ref = CHECKPOINT_REF_PREFIX + id
   const commit = await commitTree(path, captured, `kivo chat checkpoint ${id}\ncreatedAt: ${createdAt}`)
   await gitWithoutHooks(path, ['update-ref', ref, commit])

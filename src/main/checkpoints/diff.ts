@@ -11,6 +11,7 @@ import { hiddenSince } from './hidden.ts'
 import { diffLooseFiles } from './loose.ts'
 import { changedModes } from './modes.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
+import { keepStagedByTurn } from './staged.ts'
 import { dedupeStrings, writePrivateJson } from './storage.ts'
 import { buildRepoTree, MAX_UNTRACKED_BYTES, OWN_FOLDER } from './tree.ts'
 import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange } from './types.ts'
@@ -49,6 +50,7 @@ export async function diffSinceCheckpoint(
     }
     const { nestedRepos, tree } = checkpoint
     const now = await buildRepoTree(repoPath, { nestedRepos, maxUntrackedBytes, since: tree })
+    keepStagedByTurn(checkpoint, now.staged)
     const contents = await diffTrees(checkpoint, now.tree)
     const seen = new Set(contents.map(({ path }) => path))
     const modes = changedModes(checkpoint).filter((path) => !seen.has(path))

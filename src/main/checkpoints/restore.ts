@@ -2,6 +2,7 @@ import { readFileSync, readlinkSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
+import { isUnguardedProvider } from '../agentGuard/admission.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
@@ -19,7 +20,14 @@ import { look } from '../git/checkoutFiles.ts'
 import { rootOf } from './bundle.ts'
 import { databaseOf } from './databases.ts'
 import { groupBy } from './grouped.ts'
-import { planGitRestore, planLooseRestore, Refusal, type RestorePlan, type RestoreStep } from './restorePlan.ts'
+import {
+  planGitRestore,
+  planLooseRestore,
+  Refusal,
+  type RestorePlan,
+  type RestoreStep,
+  type Surroundings,
+} from './restorePlan.ts'
 import {
   assertSafeAncestors,
   deleteAdded,
@@ -31,6 +39,7 @@ import {
   writeFileAtomically,
   writeSymlinkAtomically,
 } from './replaceFile.ts'
+import { unstage } from './staged.ts'
 import {
   type HistoryChange,
   isTurnCheckpoint,
@@ -98,10 +107,12 @@ async function restoreLocked(
 
   const folder = makePrivateTemp('undo')
   try {
-    const plans = await prepare(byRepo, changes, projectRoot, folder)
+    const hasStaged = isUnguardedProvider(message.provider)
+    const plans = await prepare(byRepo, changes, { projectRoot, privateFolder: folder, hasStaged })
     assertIdle()
     const undone = undoneFolder(checkpoints[0]!.createdAt)
     const keeper = keepUndone(projectRoot, undone, () => void setUndoneFolder(messageId, undone))
+    for (const { root, staged } of plans) await unstage(root, staged)
     const { restored, failed } = await carryOut(plans, keeper)
     if (failed.length > 0) {
       const message = getChatMessage(messageId)
@@ -192,8 +203,7 @@ function locate(checkpoint: TurnCheckpoint, projectRoot: string): string {
 async function prepare(
   checkpoints: ReadonlyMap<string, TurnCheckpoint>,
   changes: readonly ChangeRecord[],
-  projectRoot: string,
-  folder: string,
+  around: Surroundings,
 ): Promise<readonly RestorePlan[]> {
   const groups = groupBy(changes, ({ repo }) => repo)
   const plans = new Map<string, RestorePlan>()
@@ -202,8 +212,8 @@ async function prepare(
     const own = groups.get(repo) ?? []
     const plan =
       checkpoint.kind === 'git'
-        ? await planGitRestore(checkpoint, own, projectRoot, folder)
-        : planLooseRestore(checkpoint, own, projectRoot)
+        ? await planGitRestore(checkpoint, own, around)
+        : planLooseRestore(checkpoint, own, around.projectRoot)
     if ('expectedHead' in plan) moved.push(plan)
     else plans.set(repo, plan)
   }

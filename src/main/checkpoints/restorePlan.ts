@@ -11,6 +11,7 @@ import { assertRepoNotConflicted, historyChange, resolveGitState } from './gitSt
 import { type LooseFileEntry, type LooseSnapshotManifest, readLooseManifest } from './loose.ts'
 import { keptModes } from './modes.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
+import { planUnstaging } from './staged.ts'
 import type { GitCheckpoint, HistoryChange, LooseCheckpoint, RestoreRefusal } from './types.ts'
 import { isBelowAny } from './uncovered.ts'
 
@@ -44,18 +45,26 @@ export interface RestorePlan {
   /** Relative to the root: they stay, even if they end up empty. */
   readonly foldersBefore: ReadonlySet<string>
   readonly steps: readonly RestoreStep[]
+  /** Entries of git's index, as they were. */
+  readonly staged: readonly string[]
 }
 
 const invalid = (message: string): never => {
   throw new Refusal('invalid_state', message)
 }
 
+export interface Surroundings {
+  readonly projectRoot: string
+  readonly privateFolder: string
+  /** The turn may have staged files. */
+  readonly hasStaged: boolean
+}
+
 /** Answers how history has moved on, if it has: then the files no longer belong to what was captured. */
 export async function planGitRestore(
   checkpoint: GitCheckpoint,
   changes: readonly ChangeRecord[],
-  projectRoot: string,
-  privateFolder: string,
+  { projectRoot, privateFolder, hasStaged }: Surroundings,
 ): Promise<RestorePlan | HistoryChange> {
   const { repo, tree } = checkpoint
   const root = canonicalPath(checkpoint.repoPath)
@@ -65,7 +74,7 @@ export async function planGitRestore(
   await assertRefIntact(root, checkpoint)
   const moved = historyChange(checkpoint, await resolveGitState(root))
   if (moved) return moved
-  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [] }
+  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [], staged: [] }
 
   const entries = parseLsTreeZ(await readGit(root, ['ls-tree', '-r', '-z', tree]))
   const isUncovered = uncoveredIn(checkpoint, entries)
@@ -93,7 +102,9 @@ export async function planGitRestore(
     const mode = modes && (modes.get(change.path) ?? (isProgram ? 0o755 : 0o644))
     return { change, source: { kind: 'file', file, isProgram, ...(mode !== undefined && { mode }) } }
   })
-  return { root, foldersBefore: collectPreExistingDirs(entries.keys()), steps }
+  const undone = new Set(changes.map(({ path }) => path.replace(/\/$/, '')))
+  const staged = await planUnstaging(checkpoint, (path) => isBelowAny(path, undone), hasStaged)
+  return { root, foldersBefore: collectPreExistingDirs(entries.keys()), steps, staged }
 }
 
 async function assertRefIntact(root: string, { repo, ref, commit, tree }: GitCheckpoint): Promise<void> {
@@ -115,7 +126,7 @@ export function planLooseRestore(
   if (!checkpoint.complete) invalid('Loose workspace snapshot was incomplete and cannot be restored.')
   const root = canonicalPath(checkpoint.rootPath)
   if (root !== projectRoot) invalid('Loose checkpoint root does not match project root.')
-  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [] }
+  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [], staged: [] }
 
   const manifest = readManifest(checkpoint)
   const known = new Map(manifest.files.map((file) => [file.path, file]))
@@ -133,7 +144,7 @@ export function planLooseRestore(
     if (entry.link) return { change, source: { kind: 'link', file } }
     return { change, source: { kind: 'file', file, isProgram: false, mode: entry.mode } }
   })
-  return { root, foldersBefore: collectPreExistingDirs(known.keys()), steps }
+  return { root, foldersBefore: collectPreExistingDirs(known.keys()), steps, staged: [] }
 }
 
 function readManifest({ manifestPath, storageDir }: LooseCheckpoint): LooseSnapshotManifest {

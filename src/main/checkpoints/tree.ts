@@ -7,6 +7,7 @@ import { gitWithoutHooks, runGit, splitNul } from '../git/run.ts'
 import { resolveGitState } from './gitState.ts'
 import { AS_STORED, despiteWriters, storeConvertedFiles } from './rawFiles.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
+import type { Staged } from './staged.ts'
 import { dedupeStrings } from './storage.ts'
 import type { GitState } from './types.ts'
 
@@ -19,6 +20,7 @@ const LINK = '120000'
 /** The files of a checkout as they are now. */
 export interface RepoTreeCapture extends GitState {
   readonly tree: string
+  readonly staged: Staged
   /** Repositories inside this one, and submodules: relative to it, and left out. */
   readonly nestedRepos: readonly string[]
   readonly submodules: readonly string[]
@@ -88,8 +90,16 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     const hasRules = [...entries, ...changed].some(({ path }) => /(?:^|\/)\.gitattributes$/.test(path))
     if (await storeConvertedFiles(repo, tree, { env, hasRules })) tree = await writeTree()
     const { nestedRepos, submodules, symlinkCandidates } = found
-    return { ...state, tree, nestedRepos, submodules, uncoveredPaths, ignored, symlinkCandidates }
+    const staged = stagedIn(entries, changed, tree.length)
+    return { ...state, tree, staged, nestedRepos, submodules, uncoveredPaths, ignored, symlinkCandidates }
   })
+}
+
+function stagedIn(entries: readonly IndexEntry[], status: readonly StatusEntry[], idLength: number): Staged {
+  const paths = status.filter(({ state }) => /^[^ ?!]/.test(state)).map(({ path }) => path)
+  if (paths.length === 0) return {}
+  const ids = new Map(entries.map(({ mode, id, path }) => [path, `${mode} ${id}`]))
+  return Object.fromEntries(paths.map((path) => [path, ids.get(path) ?? `000000 ${'0'.repeat(idLength)}`]))
 }
 
 /** Git's status is silent about an ignored folder as long as the index has a file in its place. */
@@ -106,6 +116,7 @@ async function ignoredFolders(
 interface IndexEntry {
   readonly tag: string
   readonly mode: string
+  readonly id: string
   readonly path: string
 }
 
@@ -113,8 +124,8 @@ interface IndexEntry {
 function parseEntries(output: string): readonly IndexEntry[] {
   return splitNul(output).map((record) => {
     const tab = record.indexOf('\t')
-    const [tag = '', mode = ''] = record.slice(0, tab).split(' ')
-    return { tag, mode, path: record.slice(tab + 1) }
+    const [tag = '', mode = '', id = ''] = record.slice(0, tab).split(' ')
+    return { tag, mode, id, path: record.slice(tab + 1) }
   })
 }
 
@@ -141,7 +152,7 @@ function parseStatus(output: string): readonly StatusEntry[] {
   return splitNul(output).map((record) => ({ state: record.slice(0, 2), path: record.slice(3) }))
 }
 
-interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree'> {
+interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree' | 'staged'> {
   readonly added: readonly string[]
   readonly removed: readonly string[]
   /** Those of the removed files in whose places there are folders now. */

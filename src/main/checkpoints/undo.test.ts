@@ -19,7 +19,7 @@ import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { ignoresCase, makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { PATIENCE } from '../../../tests/support/patience.ts'
 import { makeProgram } from '../../../tests/support/program.ts'
-import type { Project } from '../../shared/types.ts'
+import type { AgentProvider, Project } from '../../shared/types.ts'
 import { endChatTurn, getChatMessage } from '../db/chatMessages.ts'
 import { recordChatTurn } from '../db/chatTurns.ts'
 import { createCheckpoints } from './create.ts'
@@ -36,9 +36,9 @@ const database = useDatabase()
 async function turn(
   project: Project,
   work: () => void,
-  { now = Date.now(), text = 'Work' } = {},
+  { now = Date.now(), text = 'Work', provider = 'claude' as AgentProvider } = {},
 ): Promise<CheckpointDiff & { id: string }> {
-  const [, reply] = recordChatTurn(project.id, text, { provider: 'claude', model: 'm' })
+  const [, reply] = recordChatTurn(project.id, text, { provider, model: 'm' })
   const bundle = await createCheckpoints(project, { now })
   work()
   const diff = await diffSinceCheckpoint(bundle, { messageId: reply.id })
@@ -334,6 +334,39 @@ test('turns that have changed the same file are undone newest first', async () =
   repo.write({ '.gitignore': null })
   await turn(project, () => repo.write({ 'out/a': 'theirs, later' }))
   expect(await restoreCheckpoint(hidden)).toMatchObject({ ok: false, reason: 'later_turn' })
+})
+
+test.each<AgentProvider>(['cursor', 'claude'])('Undo leaves nothing of a turn staged: %s', async (provider) => {
+  const repo = makeRepo({ edited: '1', moved: '1', part: '1', own: '1', 'folder/file': '1', removed: '1' })
+  repo.write({ part: '2' })
+  repo.git('add', 'part')
+  repo.git('rm', '--quiet', '--cached', 'removed')
+  repo.write({ part: '3', own: 'mine', new: 'mine' })
+  const state = (): string => repo.git('status', '--porcelain') + repo.git('diff', '--cached')
+  const before = state()
+  const { id } = await turn(
+    newProject(repo.path),
+    () => {
+      repo.write({ edited: 'theirs', 'folder/file': null })
+      rmSync(join(repo.path, 'folder'), { recursive: true })
+      repo.write({ folder: 'a file now', part: 'theirs', removed: 'theirs' })
+      repo.git('mv', 'moved', 'renamed')
+      repo.git('add', '-A')
+      repo.write({ edited: 'theirs, later' })
+    },
+    { provider },
+  )
+  repo.write({ later: 'mine' })
+  repo.git('add', 'later')
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(repo.git('diff', '--cached', '--name-only', 'later')).toBe('later')
+  repo.git('rm', '--quiet', '--force', 'later')
+  // Whoever can't stage anything has not staged the user's own changes.
+  if (provider === 'claude') {
+    expect(repo.git('diff', '--cached', '--name-only')).toBe('new\nown\npart\nremoved')
+    repo.git('reset', '--quiet', 'new', 'own')
+  }
+  expect(state()).toBe(before)
 })
 
 test('a rebase blocks a turn only until it is finished', async () => {

@@ -36,9 +36,9 @@ export function UndoConfirmDialog({ open, message, undoing, onCancel, onConfirm 
       }
     >
       <p className="text-sm text-soft">
-        kIVO will restore modified/deleted files to their pre-turn checkpoint and remove files added by this turn.
-        SQLite databases stay as they are, for a running server may be writing into them. Git index state is preserved,
-        and Undo will refuse to run if repository history changed.
+        kIVO will restore modified/deleted files to their pre-turn checkpoint, also in the Git index, and remove files
+        added by this turn. SQLite databases stay as they are, for a running server may be writing into them. Undo will
+        refuse to run if repository history changed.
       </p>
       {message && <Paths message={message} />}
     </Dialog>

@@ -1,0 +1,70 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
+import { writePrivateJson } from './storage.ts'
+import type { GitCheckpoint } from './types.ts'
+
+// Agents without a guard stage what they change. The user's next commit would bring it, also after its Undo.
+
+/** Where the index differs from the last commit: by path its mode and id, of a deleted file zeros. */
+export type Staged = Readonly<Record<string, string>>
+
+interface Notes {
+  readonly before: Staged
+  /** As the turn has left it. */
+  readonly after?: Staged
+}
+
+type Place = Pick<GitCheckpoint, 'id' | 'manifestPath'>
+
+function notes({ id, manifestPath }: Place): string {
+  return join(dirname(manifestPath), `staged-${id}.json`)
+}
+
+/** Undefined for a checkpoint of a version that kept none. */
+function readNotes(place: Place): Notes | undefined {
+  return existsSync(notes(place)) ? (JSON.parse(readFileSync(notes(place), 'utf8')) as Notes) : undefined
+}
+
+export function keepStaged(place: Place, before: Staged): void {
+  writePrivateJson(notes(place), { before } satisfies Notes)
+}
+
+export function keepStagedByTurn(place: Place, after: Staged): void {
+  const kept = readNotes(place)
+  if (kept) writePrivateJson(notes(place), { ...kept, after } satisfies Notes)
+}
+
+/**
+ * What the index needs to be as it was, in the form that git takes. `isUndone` tells of the files that go back themselves;
+ * of others, only what still is as the turn has left it.
+ */
+export async function planUnstaging(
+  checkpoint: GitCheckpoint,
+  isUndone: (path: string) => boolean,
+  hasStaged: boolean,
+): Promise<readonly string[]> {
+  const { before, after } = readNotes(checkpoint) ?? {}
+  if (!before) return []
+  const args = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '--ignore-submodules=dirty', '-z']
+  const pieces = splitNul(await readGit(checkpoint.repoPath, args))
+  const committed = new Map<string, string>()
+  const now = new Map<string, string>()
+  for (let at = 0; at < pieces.length; at += 2) {
+    const [mode, newMode, id, newId] = pieces[at]!.slice(1).split(' ')
+    committed.set(pieces[at + 1]!, `${mode} ${id}`)
+    now.set(pieces[at + 1]!, `${newMode} ${newId}`)
+  }
+  return [...new Set([...Object.keys(before), ...now.keys()])].flatMap((path) => {
+    const isOfTurn = isUndone(path) || (hasStaged && after !== undefined && after[path] === now.get(path))
+    const wanted = before[path] ?? committed.get(path)
+    return isOfTurn && wanted !== undefined && before[path] !== now.get(path) ? [`${wanted}\t${path}`] : []
+  })
+}
+
+export async function unstage(repo: string, entries: readonly string[]): Promise<void> {
+  if (entries.length === 0) return
+  // A file can't be staged as long as a folder is in its place.
+  const goneFirst = entries.toSorted((a, b) => Number(b.startsWith('000000')) - Number(a.startsWith('000000')))
+  await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { input: `${goneFirst.join('\0')}\0` })
+}
