@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { makeEmptyRepo, makeFolder } from '../../../tests/support/repos.ts'
 import { updateProject } from '../db/projects.ts'
+import { agentEnters, agentLeaves } from '../git/plantedSettings.ts'
 import { createCheckpoints } from './create.ts'
 import { diffSinceCheckpoint } from './diff.ts'
 import { isSafeRelPosixPath } from './replaceFile.ts'
@@ -16,22 +17,32 @@ useDatabase()
 
 test('covers registered repositories and loose files, and bars the rest to the agent', async () => {
   const root = makeFolder({ 'a.txt': 'a', '.claude/settings.json': '{}' })
-  for (const name of ['a', 'a/inner', 'hidden', 'unknown']) makeEmptyRepo(join(root, name)).commit('First', { f: '1' })
+  const repos = ['a', 'a/inner', 'hidden', 'vendor/unknown', 'gone']
+  for (const name of repos) makeEmptyRepo(join(root, name)).commit('First', { f: '1' })
   symlinkSync('/usr', join(root, 'a/outside'))
   symlinkSync('nowhere', join(root, 'a/broken'))
   symlinkSync('f', join(root, 'a/covered'))
   const project = newProject(root)
-  const settings = { ...project.settings, repos: ['a', 'a/inner'], hiddenRepos: ['hidden'] }
+  // The list is as old as the last look at it.
+  const settings = { ...project.settings, repos: ['gone'], hiddenRepos: ['hidden'] }
+  rmSync(join(root, 'gone'), { recursive: true })
+  mkdirSync(join(root, 'broken/.git'), { recursive: true })
+  agentEnters(root, [])
+  makeEmptyRepo(join(root, 'planted')).git('config', 'core.fsmonitor', 'run-me')
+  agentLeaves(root, [join(root, 'planted')])
   const bundle = await createCheckpoints(updateProject(project.id, { settings }))
   expect(bundle.coverage).toEqual({
     roots: [root],
     repos: [join(root, 'a')],
     forbiddenRoots: [join(data, 'checkpoints')],
-    uncoveredPaths: ['.claude', 'a/inner', 'a/outside', 'hidden', 'unknown'].map((path) => join(root, path)),
+    uncoveredPaths: ['.claude', 'a/inner', 'a/outside', 'broken', 'hidden', 'planted', 'vendor/unknown'].map((path) =>
+      join(root, path),
+    ),
     looseSnapshot: true,
   })
   const { warnings, changes } = await diffSinceCheckpoint(bundle)
-  expect([warnings, changes]).toEqual([[], []])
+  const told = [/no access to "broken"/, /no access to "planted".*could start any program: see core.fsmonitor/]
+  expect([warnings, changes]).toEqual([told.map((text) => expect.stringMatching(text) as string), []])
 })
 
 test.each(['.claude/', '.claude/*'])('the empty folder that an agent tool leaves is no news: %s', async (ignored) => {

@@ -6,6 +6,7 @@ import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
 import { getProject } from '../db/projects.ts'
 import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
+import { gitRefusal } from '../git/plantedSettings.ts'
 import { gitWithoutHooks, isRepositoryRoot } from '../git/run.ts'
 import { assertRepoNotConflicted } from './gitState.ts'
 import { type LooseSnapshotManifest, snapshotLooseFiles } from './loose.ts'
@@ -77,7 +78,7 @@ export async function createCheckpoints(
         projectId: project.id,
       })
     })
-    const bundle = assemble(made, { projectRoot, storageRoot, excluded: scope.excluded, captured, loose })
+    const bundle = assemble(made, { projectRoot, storageRoot, scope, captured, loose })
     writePrivateJson(made.manifestPath, bundle)
     return bundle
   } catch (error) {
@@ -101,13 +102,16 @@ interface Scope {
   readonly covered: readonly CoveredRepo[]
   /** Repositories without a checkpoint of their own. */
   readonly excluded: readonly string[]
+  /** Why some are, that the user knows nothing of. */
+  readonly warnings: readonly string[]
 }
 
-/** Which repositories of the project get a checkpoint: neither hidden ones nor those that lie inside another. */
+/**
+ * Which repositories of the project get a checkpoint: neither hidden ones nor those that lie inside another. The user may
+ * have made, moved or deleted some a moment ago, so the stored list is not asked.
+ */
 async function findScope({ path, settings }: Project, projectRoot: string): Promise<Scope> {
-  const registered = dedupeStrings(
-    (settings.repos ?? (await scanRepos(projectRoot, repoScanDepth(settings)))).map(normalizeRepoRel),
-  )
+  const registered = await scanRepos(projectRoot, repoScanDepth(settings))
   const hidden = (settings.hiddenRepos ?? []).map(normalizeRepoRel)
   const rootIsRepo = await isRepositoryRoot(projectRoot)
   const known = dedupeStrings([...registered, ...hidden, ...(rootIsRepo ? ['.'] : [])])
@@ -117,19 +121,20 @@ async function findScope({ path, settings }: Project, projectRoot: string): Prom
 
   const covered: CoveredRepo[] = []
   const excluded: string[] = []
+  const warnings: string[] = []
   for (const repo of registered) {
-    let folder: string
-    try {
-      folder = locate(repo)
-    } catch {
-      throw new CheckpointError(`Registered repository "${repo}" escapes the project folder.`)
-    }
+    const folder = locate(repo)
     if (hidden.includes(repo) || (repo !== '.' && (rootIsRepo || isInsideAnother(repo)))) {
       excluded.push(folder)
       continue
     }
-    if (!(await isRepositoryRoot(folder))) {
-      throw new CheckpointError(`Registered repository "${repo}" is missing or no longer a valid git repository root.`)
+    const refusal = gitRefusal(folder)
+    if (refusal !== undefined || !(await isRepositoryRoot(folder))) {
+      const reason = refusal ?? `${folder} is no valid git repository, though there is a ".git" in it.`
+      if (repo === '.') throw new CheckpointError(reason)
+      warnings.push(`The assistant has no access to "${repo}". ${reason}`)
+      excluded.push(folder)
+      continue
     }
     covered.push({ repo, path: folder, nested: nestedRepos(repo, known) })
   }
@@ -141,7 +146,7 @@ async function findScope({ path, settings }: Project, projectRoot: string): Prom
     }
   }
   if (rootIsRepo && !covered.some(({ repo }) => repo === '.')) excluded.push(projectRoot)
-  return { rootIsRepo, covered, excluded: dedupeStrings(excluded) }
+  return { rootIsRepo, covered, excluded: dedupeStrings(excluded), warnings }
 }
 
 export function normalizeRepoRel(path: string): string {
@@ -237,7 +242,7 @@ function assemble(
   found: {
     readonly projectRoot: string
     readonly storageRoot: string
-    readonly excluded: readonly string[]
+    readonly scope: Scope
     readonly captured: readonly Captured[]
     readonly loose: LooseSnapshotManifest | undefined
   },
@@ -246,7 +251,7 @@ function assemble(
   const coveredRepos = captured.map(({ checkpoint }) => checkpoint.repoPath)
   const looseSnapshot = loose?.complete ?? false
   const uncoveredPaths = dedupeStrings([
-    ...found.excluded,
+    ...found.scope.excluded,
     ...captured.flatMap(({ checkpoint }) => checkpoint.uncoveredPaths),
     ...(loose?.uncoveredPaths ?? []),
     ...(loose?.unknownRepos ?? []),
@@ -279,12 +284,14 @@ function assemble(
     checkpoints: [...repos, ...(looseCheckpoint?.complete ? [looseCheckpoint] : [])],
     changes: [],
     historyChanges: [],
-    warnings:
-      loose && !loose.complete
+    warnings: [
+      ...found.scope.warnings,
+      ...(loose && !loose.complete
         ? [
             `Loose workspace snapshot incomplete (${loose.limitExceeded ?? 'limit'}); writes outside checkpointed git repositories are blocked.`,
           ]
-        : [],
+        : []),
+    ],
   }
 }
 
