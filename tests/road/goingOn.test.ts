@@ -82,6 +82,68 @@ test.each(TAKES_BACK)('a follow-up that began before a %s lands with all that it
   expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint\nshed')
 })
 
+test('what the user has corrected on its way to main stays corrected when the card goes on', async () => {
+  const repo = makeRepo({ app: '1\n2\n3\n4\n5\n6\n' })
+  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  repo.git('checkout', '-q', '-b', 'feature')
+  work(`sed -i.old '1s/$/ log/; 6s/$/ shed/' app; rm app.old; echo shed > shed`)
+  const { id } = await core.run(repo.path, 'Paint')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  work('echo door > door')
+  await tasks.requestChanges(id, 'Add a door')
+  await core.settled(id)
+  repo.commit('No log', { app: '1\n2\n3\n4\n5\n6 shed\n' })
+  repo.git('checkout', '-q', 'main')
+  repo.git('merge', '-q', '--squash', 'feature')
+  repo.commit('Feature')
+  repo.git('branch', '-q', '-D', 'feature')
+
+  work('echo green > paint')
+  await tasks.requestChanges(id, 'Make it green')
+  await core.settled(id)
+  const [worker, reviewer] = core.played(repo.path).slice(-2)
+  expect(worker?.prompt).not.toContain('taken it back')
+  expect(reviewer?.prompt).toContain('already on main')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.git('show', '--name-only', '--format=', 'HEAD')).toBe('door\npaint')
+})
+
+test('agents hear which landing the user has taken back, and which still stands', async () => {
+  const repo = makeRepo()
+  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  const land = async (id: string): Promise<string> => {
+    expect(await tasks.apply(id)).toMatchObject({ ok: true })
+    return repo.git('rev-parse', '--short', 'HEAD')
+  }
+  work('echo shed > shed')
+  const { id } = await core.run(repo.path, 'Paint')
+  const first = await land(id)
+  work('echo door > door')
+  await tasks.requestChanges(id, 'Add a door')
+  await core.settled(id)
+  const second = await land(id)
+  repo.git('revert', '--no-edit', 'HEAD')
+
+  const hear = async (): Promise<readonly (string | undefined)[]> => {
+    await tasks.requestChanges(id, 'Rewrite the roof')
+    await core.settled(id)
+    return core
+      .played(repo.path)
+      .slice(-3)
+      .map(({ prompt }) => prompt)
+  }
+  const [orchestrator, worker, reviewer] = await hear()
+  for (const prompt of [orchestrator, worker]) {
+    expect(prompt).toMatch(new RegExp(`as commit ${second}, but the user has taken it back: neither`))
+    expect(prompt).toContain(`as commit ${first} is still on main`)
+  }
+  expect(reviewer).toContain('already on main')
+
+  await tasks.discard(id)
+  repo.git('checkout', '-q', '-b', 'release', `${first}~1`)
+  expect((await hear())[0]).toContain(`on the branch main as commit ${first}`)
+})
+
 test('a revert on main keeps no worker from clearing up its worktree', async () => {
   const repo = makeRepo()
   const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })

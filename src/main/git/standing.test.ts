@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeRepo } from '../../../tests/support/repos.ts'
-import { stands } from './standing.ts'
+import { type Files, makeRepo } from '../../../tests/support/repos.ts'
+import { standingOf } from './standing.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -52,17 +52,37 @@ test.each<[string, boolean, readonly (readonly string[])[]]>([
     repo.git('checkout', '-q', '-b', 'elsewhere')
     repo.commit('Elsewhere', { other: 'other\n' })
     vi.stubEnv('GIT_AUTHOR_DATE', '2020-01-02T10:00:00Z')
-    repo.git('checkout', '-q', '-b', 'task', 'main')
+    repo.git('checkout', '-q', '-b', 'kivo/task', 'main')
     repo.commit('Shed', { shed: 'shed\n' })
     repo.git('checkout', '-q', 'main')
-    repo.git('merge', '-q', ...(merged ? ['--no-ff'] : []), 'task')
+    repo.git('merge', '-q', ...(merged ? ['--no-ff'] : []), 'kivo/task')
     const commit = repo.git('rev-parse', '--short', 'HEAD')
     vi.unstubAllEnvs()
     for (const command of commands) {
       repo.git(...command, ...(merged && command[0] === 'revert' && isMerge(repo) ? ['-m', '1'] : []))
     }
-    expect(await stands(repo.path, commit)).toBe(expected)
+    expect(await standingOf(repo.path, commit)).toBe(expected ? 'on main' : 'taken back')
   }
+})
+
+const LINES = '1\n2\n3\n4\n5\n6\n'
+
+test.each<[string, Files, 'on main' | 'taken back']>([
+  ['corrected', { shed: 'wood\nstone roof\n' }, 'on main'],
+  ['moved', { shed: null, 'garden/shed': 'wood\ntin roof\nred door\n' }, 'on main'],
+  ['left out', { shed: null, list: `${LINES}something else of mine\n`, other: 'mine\n' }, 'taken back'],
+])('a landed change that another commit holds %s', async (_, files, expected) => {
+  const repo = makeRepo({ list: LINES })
+  vi.stubEnv('GIT_AUTHOR_DATE', '2020-01-01T10:00:00Z')
+  const commit = repo.commit('Shed', { shed: 'wood\ntin roof\nred door\n', list: `${LINES}shed\n` })
+  vi.unstubAllEnvs()
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  repo.commit('Mine', files)
+  expect(await standingOf(repo.path, commit)).toBe(expected)
+  if (files['shed']) repo.commit('Rewritten since', { shed: null, list: 'a\nb\n' })
+  expect(await standingOf(repo.path, commit)).toBe(expected)
+  repo.git('branch', '-q', 'feature', commit)
+  if (expected === 'taken back') expect(await standingOf(repo.path, commit)).toEqual({ on: 'feature' })
 })
 
 function isMerge(repo: ReturnType<typeof makeRepo>): boolean {

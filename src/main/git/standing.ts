@@ -1,64 +1,174 @@
-import { readGit, splitNul } from './run.ts'
+import { withIndexCopy } from './indexCopy.ts'
+import { foreseeMerge } from './landing.ts'
+import {
+  checkedOutBranch,
+  commitArgs,
+  git,
+  gitWithoutHooks,
+  headCommit,
+  PATHS_FROM_INPUT,
+  PLAIN_PATCH,
+  READ_ONLY_ENV,
+  readGit,
+  runGit,
+  splitNul,
+} from './run.ts'
+import { type ForkPoint, forkPoint, isAncestor, rememberBase } from './taskBase.ts'
+import { withWorktreeLock } from './worktreeLock.ts'
 
-/**
- * Whether a checkout still has what a commit brought: not when its history has lost the commit, or a later one reverts it.
- * Amending and rebasing give a commit another id, but leave it its author and time.
- */
-export async function stands(checkout: string, commit: string): Promise<boolean> {
-  const inHistory = await readGit(checkout, ['merge-base', '--is-ancestor', commit, 'HEAD']).then(
-    () => true,
-    () => false,
-  )
-  const carriers = inHistory ? [commit] : await copiesOf(checkout, commit)
-  // A revert that was rebased as well still names the commit by its former id.
-  if (carriers.length === 0 || (await isReverted(checkout, commit))) return false
-  for (const carrier of carriers) if (!(await isReverted(checkout, carrier))) return true
-  return false
-}
+// What is there today of the changes with which a task has landed. People squash, rebase, amend and correct them on their
+// way, so the files tell, and not which commits there are.
 
-interface Logged {
-  readonly id: string
-  readonly authored: string
-  /** Every changed file with its new content. */
+interface Landing {
+  /** By their full ids. */
+  readonly before: string
+  readonly commit: string
   readonly files: readonly string[]
 }
 
+/** What has become of a landed change. */
+export interface LandedWork {
+  readonly commit: string
+  /** On main, as the user wants it by now; taken back by them; or on another branch alone. */
+  readonly standing: 'on main' | 'taken back' | { readonly on: string }
+  /** The task's worktree holds it. */
+  readonly inWorktree: boolean
+}
+
+/** How much of a landed change has to be there. Less can be chance, or is what somebody has left of it by mistake. */
+const ENOUGH = 0.2
+
+/** As many files tell of a landing of thousands. */
+const MAX_FILES = 200
+
+const MAX_BRANCHES = 20
+
+/** As many changes of these files are looked through for the one that took the landed ones away. */
+const MAX_STATES = 200
+
+/** Where the change of a landed commit is today. */
+export async function standingOf(checkout: string, landed: string): Promise<LandedWork['standing']> {
+  const landing = await readLanding(checkout, landed)
+  // When git has forgotten the commit, nobody can say that its changes are missing.
+  if (!landing || (await holds(checkout, 'HEAD', landing))) return 'on main'
+  const moved = { ...landing, files: [...landing.files, ...(await newNames(checkout, landing))] }
+  const log = ['log', '--first-parent', '--format=%H %at %ae']
+  const [[, amended] = []] = await readStates(checkout, [...log, '--max-count=1', landing.commit])
+  const range = [`--max-count=${MAX_STATES}`, `${landing.before}..HEAD`, '--', ...moved.files]
+  const states = await readStates(checkout, [...log, ...range])
+  for (const [index, [state, authored]] of states.entries()) {
+    if (authored !== amended && !(await holds(checkout, state, moved))) continue
+    const next = states[index - 1]?.[0]
+    return next !== undefined && (await saysRevert(checkout, next, moved)) ? 'taken back' : 'on main'
+  }
+  if (states.length === MAX_STATES || (await isAncestor(checkout, landing.commit, 'HEAD'))) return 'on main'
+  for (const ref of await branchesWith(checkout, landing.commit)) {
+    if (await holds(checkout, ref, landing)) return { on: ref.replace(/^refs\/(heads|remotes)\//, '') }
+  }
+  return 'taken back'
+}
+
+async function readLanding(checkout: string, landed: string): Promise<Landing | undefined> {
+  const ends = await readGit(checkout, ['rev-parse', `${landed}^1`, `${landed}^{commit}`]).catch(() => undefined)
+  if (ends === undefined) return undefined
+  const [before = '', commit = ''] = ends.split('\n')
+  const names = ['diff', '--name-only', '--no-renames', '-z', before, commit, '--']
+  return { before, commit, files: splitNul(await readGit(checkout, names)).slice(0, MAX_FILES) }
+}
+
+/** Whether the files of a commit are nearer to the landed ones than those before the landing, if only by a part of the way. */
+async function holds(checkout: string, at: string, { before, commit, files }: Landing): Promise<boolean> {
+  const [landed, sinceBefore, sinceLanded] = await Promise.all([
+    difference(checkout, before, commit, files),
+    difference(checkout, before, at, files),
+    difference(checkout, commit, at, files),
+  ])
+  return (landed + sinceBefore - sinceLanded) / 2 >= landed * ENOUGH
+}
+
+/** How many characters differ, word by word. That there is a file counts as well. */
+async function difference(checkout: string, from: string, to: string, files: readonly string[]): Promise<number> {
+  const words = ['--no-textconv', '--word-diff=porcelain', '--unified=0', '--find-renames']
+  const diff = ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...words, from, to, '--', ...files]
+  // Of a patch without measure, its beginning tells enough.
+  const { stdout } = await runGit(checkout, diff, { env: READ_ONLY_ENV })
+  const changes = stdout
+    .split('\n')
+    .filter((line) => /^(?:\+(?!\+\+ )|-(?!-- )|new file|deleted file|new mode|Binary)/.test(line))
+  return changes.join('').length
+}
+
+/** Where files of the landing that are missing may have been moved to. */
+async function newNames(checkout: string, { commit, files }: Landing): Promise<readonly string[]> {
+  const moves = ['diff', '--name-status', '--find-renames', '--diff-filter=R', '-z', commit, 'HEAD', '--']
+  const entries = splitNul(await readGit(checkout, moves))
+  return entries.filter((_, index) => index % 3 === 2 && files.includes(entries[index - 1]!))
+}
+
+async function readStates(checkout: string, log: readonly string[]): Promise<readonly (readonly [string, string])[]> {
+  const lines = (await readGit(checkout, ['--literal-pathspecs', ...log])).split('\n').filter(Boolean)
+  return lines.map((line) => [line.slice(0, line.indexOf(' ')), line.slice(line.indexOf(' '))])
+}
+
+async function saysRevert(checkout: string, commit: string, { files }: Landing): Promise<boolean> {
+  const says = ['--max-count=1', '-i', '--extended-regexp', '--grep=^[^[:alnum:]]*revert', '--grep=this reverts']
+  const log = ['--literal-pathspecs', 'rev-list', ...says, `${commit}^1..${commit}`, '--', ...files]
+  return (await readGit(checkout, log)) !== ''
+}
+
+/** Those of other tasks hold whatever was on main when they began. */
+async function branchesWith(checkout: string, commit: string): Promise<readonly string[]> {
+  const refs = ['for-each-ref', `--contains=${commit}`, '--format=%(refname)', 'refs/heads', 'refs/remotes']
+  const names = (await readGit(checkout, refs)).split('\n')
+  return names.filter((name) => name !== '' && !/\/kivo\/|\/HEAD$/.test(name)).slice(0, MAX_BRANCHES)
+}
+
 /**
- * The commits that bring the same: a rebase puts those of a merged branch in place of the merge, and a squash makes the
- * change part of another commit.
+ * Lets a worktree that builds on a landed change follow what the user has made of it on main: once they have taken it back,
+ * it is the task's own work again, and lands with what came after it.
  */
-async function copiesOf(checkout: string, commit: string): Promise<readonly string[]> {
-  const filesIn = (raw: readonly string[]): readonly string[] =>
-    raw.map((line) => line.replace(/^:\S+ (\S+) \S+ (\S+) \S+/, '$1 $2'))
-  const raw = ['--raw', '--no-abbrev', '--no-renames']
-  const list = async (range: string): Promise<readonly Logged[]> => {
-    const log = ['log', '--no-show-signature', ...raw, '--format=%x00%h %at %ae', range, '--']
-    return splitNul(await readGit(checkout, log)).map((entry) => {
-      const [head = '', ...changes] = lines(entry)
-      const gap = head.indexOf(' ')
-      return { id: head.slice(0, gap), authored: head.slice(gap), files: filesIn(changes) }
-    })
-  }
-  try {
-    const authored = (await list(`${commit}^1..${commit}`)).map((brought) => brought.authored)
-    const files = filesIn(lines(await readGit(checkout, ['diff-tree', '-r', ...raw, `${commit}^1`, commit, '--'])))
-    const bringsAll = (other: Logged): boolean => files.length > 0 && files.every((file) => other.files.includes(file))
-    const others = await list(`${commit}..HEAD`)
-    return others.filter((other) => authored.includes(other.authored) || bringsAll(other)).map(({ id }) => id)
-  } catch {
-    // Git has forgotten the commit.
-    return []
-  }
+export async function followLanding(repo: string, worktree: string, commit: string): Promise<LandedWork> {
+  const standing = await standingOf(repo, commit)
+  const inWorktree = await withWorktreeLock(worktree, async () => {
+    const landing = await readLanding(worktree, commit)
+    if (!landing || !(await holds(worktree, 'HEAD', landing))) return false
+    const isOwn = standing === 'taken back'
+    const fork = await forkPoint(repo, worktree)
+    const counts = (await holds(worktree, fork.commit, landing)) === isOwn
+    if (counts && (isOwn || (await holds(repo, 'HEAD', landing)))) await moveBase(repo, worktree, fork, landing, isOwn)
+    return true
+  })
+  return { commit, standing, inWorktree }
 }
 
-/** A revert can be reverted as well. */
-async function isReverted(checkout: string, commit: string): Promise<boolean> {
-  const says = ['--fixed-strings', `--grep=This reverts commit ${commit}`]
-  const reverts = lines(await readGit(checkout, ['rev-list', '--abbrev-commit', ...says, `${commit}..HEAD`, '--']))
-  for (const revert of reverts) if (!(await isReverted(checkout, revert))) return true
-  return false
+/** Has the task's work counted from a commit that lacks the landed change, or has it. */
+async function moveBase(
+  repo: string,
+  worktree: string,
+  fork: ForkPoint,
+  { before, commit, files }: Landing,
+  isOwn: boolean,
+): Promise<void> {
+  const [from, to] = isOwn ? [commit, before] : [before, commit]
+  const message = `kivo: ${commit.slice(0, 10)} is ${isOwn ? 'no longer ' : ''}on main`
+  const commitTree = [...(await commitArgs(worktree)), 'commit-tree', '-m', message]
+  const merged = await foreseeMerge(worktree, to, { commit: from, main: fork.commit, isCommon: false })
+  // An old git merges nothing without a checkout.
+  const { tree, conflicts } = merged.tree === undefined ? { tree: `${fork.commit}^{tree}`, conflicts: files } : merged
+  const settled = await withFilesOf(worktree, tree!, to, conflicts)
+  const base = (await git(worktree, [...commitTree, '-p', fork.commit, settled])).trim()
+  const head = await headCommit(worktree)
+  const joined = (await git(worktree, [...commitTree, '-p', head, '-p', base, `${head}^{tree}`])).trim()
+  await gitWithoutHooks(worktree, ['update-ref', 'HEAD', joined, head])
+  await rememberBase(repo, await checkedOutBranch(worktree), base)
 }
 
-function lines(text: string): readonly string[] {
-  return text.split('\n').filter((line) => line !== '')
+async function withFilesOf(checkout: string, tree: string, commit: string, files: readonly string[]): Promise<string> {
+  if (files.length === 0) return tree
+  return withIndexCopy(checkout, async (env) => {
+    await gitWithoutHooks(checkout, ['read-tree', tree], { env })
+    const reset = ['--literal-pathspecs', 'reset', '--quiet', ...PATHS_FROM_INPUT, commit]
+    await gitWithoutHooks(checkout, reset, { env, input: files.join('\0') })
+    return (await gitWithoutHooks(checkout, ['write-tree'], { env })).trim()
+  })
 }

@@ -105,14 +105,6 @@ export async function forkPoint(repo: string, worktree: string, mainHead?: strin
   )
 }
 
-/** Counts a commit by which the task had landed as its own work again, after the user has dropped it from the main branch. */
-export async function reclaimLanded(repo: string, worktree: string, landed: string): Promise<void> {
-  // What else the user has dropped is not the task's.
-  if (!(await isAncestor(repo, `${landed}^1`, 'HEAD'))) return
-  const common = (await readGit(worktree, ['merge-base', 'HEAD', await headCommit(repo)])).trim()
-  await rememberBase(repo, await checkedOutBranch(worktree), common)
-}
-
 /** Whether the branch holds commits that are neither the task's nor in the main checkout's branch. */
 export async function bringsOthers(repo: string, worktree: string): Promise<boolean> {
   for (const base of await knownBases(worktree)) {

@@ -15,6 +15,8 @@ interface SavedRequest {
   readonly done: readonly SteeringMessage[]
   /** What no run has finished yet. */
   readonly open: OpenRequest | null
+  /** By which commits the task had landed before its latest landing. The latest first. */
+  readonly landings?: readonly string[] | undefined
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
   /** Work whose review has failed, or did not count. */
@@ -113,6 +115,16 @@ export function dropRequest(taskId: string): void {
   save(taskId, { ...load(taskId), ...NOTHING_SAID })
 }
 
+/** The user has taken the task's result into main, once more perhaps. */
+export function noteLanding(task: Task): void {
+  save(task.id, { ...load(task.id), ...NOTHING_SAID, landings: landedCommits(task) })
+}
+
+/** Every commit by which the task has landed, the latest first. */
+export function landedCommits({ id, appliedCommit }: Task): readonly string[] {
+  return appliedCommit === null ? [] : [...new Set([appliedCommit, ...(load(id).landings ?? [])])]
+}
+
 /** Stands in the store while the work is being removed, so that the next start can finish it. */
 export function noteDiscard(taskId: string, discarding: boolean): void {
   save(taskId, { ...load(taskId), discarding })
@@ -124,7 +136,11 @@ export function isBeingDiscarded(taskId: string): boolean {
 
 /** The user has thrown the task's work away, with all that was said about it. */
 export function dropWork({ id, appliedCommit }: Task): void {
-  save(id, { ...NOTHING_SAID, discarded: { lastRun: listRuns(id).at(-1)?.id ?? null, appliedCommit } })
+  save(id, {
+    ...NOTHING_SAID,
+    landings: load(id).landings,
+    discarded: { lastRun: listRuns(id).at(-1)?.id ?? null, appliedCommit },
+  })
 }
 
 /** The runs whose work was not thrown away: the sessions of all others remember what is gone. */

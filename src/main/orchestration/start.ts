@@ -13,7 +13,7 @@ import { conflictPrompt, lastFailureNote, steeringPrompt } from './prompts/worke
 import { dropRequest } from './request.ts'
 import { takeSteering } from './turns/steering.ts'
 import { partitionTaskAttachments } from './taskFiles.ts'
-import { type Assignment, type RunFiles, saysSomething, takenBack, type TaskRun, type TaskStart } from './taskRun.ts'
+import { type Assignment, type RunFiles, saysSomething, type TaskRun, type TaskStart } from './taskRun.ts'
 import { ensureTitle, isBlankTitle, isTitlePending } from './planning/titles.ts'
 import { runTurns } from './turns/turns.ts'
 import type { ImageRequest, PipelineControl, RunRequest } from './types.ts'
@@ -53,7 +53,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, requ
     return dropRequest(taskId)
   }
   const run = await prepareRun(start, bound)
-  const unreviewed = bound.plan || takenBack(run) ? undefined : assignReview(run)
+  const unreviewed = bound.plan || run.earlierWork === 'missing' ? undefined : assignReview(run)
   if (unreviewed) return runTurns(run, unreviewed, '')
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return

@@ -31,10 +31,12 @@ export interface TaskRun extends TaskStart {
   readonly repoPath: string
   /** Where the agents work. */
   readonly cwd: string
-  /** What remains of the work done before this start. */
-  readonly earlierWork: 'none' | 'in place' | 'on main' | 'taken back'
-  /** What had landed is still on main: the task's branch holds only what came after it. */
+  /** Where the work is that was done before this start. "missing": it had landed, and the worktree lacks it. */
+  readonly earlierWork: 'none' | 'in place' | 'on main' | 'missing'
+  /** Something that had landed still stands: the task's branch doesn't hold all of the task. */
   readonly landed: boolean
+  /** What agents would not expect of the changes that had landed. */
+  readonly landedNote: string
   /** What was done after the part that is on main was thrown away. */
   readonly lostSinceLanding: boolean
   /** None for a project folder that is itself the repository. */
@@ -44,11 +46,6 @@ export interface TaskRun extends TaskStart {
   readonly systemAppendFor: SystemAppend
   /** The project's checks run after each worker turn. */
   readonly gate: boolean
-}
-
-/** The commit by which the task had landed, when the user wants it no longer and nothing has been done since. */
-export function takenBack({ task, earlierWork }: TaskRun): string | undefined {
-  return earlierWork === 'taken back' ? (task.appliedCommit ?? undefined) : undefined
 }
 
 export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string

@@ -95,7 +95,7 @@ interface ForeseenMerge {
   readonly conflicts: readonly string[]
 }
 
-async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<ForeseenMerge> {
+export async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<ForeseenMerge> {
   const merge = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', fork.main, revision]
   try {
     const merged = await mergeFrom(repo, fork, [fork.main, revision], async (options) => git(repo, merge, options))

@@ -31,7 +31,7 @@ import { removeWorktree } from '../../git/removeWorktree.ts'
 import { isTaskPlace } from '../../git/validateWorktree.ts'
 import { findUnnotedWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
-import { dropRequest, dropWork, isBeingDiscarded, noteDiscard } from '../../orchestration/request.ts'
+import { dropRequest, dropWork, isBeingDiscarded, noteDiscard, noteLanding } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { ServiceError } from '../../base/errors.ts'
@@ -141,7 +141,7 @@ export async function apply(
 }
 
 async function finishTask(task: Task, commit: string): Promise<void> {
-  dropRequest(task.id)
+  noteLanding(task)
   killTerminal(worktreeTerminalId(task.id))
   await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
   updateTask(task.id, {

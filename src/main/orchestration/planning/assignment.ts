@@ -16,7 +16,7 @@ import { parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
 import { latestWords, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
-import { type Assignment, isFollowUp, type PromptBuilder, takenBack, type TaskRun } from '../taskRun.ts'
+import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker, RunRequest } from '../types.ts'
 
 const ON_ITS_OWN = { selfContained: true, imageRequests: [], byHand: false, byOrchestrator: false } as const
@@ -78,12 +78,12 @@ function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
 
 /** For a worker that is to go on with what it or another one has done. */
 function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, repoCtx, repoDesc, earlierWork } = run
+  const { task, request, files, repoCtx, repoDesc, earlierWork, landedNote } = run
   return (mode) =>
     humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheardWords(request) : wordsOf(request.said), {
       ...files.followUp,
       applied: earlierWork === 'on main',
-      takenBack: takenBack(run),
+      landedNote,
       resumed: sessionId !== null && !mode.fresh,
       saidBefore: saidBefore(task.id),
       repoCtx,
@@ -129,15 +129,15 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
 async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
   const { control, task, project, request, workers, files, repoDesc, earlierWork } = run
   const followsUp = isFollowUp(run)
-  const hasEarlierWork = previous !== null || earlierWork === 'on main' || earlierWork === 'taken back'
+  const hasEarlierWork = earlierWork !== 'none' && (previous !== null || earlierWork !== 'in place')
   const { orchestrator } = project.settings.agents
   const prompt: PromptBuilder = (mode) =>
     orchestratorPrompt(getTask(task.id), {
       workers,
       followUp: { text: wordsOf(request.said), answered: request.answered, ...files.followUp },
       earlierWork:
-        followsUp && hasEarlierWork && !request.wholeTask
-          ? { applied: earlierWork === 'on main', takenBack: takenBack(run), discarded: run.lostSinceLanding }
+        earlierWork !== 'none' && followsUp && hasEarlierWork && !request.wholeTask
+          ? { place: earlierWork, landedNote: run.landedNote, discarded: run.lostSinceLanding }
           : undefined,
       repoDesc,
       mode,

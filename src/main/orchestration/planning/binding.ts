@@ -5,11 +5,9 @@ import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Project, Task } from '../../../shared/types.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
-import { mergeMainIntoWorktree } from '../../git/landing/landing.ts'
 import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
-import { GitError, headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
-import { stands } from '../../git/standing.ts'
-import { isAncestor, reclaimLanded } from '../../git/taskBase.ts'
+import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
+import { followLanding, type LandedWork } from '../../git/standing.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
@@ -21,7 +19,8 @@ import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
 import { askUser } from '../question.ts'
-import { lostSinceLanding } from '../request.ts'
+import { landedNote } from '../prompts/blocks.ts'
+import { landedCommits, lostSinceLanding } from '../request.ts'
 import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
 import type { OrchestratorPlan, RepoContext } from '../types.ts'
 
@@ -111,8 +110,8 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
   const repo = task.repo ?? '.'
-  const { landed, earlierWork } = isWorkspace
-    ? ({ landed: false, earlierWork: 'in place' } as const)
+  const earlier = isWorkspace
+    ? ({ landed: false, earlierWork: 'in place', landedNote: '' } as const)
     : await findEarlierWork(before, repoPath, cwd)
   return {
     ...start,
@@ -121,8 +120,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
     isWorkspace,
     repoPath,
     cwd,
-    earlierWork,
-    landed,
+    ...earlier,
     lostSinceLanding: lostSinceLanding(before),
     repoCtx: await describePlace(project, task, bound, repoPath),
     repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
@@ -134,36 +132,18 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
 
 /** The user may have taken back what had landed, and a start that failed since may have left a worktree without work. */
 async function findEarlierWork(
-  { worktreePath, appliedCommit }: Task,
+  task: Task,
   repoPath: string,
   cwd: string,
-): Promise<Pick<TaskRun, 'earlierWork' | 'landed'>> {
-  if (appliedCommit === null) return { landed: false, earlierWork: worktreePath ? 'in place' : 'none' }
-  const isHere = await stands(cwd, appliedCommit)
-  const landed = isHere && (await stands(repoPath, appliedCommit))
-  if (isHere && !landed) return { landed, earlierWork: await takeBack(repoPath, cwd, appliedCommit) }
-  if (worktreePath && (landed || (await hasOwnCommits(repoPath, cwd)))) return { landed, earlierWork: 'in place' }
-  return { landed, earlierWork: landed ? 'on main' : 'taken back' }
-}
-
-/**
- * A worktree from before the user took the landed commit back still builds on it, and would land without it. A commit that
- * was dropped becomes the task's own work again; one that was reverted is reverted here too.
- */
-async function takeBack(repoPath: string, cwd: string, commit: string): Promise<TaskRun['earlierWork']> {
-  if (!(await isAncestor(repoPath, commit, 'HEAD'))) {
-    await reclaimLanded(repoPath, cwd, commit)
-    return 'in place'
-  }
-  try {
-    await mergeMainIntoWorktree(repoPath, cwd)
-    return 'taken back'
-  } catch (error) {
-    if (!(error instanceof GitError)) throw error
-    // Only the worker can clear away what keeps the worktree from being committed. The next start tries again.
-    console.warn('A worktree could not follow a revert on main', error)
-    return 'in place'
-  }
+): Promise<Pick<TaskRun, 'earlierWork' | 'landed' | 'landedNote'>> {
+  const landings: LandedWork[] = []
+  for (const commit of landedCommits(task)) landings.push(await followLanding(repoPath, cwd, commit))
+  const landed = landings.some(({ standing }) => standing !== 'taken back')
+  const isMissing = landings.some(({ standing, inWorktree }) => standing !== 'on main' && !inWorktree)
+  const hasWork = task.worktreePath !== null && (!isMissing || (await hasOwnCommits(repoPath, cwd)))
+  if (hasWork) return { landed, earlierWork: 'in place', landedNote: isMissing ? '' : landedNote(landings) }
+  const earlierWork = landings.length === 0 ? 'none' : isMissing ? 'missing' : 'on main'
+  return { landed, earlierWork, landedNote: landedNote(landings) }
 }
 
 async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {

@@ -86,7 +86,7 @@ test('places, plans and descriptions stay out when there is nothing to say', () 
 })
 
 test('an orchestrator hears of earlier work only with a follow-up', () => {
-  const input = { workers: [], earlierWork: { applied: false }, mode }
+  const input = { workers: [], earlierWork: { place: 'in place', landedNote: '', discarded: false } as const, mode }
   expect(orchestratorPrompt({ ...task, skipReview: true }, { ...input, followUp: {} })).toMatch(
     /true otherwise\.\nAI review is disabled by the user; review is ignored\.\n/,
   )

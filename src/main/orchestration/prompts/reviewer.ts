@@ -29,6 +29,8 @@ interface ReviewerPromptInput extends Pick<WorkPlan, 'acceptanceCriteria' | 'tar
   readonly followUp: FollowUp
   /** The task's earlier result is on main already. */
   readonly applied: boolean
+  /** What the reviewer would not expect of the changes that had landed. */
+  readonly landedNote?: string
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
@@ -55,6 +57,7 @@ export function reviewerPrompt(task: PromptTask, input: ReviewerPromptInput): st
       followUpBlock(followUp) +
       contextGuidance(mode) +
       (applied ? '\n\nOriginal task is already on main; review only the follow-up changes.\n' : '') +
+      onOwnLines(input.landedNote ?? '') +
       reviewedPlan(plan, mode.tools) +
       onOwnLines(fileAnchorsBlock(input)) +
       onOwnLines(criteriaBlock(input.acceptanceCriteria, 'AC')),

@@ -17,7 +17,6 @@ import {
   type PromptFiles,
   type PromptTask,
   repoBlock,
-  takenBackNote,
   taskBlock,
 } from './blocks.ts'
 import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_SCOPE } from './rules.ts'
@@ -75,8 +74,8 @@ function worktreeRole(gate: boolean): string {
 interface HumanFeedbackInput extends PromptFiles {
   /** The earlier work is on main, and the worktree is new. */
   readonly applied: boolean
-  /** The commit by which it was on main, until the user took it back. */
-  readonly takenBack?: string | undefined
+  /** What the worker would not expect of the changes that had landed. */
+  readonly landedNote?: string
   /** The worker goes on in its earlier session. */
   readonly resumed: boolean
   /** Earlier follow-ups and answers of the user, for a worker that doesn't remember them. */
@@ -90,12 +89,23 @@ interface HumanFeedbackInput extends PromptFiles {
 
 /** A user's follow-up for the worker. One that remembers the task is told only what is new. */
 export function humanFeedbackPrompt(task: PromptTask, comment: string, input: HumanFeedbackInput): string {
-  const { applied, takenBack, resumed, saidBefore = '', images, documents = [], repoCtx, repoDesc, plan, mode } = input
+  const {
+    applied,
+    landedNote = '',
+    resumed,
+    saidBefore = '',
+    images,
+    documents = [],
+    repoCtx,
+    repoDesc,
+    plan,
+    mode,
+  } = input
   const notes = [
     applied
       ? 'Note: the earlier changes were already applied to main. This worktree is a fresh branch from main that contains them; make only the follow-up changes.'
       : '',
-    takenBack === undefined ? '' : `Note: ${takenBackNote(takenBack)}`,
+    landedNote === '' ? '' : `Note: ${landedNote}`,
     resumed
       ? ''
       : 'Note: you start fresh, without the earlier conversation. Inspect the existing code and commits first.',

@@ -178,6 +178,7 @@ async function judge(
         documents: [...files.followUp.documents, ...files.steered.documents],
       },
       applied: run.landed,
+      landedNote: run.landedNote,
       repoCtx,
       repoDesc,
       mode,
