@@ -1,5 +1,5 @@
 import { withIndexCopy } from './indexCopy.ts'
-import { foreseeMerge } from './landing.ts'
+import { foreseeMerge } from './landing/landing.ts'
 import {
   checkedOutBranch,
   commitArgs,
