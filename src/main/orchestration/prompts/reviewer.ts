@@ -168,7 +168,9 @@ function checkRule(checks: readonly VerifyResult[]): string {
         ]
       : []),
     ...(some('failed_before')
-      ? ['What fails without this task, too, is no reason for "changes", unless the task is to mend it.']
+      ? [
+          'What fails without this task, too, is no reason for "changes", unless the task is to mend it; nor does it show that this change breaks nothing there.',
+        ]
       : []),
     ...(some('timeout')
       ? ['What ran out of time was not verified; look whether this change could keep it from ending.']

@@ -68,6 +68,8 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
 
 function failureLine(excerpt: string, { exitCode, signal }: CheckEnd): string {
   const lines = excerpt.split('\n')
-  const telling = lines.find((line) => /error|fail|panic|exception|ts\d{4}/i.test(line)) ?? lines.at(-1)
-  return cut(telling || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
+  const errors = lines.filter((line) => /error|fail|panic|exception|ts\d{4}/i.test(line))
+  // Headings and names of tests have no reason after a colon.
+  const telling = errors.find((line) => /: [\p{L}\d]/u.test(line)) ?? errors[0] ?? lines.at(-1)
+  return cut(telling?.trim() || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
 }

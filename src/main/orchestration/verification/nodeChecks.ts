@@ -9,7 +9,8 @@ interface PackageManager {
 
 /** The first whose lock file exists. */
 const MANAGERS: readonly PackageManager[] = [
-  { locks: ['pnpm-lock.yaml'], run: 'pnpm -s run', compile: 'pnpm exec tsc --noEmit' },
+  // "-s" would silence the packages of a workspace, too, and nobody would learn what has failed there.
+  { locks: ['pnpm-lock.yaml'], run: 'pnpm run', compile: 'pnpm exec tsc --noEmit' },
   { locks: ['yarn.lock'], run: 'yarn run', compile: 'yarn exec tsc --noEmit' },
   // "bun exec" knows none of the package's programs.
   { locks: ['bun.lock', 'bun.lockb'], run: 'bun run', compile: 'bun x tsc --noEmit' },

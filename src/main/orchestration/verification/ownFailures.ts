@@ -15,6 +15,9 @@ const READINGS: readonly ((line: string) => string)[] = [
   (line) => line.replaceAll(/[\w.-]*\d[\w.-]*/g, '#'),
 ]
 
+/** In front of each line where one command runs in many packages. */
+const PACKAGE_RE = /^(?:\S+ \S+: |\S+:\S+: |\[\S+\] )\s*/
+
 /** Says of a line that it tells of no failure: something has passed or goes on, or it is source or a call near a failure. */
 const ASIDE: readonly RegExp[] = [
   /^(?:[✓✔√]|ok\b|PASS\b|=== |--- PASS\b|duration)/,
@@ -40,7 +43,7 @@ export function ownFailures(end: CheckEnd, without: CheckEnd): string {
     })
     known = [...alike].flatMap(([key, lines]) => lines.slice(matched.get(key) ?? 0))
   }
-  const telling = own.some(({ text }) => !ASIDE.some((aside) => aside.test(text)))
+  const telling = own.some(({ text }) => !ASIDE.some((aside) => aside.test(text.replace(PACKAGE_RE, ''))))
   return telling ? own.map(({ line }) => line).join('\n') : ''
 }
 

@@ -44,6 +44,7 @@ describe('runVerifyCommands', () => {
       { command: 'exit 3' },
       { command: 'kill -9 $$' },
       { command: 'no-such-tool-here' },
+      { command: 'echo "== ERRORS =="; echo "ImportError: No module shop"; exit 2' },
       { command: 'never run', reason: 'dependencies not installed' },
       { command: 'test "$CI" = 1 && head -c 3000000 /dev/zero | tr "\\0" x; echo; exit 1' },
     ]
@@ -56,13 +57,14 @@ describe('runVerifyCommands', () => {
       ['failed', 3, 'Exited 3'],
       ['failed', null, 'Exited null (SIGKILL'],
       ['skipped', 127, 'not found'],
+      ['failed', 2, 'ImportError: No modu'],
       ['skipped', null, 'dependencies not ins'],
       ['failed', 1, 'x'.repeat(20)],
     ])
     expect(results.map(({ source }) => source).slice(0, 3)).toEqual(['plan', 'settings', undefined])
     expect(results[0]!.output).toBe('')
     expect(results[1]!.output).toContain('three')
-    expect(results[6]!.output).toHaveLength(Math.floor(8000 / 7))
+    expect(results[7]!.output).toHaveLength(Math.floor(8000 / 8))
   })
 
   it('leaves the worktree as it was, whatever the checks write', async () => {

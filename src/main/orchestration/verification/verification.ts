@@ -122,6 +122,8 @@ async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch:
   const { env, ...ruby } = withProjectTools(cwd, {
     ...terminalEnv(),
     CI: '1',
+    // A test file that can't be loaded, for want of a secret or a package, would keep pytest from running the others.
+    PYTEST_ADDOPTS: [process.env['PYTEST_ADDOPTS'], '--continue-on-collection-errors'].filter(Boolean).join(' '),
     // Lent packages look outdated to pnpm, which would install them anew before each script.
     ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),
   })

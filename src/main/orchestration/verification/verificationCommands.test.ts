@@ -16,7 +16,7 @@ const PROJECTS: Readonly<Record<string, Project>> = {
   'no known files': { files: { 'README.md': '' }, checks: [] },
   'a pnpm package': {
     files: { ...packageFile({ scripts: { typecheck: 'tsc', test: 'vitest' } }), 'pnpm-lock.yaml': '', ...packages },
-    checks: ['pnpm -s run typecheck', 'pnpm -s run test'],
+    checks: ['pnpm run typecheck', 'pnpm run test'],
   },
   'an npm package without tests': {
     files: {
@@ -153,7 +153,7 @@ describe('dedupeVerifyCommands', () => {
 
   it.each<readonly [string, readonly string[], readonly string[]]>([
     ['a part of a script that runs in full later', ['npm test -- src/parser', 'npm run -s test'], ['npm run -s test']],
-    ['other names of a script', ['npm t', 'yarn test', 'pnpm -s run test', 'npx vitest run'], ['npm t']],
+    ['other names of a script', ['npm t', 'yarn test', 'pnpm run test', 'npx vitest run'], ['npm t']],
     ['the body of a script', ['npm run -s typecheck', 'npx tsc --noEmit'], ['npm run -s typecheck']],
     [
       'a compound command by its whole text only',
