@@ -1,7 +1,15 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { canonicalPath } from '../base/paths.ts'
-import { checkedOutBranch, commonGitDir, GitError, isRepositoryRoot, linkedGitDir, TASK_PLACES } from './run.ts'
+import {
+  checkedOutBranch,
+  commonGitDir,
+  GitError,
+  hasBranch,
+  isRepositoryRoot,
+  linkedGitDir,
+  TASK_PLACES,
+} from './run.ts'
 
 type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
 
@@ -63,11 +71,19 @@ export function unlessMissing(find: () => string): string | undefined {
 export async function assertWorktree(repo: string, path: string, branch?: string | null): Promise<void> {
   const result = await validateWorktree(repo, path, branch)
   if (result.ok) return
+  if (result.reason === 'missing' && branch && !(await hasBranch(repo, branch))) {
+    throw new GitError(`${result.message} ${missingBranch(branch)}`)
+  }
   const step =
     result.reason === 'repo-missing'
       ? 'Put the repository back in its place and try again.'
       : 'Start the task again to repair its worktree, or discard its changes.'
   throw new GitError(`${result.message} ${step} Files and history were kept.`)
+}
+
+/** Nothing can be repaired then. */
+export function missingBranch(branch: string): string {
+  return `Its saved branch ${branch} is missing as well, as in an older copy of the project folder. Choose "Discard worktree and changes", then run the task again.`
 }
 
 /** What git knows of the linked worktree at a path, also when the folder is gone. */

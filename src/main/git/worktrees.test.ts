@@ -18,7 +18,7 @@ import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '..
 import { git } from './run.ts'
 import { commitAll, withTempIndex } from './commitAll.ts'
 import { removeWorktree } from './removeWorktree.ts'
-import { validateWorktree } from './validateWorktree.ts'
+import { assertWorktree, validateWorktree } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
 import { createWorktree, slugify } from './worktrees.ts'
 
@@ -72,9 +72,9 @@ describe('creation', () => {
     expect(repo.git('worktree', 'list')).toContain(mounted)
 
     await removeWorktree(repo.path, tree.path, branch, true)
-    await expect(createWorktree(repo.path, 'task1', '', { path: tree.path, branch })).rejects.toThrow(
-      `saved branch ${branch} is missing`,
-    )
+    const wayOut = `saved branch ${branch} is missing as well, as in an older copy of the project folder. Choose "Discard`
+    await expect(createWorktree(repo.path, 'task1', '', { path: tree.path, branch })).rejects.toThrow(wayOut)
+    await expect(assertWorktree(repo.path, tree.path, branch)).rejects.toThrow(wayOut)
   })
 
   test('makes a worktree anew whose making was cut short', async () => {

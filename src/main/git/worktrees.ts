@@ -16,7 +16,7 @@ import {
   TASK_PLACES,
 } from './run.ts'
 import { rememberBase } from './taskBase.ts'
-import { assertWorktree, isTaskPlace, registration, validateWorktree } from './validateWorktree.ts'
+import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validateWorktree.ts'
 
 interface TaskWorktree {
   readonly path: string
@@ -61,7 +61,7 @@ export async function createWorktree(
   const branchExists = await hasBranch(repo, branch)
   if (binding.branch && !branchExists) {
     throw new GitError(
-      `Restore worktree ${path} failed in ${repo}: saved branch ${branch} is missing. Restore the branch or select the correct repository; history was kept.`,
+      `Restore worktree ${path} failed in ${repo}: worktree directory is missing. ${missingBranch(branch)}`,
     )
   }
   if (!branchExists && branch.startsWith('kivo/') && (await hasBranch(repo, 'kivo'))) {
