@@ -77,7 +77,7 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
         ) : (
           ![NO_AGENT_TOOL, NO_PICTURE_READER].includes(task.statusText ?? '') && <Told {...report} />
         )}
-        {task.repo === WORKSPACE_TARGET && report.looseFiles.length > 0 ? (
+        {task.repo === WORKSPACE_TARGET ? (
           <LooseFilesCard paths={report.looseFiles} />
         ) : (
           <ChangesCard diff={diff} unreadable={unreadable} onShowChanges={onShowChanges} />
@@ -167,6 +167,13 @@ function ChangesCard({ diff, unreadable, onShowChanges }: Omit<TaskSummaryProps,
 
 /** Without git nobody knows what has changed in them. */
 function LooseFilesCard({ paths }: { readonly paths: readonly string[] }) {
+  if (paths.length === 0) {
+    return (
+      <SummaryCard title="Changes">
+        <Nothing>Files are edited in place, and the agent has not listed them.</Nothing>
+      </SummaryCard>
+    )
+  }
   return (
     <SummaryCard title="Changes" right={fileCount(paths)}>
       <ul className="text-sm">
