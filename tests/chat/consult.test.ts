@@ -4,9 +4,10 @@ import { withChatProjectLock } from '../../src/main/chat/turns/projectLock.ts'
 import { cancelChat, chatsEnded } from '../../src/main/chat/turns/service.ts'
 import { configureChatRuntime } from '../../src/main/chat/turns/runtime.ts'
 import { operationContext } from '../../src/main/base/operationContext.ts'
-import { listTasks } from '../../src/main/db/tasks.ts'
+import { createTask, listTasks } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { chat } from '../../src/main/services/chat.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
 import type { Project } from '../../src/shared/types.ts'
 import { replyTo, whenMessage } from '../support/chat.ts'
 import { startCore } from '../support/core.ts'
@@ -67,6 +68,18 @@ test('of two messages sent at once one is answered', async () => {
   await chatsEnded()
   expect(core.played(project.path)).toHaveLength(1)
   expect(chat.history(project.id).messages).toHaveLength(2)
+})
+
+test('Undo names the task that it has to wait for', async () => {
+  const project = newProject()
+  core.agents.play({ rules: [{ when: { role: 'chat' } }, { do: [{ hang: true }] }] })
+  const { id } = await replyTo(await chat.send(project.id, 'Hello'))
+  const task = createTask({ projectId: project.id, title: 'Paint the door', description: 'Red.' })
+  await tasks.start(task.id)
+  await expect(chat.undoTurn(id)).rejects.toThrow('Agents are at work on "Paint the door".')
+  await tasks.cancel(task.id)
+  await core.settled(task.id)
+  await expect(chat.undoTurn(id)).rejects.toThrow('This turn has no file changes to undo.')
 })
 
 test('a reply that is stopped while it waits for its turn never starts an agent', async () => {

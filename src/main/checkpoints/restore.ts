@@ -1,5 +1,5 @@
 import { readFileSync, readlinkSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { isUnguardedProvider } from '../agentGuard/admission.ts'
@@ -218,8 +218,8 @@ async function prepare(
     else plans.set(repo, plan)
   }
   if (moved.length > 0) {
-    const repos = moved.map(({ repo }) => repo).join(', ')
-    const text = `Cannot undo turn: git history or refs changed in ${repos} since the checkpoint was created.`
+    const repos = moved.map(({ repo, repoPath }) => (repo === '.' ? basename(repoPath) : repo)).join(', ')
+    const text = `Cannot undo turn: git history or refs changed in ${repos} since the checkpoint was created. Ask the assistant to take back what it has done.`
     throw new Refusal('history_changed', text, moved)
   }
   return [...groups.keys()].flatMap((repo) => plans.get(repo) ?? [])

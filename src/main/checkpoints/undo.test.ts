@@ -161,7 +161,8 @@ test('a commit after the turn makes Undo refuse; the branch of a task does not',
   a.git('branch', 'kivo/other-task')
   a.git('commit', '--quiet', '-m', 'Mine')
   const before = snapshot(project.path)
-  expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'history_changed', partial: false })
+  const error = expect.stringMatching(/changed in a since .* Ask the assistant/) as string
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'history_changed', partial: false, error })
   expect(snapshot(project.path)).toEqual(before)
   a.git('reset', '--quiet', '--soft', 'HEAD~1')
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })

@@ -1,5 +1,5 @@
 import { setImmediate as nextLoop } from 'node:timers/promises'
-import { errorText } from '../../../shared/texts.ts'
+import { cut, errorText } from '../../../shared/texts.ts'
 import type {
   AttachmentUpload,
   ChatMessage,
@@ -303,9 +303,11 @@ async function restore(messageId: string, assertCanRestore: () => void): Promise
 
 function assertNobodyWorks(projectId: string): void {
   authorizeOperation()
-  const atWork =
-    activeTurn(projectId) !== undefined ||
-    chatApprovalsIn('running', projectId).length > 0 ||
-    listTasks(projectId).some(({ id }) => isRunning(id))
-  if (atWork) throw new ServiceError('busy', 'Wait for the running chat or approval executor before Undo.')
+  if (activeTurn(projectId) !== undefined || chatApprovalsIn('running', projectId).length > 0) {
+    throw new ServiceError('busy', 'Wait for the running chat or approval executor before Undo.')
+  }
+  const atWork = listTasks(projectId).filter(({ id }) => isRunning(id))
+  if (atWork.length === 0) return
+  const names = atWork.map(({ title }) => `"${cut(title, 80)}"`).join(', ')
+  throw new ServiceError('busy', `Agents are at work on ${names}. Wait for them, or stop them, before Undo.`)
 }

@@ -36,6 +36,7 @@ export function ClearConfirmDialog({
       }
     >
       <Points>
+        <li>File changes made by its replies stay, and can’t be undone any more.</li>
         <li>Other conversations in this project are kept.</li>
         <li>Tasks created from chat are kept on the board.</li>
         <li>Saved schedules and upcoming follow-ups are kept{scheduleCount > 0 && ` (${scheduleCount} active)`}.</li>

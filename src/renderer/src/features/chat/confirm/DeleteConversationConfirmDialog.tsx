@@ -41,6 +41,7 @@ export function DeleteConversationConfirmDialog({
     >
       <Points>
         <li>Messages and attachment files in this conversation will be permanently removed.</li>
+        <li>File changes made by its replies stay, and can’t be undone any more.</li>
         <li>Other conversations, tasks on the board, and saved schedules remain intact.</li>
         <li>Approval requests and execution history are kept in the standalone Approvals list.</li>
       </Points>
