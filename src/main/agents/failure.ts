@@ -131,8 +131,9 @@ function recognised(result: AgentResult): AgentFailure | null {
   return said(GENERAL_WORDS) ?? (sessionRefused ? { kind: 'session full' } : null)
 }
 
-function failureText({ errorMessage, finalText }: AgentResult): string {
-  return errorMessage || finalText
+/** Never what the agent itself has written: its work can be about limits and logins. */
+function failureText({ errorMessage = '' }: AgentResult): string {
+  return errorMessage
 }
 
 /** What the user reads of a failed run. */

@@ -50,8 +50,8 @@ it.each<[string, string | undefined]>([
   expect(classifyFallbackFailure(failed(message))?.reason).toBe(reason)
 })
 
-it('judges the final text without a message, the flags before any text, and never a cancelled run', () => {
-  expect(classifyFallbackFailure(failed('', { finalText: 'out of credits' }))?.reason).toBe('hit its usage limit')
+it('judges the flags before any text, never what the agent has written, and never a cancelled run', () => {
+  expect(classifyFallbackFailure(failed('', { finalText: 'out of credits' }))).toBeNull()
   expect(classifyFallbackFailure(failed('Boom', { rateLimited: true }))?.reason).toBe('hit its usage limit')
   expect(classifyFallbackFailure(failed('Boom', { budgetRefused: true }))?.scope).toBe('openrouter')
   expect(classifyFallbackFailure(failed('usage limit', { cancelled: true }))).toBeNull()

@@ -83,6 +83,20 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
   expect(classifyFallbackFailure(outcome)?.reason).toBe(reason)
 })
 
+it('takes no word of the agent for the reason of a failure', () => {
+  const text = 'Added the limit: clients get 429 Too Many Requests, and may try again in 2 hours.'
+  const errors = [
+    'Auto mode could not check some actions Claude tried, so they did not run: Bash. [auto_mode_unchecked]',
+  ]
+  const unchecked = { permission_denials: [{ tool_name: 'Bash', auto_mode_unchecked: 'no_verdict' }], errors }
+  const end = (more: object): ReturnType<typeof parse> =>
+    parse(assistant({ type: 'text', text }), done(text, { is_error: true, terminal_reason: 'completed', ...more }))
+  const { state, events } = end(unchecked)
+  expect(state).toMatchObject({ finalText: text, errorMessage: errors[0], refusal: { kind: 'unavailable' } })
+  expect(events.at(-1)).toEqual({ type: 'result', text: errors[0], isError: true })
+  expect(end({}).state.errorMessage).toBe('')
+})
+
 it('reads why the tool did not begin', () => {
   const errors = ['Sandbox required but unavailable: socat not installed']
   const failed = { is_error: true, startup_failure_reason: 'sandbox_required_unavailable', errors }

@@ -132,8 +132,10 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
   state.structured = structured ?? state.structured
   state.isError = Boolean(entry['is_error'])
   if (state.isError) {
+    // The text of a turn that came to its end is the agent's own, and may tell of any failure in the world.
+    const reasons = entry['terminal_reason'] === 'completed' ? [] : [text]
     const errors = listOf(entry['errors']).map(stringOf)
-    state.errorMessage = [text, errors.join('\n')].find((reason) => reason.trim() !== '') ?? ''
+    state.errorMessage = [errors.join('\n'), ...reasons].find((reason) => reason.trim() !== '') ?? ''
     const refusal = refusalOf(entry) ?? state.refusal
     state.refusal = refusal?.kind === 'usage limit' ? (state.modelLimit ?? refusal) : refusal
   } else {
@@ -147,7 +149,11 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
   }
   return [
     normalizeUsage('claude', entry['usage'], newCost(entry, state)),
-    { type: 'result', text: text || structuredText(structured), isError: state.isError },
+    {
+      type: 'result',
+      text: state.isError ? state.errorMessage : text || structuredText(structured),
+      isError: state.isError,
+    },
   ]
 }
 
@@ -157,8 +163,10 @@ function refusalOf(entry: JsonRecord): AgentFailure | undefined {
     CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])] ??
     CLAUDE_REFUSALS[stringOf(entry['terminal_reason'])]
   const status = Number(entry['api_error_status'])
-  const isBusy = status === 429 || status >= 500
-  return named ?? (isBusy ? { kind: 'busy' } : undefined)
+  if (named || status === 429 || status >= 500) return named ?? { kind: 'busy' }
+  // Nobody could say whether these commands may run, so they did not.
+  const isUnchecked = listOf(entry['permission_denials']).some((denial) => asRecord(denial)['auto_mode_unchecked'])
+  return isUnchecked ? { kind: 'unavailable' } : undefined
 }
 
 /**
