@@ -55,13 +55,8 @@ export interface AgentResult {
   readonly cancelled: boolean
   /** Only with `isError`. */
   readonly errorMessage?: string
-  readonly rateLimited?: boolean
-  /** Why it has failed, where the program names the reason by a word of its own and not only in a text. */
+  /** Why it has failed, unless it failed in an ordinary way. */
   readonly refusal?: AgentFailure
-  /** The weekly budget for hosted models is spent. */
-  readonly budgetRefused?: boolean
-  /** The provider does not take the conversation that was to be gone on with, and never will: mostly it is too long. */
-  readonly sessionRefused?: boolean
 }
 
 export interface AgentProcess {

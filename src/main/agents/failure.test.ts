@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { AgentResult } from './contract.ts'
-import { type AgentFailure, failureOf, failureReason } from './failure.ts'
+import { type AgentFailure, failureOf, failureReason, toldFailure } from './failure.ts'
 
 const NOT_LOGGED_IN = 'Not logged in — log in in Settings → Subscriptions'
 
@@ -22,7 +22,7 @@ it.each<[string, AgentFailure['kind'] | undefined, string?]>([
   ['', undefined, 'unknown error'],
 ])('takes "%s" for "%s"', (errorMessage, kind, told = errorMessage) => {
   const run = { exitCode: 1, sessionId: null, finalText: '', structured: null, cancelled: false }
-  const result: AgentResult = { ...run, isError: true, errorMessage }
+  const result: AgentResult = { ...run, isError: true, ...toldFailure('codex', errorMessage) }
   expect(failureOf(result)?.kind).toBe(kind)
   expect(failureReason(result)).toBe(told)
 })

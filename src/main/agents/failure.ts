@@ -1,5 +1,6 @@
+import { present } from '../../shared/json.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
-import type { SubscriptionProvider } from '../../shared/types.ts'
+import type { AgentProvider } from '../../shared/types.ts'
 import { NOT_LOGGED_IN } from '../accounts/usage/records.ts'
 import { claudeFailures } from './claude/failures.ts'
 import { codexFailures } from './codex/failures.ts'
@@ -32,16 +33,15 @@ export interface AgentFailure {
 export type FailureWords = readonly (readonly [RegExp, AgentFailure])[]
 
 /** What single programs say, where the general words would miss it or take it for something else. */
-const OWN_WORDS: Readonly<Record<SubscriptionProvider, FailureWords>> = {
+const OWN_WORDS: Readonly<Record<AgentProvider, FailureWords>> = {
   claude: claudeFailures,
   codex: codexFailures,
   gemini: [],
   cursor: [],
+  openrouter: [],
 }
 
 const MISSING_PROGRAM = /Failed to start (\S+): spawn \S+ ENOENT/
-
-const CERTAIN_WORDS: FailureWords = [[MISSING_PROGRAM, { kind: 'not installed' }], ...Object.values(OWN_WORDS).flat()]
 
 const COMMANDS = Object.values(PROGRAMS)
   .map(({ command }) => command)
@@ -108,32 +108,36 @@ function anyOf(...patterns: readonly RegExp[]): RegExp {
 /** How long a provider that has too much to do is left alone. */
 const BUSY_MS = 5 * 60_000
 
-/** Null for a run that has not failed, was cancelled, or failed in an ordinary way. */
-export function failureOf(result: AgentResult, now = Date.now()): AgentFailure | null {
-  const failure = result.cancelled || !result.isError ? null : recognised(result)
-  if (!failure) return null
+/**
+ * Why a run has failed: as the program itself names it, else by what it says. Each program's words are looked for in its own
+ * runs only, and never in what the agent has written: its work can be about limits and logins.
+ */
+export function refusalOf(
+  provider: AgentProvider,
+  errorMessage: string,
+  named?: AgentFailure,
+  now = Date.now(),
+): AgentFailure | undefined {
+  const words: FailureWords = [[MISSING_PROGRAM, { kind: 'not installed' }], ...OWN_WORDS[provider], ...GENERAL_WORDS]
+  const failure = named ?? words.find(([pattern]) => pattern.test(errorMessage))?.[1]
+  if (!failure) return undefined
   const { kind, ofModel = kind === 'unknown model' } = failure
-  const announced = (): number | null => (ofModel ? null : parseResetTime(failureText(result), now))
+  const announced = (): number | null => (ofModel ? null : parseResetTime(errorMessage, now))
   return { until: kind === 'busy' ? now + BUSY_MS : announced(), ...failure, ofModel }
 }
 
-function recognised(result: AgentResult): AgentFailure | null {
-  const { errorMessage = '', budgetRefused, refusal, rateLimited, sessionRefused } = result
-  if (budgetRefused || /kivo_budget_exhausted|OpenRouter weekly budget/i.test(errorMessage)) {
-    return { kind: 'budget spent' }
-  }
-  if (refusal) return refusal
-  const text = failureText(result)
-  const said = (words: FailureWords): AgentFailure | undefined => words.find(([pattern]) => pattern.test(text))?.[1]
-  const certain = said(CERTAIN_WORDS)
-  if (certain) return certain
-  if (rateLimited) return { kind: 'usage limit' }
-  return said(GENERAL_WORDS) ?? (sessionRefused ? { kind: 'session full' } : null)
+/** How a failed run tells of itself. */
+export function toldFailure(
+  provider: AgentProvider,
+  errorMessage: string,
+  named?: AgentFailure,
+): Pick<AgentResult, 'errorMessage' | 'refusal'> {
+  return { errorMessage, ...present({ refusal: refusalOf(provider, errorMessage, named) }) }
 }
 
-/** Never what the agent itself has written: its work can be about limits and logins. */
-function failureText({ errorMessage = '' }: AgentResult): string {
-  return errorMessage
+/** Null for a run that has not failed, was cancelled, or failed in an ordinary way. */
+export function failureOf({ cancelled, isError, refusal }: AgentResult): AgentFailure | null {
+  return cancelled || !isError ? null : (refusal ?? null)
 }
 
 /** What the user reads of a failed run. */
@@ -141,7 +145,7 @@ export function failureReason(result: AgentResult): string {
   const { errorMessage = '' } = result
   switch (failureOf(result)?.kind) {
     case 'not installed': {
-      const [, command] = MISSING_PROGRAM.exec(failureText(result)) ?? []
+      const [, command] = MISSING_PROGRAM.exec(errorMessage) ?? []
       return `\`${command}\` was not found. Install an agent tool, log in to it, and try again.`
     }
     case 'no login': {

@@ -2,17 +2,18 @@ import { describe, expect, it } from 'vitest'
 import { forEachProgram } from '../../shared/programs/index.ts'
 import type { AgentConfig, SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
 import type { AgentResult } from './contract.ts'
+import { refusalOf, toldFailure } from './failure.ts'
 import { classifyFallbackFailure, createExhaustionTracker, recordFallbackFailure } from './fallback.ts'
 import { quotaExhaustedUntil, quotaResetAt } from './quota.ts'
 
 const failed = (errorMessage: string, more: Partial<AgentResult> = {}): AgentResult => ({
+  ...toldFailure('codex', errorMessage),
   exitCode: 1,
   sessionId: null,
   finalText: '',
   structured: null,
   isError: true,
   cancelled: false,
-  errorMessage,
   ...more,
 })
 
@@ -33,7 +34,6 @@ it.each<[string, string | undefined]>([
   [`The model ${'x'.repeat(90)} does not exist`, undefined],
   ['You do not have access to this model', 'model is unavailable'],
   ['The test for the data model is not finished', undefined],
-  ['OpenRouter weekly budget exhausted', 'OpenRouter budget is exhausted'],
   ['unexpected status 401 Unauthorized: Incorrect API key provided: x, url: http://x/responses', 'is unavailable'],
   [
     'Your access token could not be refreshed because your refresh token has expired. Please log out and sign in again.',
@@ -50,17 +50,18 @@ it.each<[string, string | undefined]>([
   expect(classifyFallbackFailure(failed(message))?.reason).toBe(reason)
 })
 
-it('judges the flags before any text, never what the agent has written, and never a cancelled run', () => {
-  expect(classifyFallbackFailure(failed('', { finalText: 'out of credits' }))).toBeNull()
-  expect(classifyFallbackFailure(failed('Boom', { rateLimited: true }))?.reason).toBe('hit its usage limit')
-  expect(classifyFallbackFailure(failed('Boom', { budgetRefused: true }))?.scope).toBe('openrouter')
+it('asks each program for its own words only, and never judges a cancelled run', () => {
+  const login = 'MCP client for `jira` failed to start: failed to authenticate'
+  expect([refusalOf('claude', login)?.kind, refusalOf('codex', login)?.kind]).toEqual(['no login', undefined])
+  expect(classifyFallbackFailure(failed('Boom', { refusal: { kind: 'budget spent' } }))?.scope).toBe('openrouter')
   expect(classifyFallbackFailure(failed('usage limit', { cancelled: true }))).toBeNull()
 })
 
 describe('recording a failure', () => {
   const agent: AgentConfig = { provider: 'codex', model: 'gone' }
   const record = (message: string, quota: Parameters<typeof recordFallbackFailure>[4] = []): number | null => {
-    const result = failed(message)
+    const refusal = refusalOf('codex', message, undefined, 0)
+    const result = failed(message, refusal && { refusal })
     const failure = classifyFallbackFailure(result)
     if (!failure) throw new Error('The failure was not classified')
     return recordFallbackFailure(createExhaustionTracker(0), failure, agent, result, quota, 0)

@@ -44,7 +44,7 @@ export function recordFallbackFailure(
 ): number | null {
   const key = failureExhaustionKey(failure, agent)
   const known = failure.reason === 'is busy' ? undefined : quota.find((entry) => entry.key === key)
-  const until = known?.resetsAt ?? failureOf(result, now)?.until ?? null
+  const until = known?.resetsAt ?? failureOf(result)?.until ?? null
   tracker.mark(key, until, now, failure.reason)
   if (failure.reason === 'model is unavailable') unavailableModels.add(key)
   for (const entry of quota) tracker.noteFull(entry.key, entry.resetsAt, now)

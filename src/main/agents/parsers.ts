@@ -11,10 +11,9 @@ export interface ParserState {
   structured: unknown
   isError: boolean
   errorMessage: string
-  rateLimited: boolean
   refusal: AgentFailure | undefined
-  /** The limit of a single model that the run has met. */
-  modelLimit: AgentFailure | undefined
+  /** The usage limit at which the run has just been stopped. */
+  limit: AgentFailure | undefined
   /** What Claude Code says it may do without asking. */
   permissionMode: string | undefined
   /** Pieces of an answer that was streamed. */
@@ -48,9 +47,8 @@ export function parserState(
     structured: null,
     isError: false,
     errorMessage: '',
-    rateLimited: false,
     refusal: undefined,
-    modelLimit: undefined,
+    limit: undefined,
     permissionMode: undefined,
     streamedText: '',
     resultEmitted: false,

@@ -1,11 +1,14 @@
 import { GUARD_UNAVAILABLE_MESSAGE } from '../agentGuard/admission.ts'
+import type { SubscriptionProvider } from '../../shared/types.ts'
 import type { AgentListener, AgentProcess, AgentRunOptions } from './contract.ts'
+import { toldFailure } from './failure.ts'
 import { type LineParser, parserState, type ParserState } from './parsers.ts'
 import { type Command, inReadOnlySandbox, missingProgramText } from './readOnlySandbox.ts'
 import { errorMessage, refuseForeignSession, runProgram, safeListener, withInstructions } from './run.ts'
 
 /** What tells Antigravity and Cursor Agent apart. Neither has a hook that could check a tool call before it runs. */
 interface UnguardedProgram extends Command {
+  readonly provider: SubscriptionProvider
   readonly stdin: string
   readonly parse: LineParser
   /** Completes what the output told, once it has ended. */
@@ -29,7 +32,7 @@ export function instructedPrompt(
 }
 
 export function runUnguardedProgram(
-  { command, args, stdin, parse, complete, wasDenied = () => false }: UnguardedProgram,
+  { provider, command, args, stdin, parse, complete, wasDenied = () => false }: UnguardedProgram,
   options: AgentRunOptions,
   onEvent: AgentListener,
 ): AgentProcess {
@@ -54,7 +57,7 @@ export function runUnguardedProgram(
       structured,
       isError,
       cancelled,
-      ...(isError ? { errorMessage: errorMessage(missing, ...reported, lastWords) } : {}),
+      ...(isError ? toldFailure(provider, errorMessage(missing, ...reported, lastWords)) : {}),
     }
   })
 }

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startCore } from '../../../tests/support/core.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
+import { toldFailure } from '../agents/failure.ts'
 import { createExhaustionTracker } from '../agents/fallback.ts'
 import { finalAnswer, type FallbackWalk, walkFallbacks } from './fallbackWalk.ts'
 
@@ -24,7 +25,7 @@ const result = (errorMessage = ''): AgentResult => ({
   structured: null,
   isError: errorMessage !== '',
   cancelled: false,
-  errorMessage,
+  ...toldFailure('claude', errorMessage),
 })
 
 const SHORT = 'Usage limit reached, try again in 1 minute'

@@ -1,5 +1,6 @@
 import { errorText } from '../../shared/texts.ts'
 import type { AgentAdapter, AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import { toldFailure } from '../agents/failure.ts'
 import { isGuardedRun, safeListener } from '../agents/run.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import { validateCapabilities } from './capabilities.ts'
@@ -21,8 +22,9 @@ export const openRouterAdapter: AgentAdapter = {
 /** Never rejects: a run that can't begin has failed. */
 async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortSignal): Promise<AgentResult> {
   const failed = (errorMessage: string): AgentResult => {
+    const told = toldFailure('openrouter', errorMessage)
     const nothing = { sessionId: null, finalText: '', structured: null }
-    return { exitCode: 1, ...nothing, isError: true, cancelled: signal.aborted, errorMessage }
+    return { exitCode: 1, ...nothing, isError: true, cancelled: signal.aborted, ...told }
   }
   try {
     if (options.imageGeneration) {

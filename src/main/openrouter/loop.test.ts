@@ -224,13 +224,13 @@ describe('a run that fails', () => {
   test('tells why, and what another agent needs to know', async () => {
     const busy = start([{ status: 429 }])
     const { errorMessage, ...rest } = await busy.result
-    expect(rest).toMatchObject({ isError: true, rateLimited: true, finalText: '' })
+    expect(rest).toMatchObject({ isError: true, refusal: { kind: 'usage limit' }, finalText: '' })
     expect(busy.events.slice(1)).toEqual([
       { type: 'stderr', text: errorMessage },
       { type: 'result', text: '', isError: true },
     ])
     setBudget({ limitUsd: 0 })
-    expect(await start([]).result).toMatchObject({ budgetRefused: true })
+    expect(await start([]).result).toMatchObject({ refusal: { kind: 'budget spent' } })
   })
 
   test.each<[Step, string | undefined]>([

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonRecord, present } from '../../shared/json.ts'
+import type { JsonRecord } from '../../shared/json.ts'
 import { takesImages } from '../../shared/openrouterIssues.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
-import type { AgentFailure } from '../agents/failure.ts'
+import { type AgentFailure, toldFailure } from '../agents/failure.ts'
 import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
 import { AGENT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
 import { type CompletionResult, openRouterClient, OpenRouterHttpError } from './client.ts'
@@ -52,6 +52,7 @@ const REFUSALS: Readonly<Record<number, AgentFailure>> = {
   402: { kind: 'usage limit' },
   403: { kind: 'unavailable' },
   404: { kind: 'unavailable', ofModel: true },
+  429: { kind: 'usage limit' },
 }
 
 /** Bad or too large: the same request would be refused again. */
@@ -266,15 +267,7 @@ class Conversation {
     this.#emit({ type: 'result', text: '', isError: true })
     return this.#ended({
       finalText: '',
-      errorMessage,
-      ...(error instanceof OpenRouterRefusal ? { budgetRefused: error.code === 'kivo_budget_exhausted' } : {}),
-      ...(error instanceof OpenRouterHttpError
-        ? {
-            rateLimited: error.rateLimited,
-            sessionRefused: this.#resumeIsOpen && LASTING_REFUSALS.has(error.status),
-            ...present({ refusal: refusalOf(error) }),
-          }
-        : {}),
+      ...toldFailure('openrouter', errorMessage, refusalBy(error, this.#resumeIsOpen)),
     })
   }
 
@@ -293,7 +286,11 @@ class Conversation {
 }
 
 /** Another agent could do it; but not for want of a network, nor when the request itself is bad. */
-function refusalOf({ status, code, brokeOff }: OpenRouterHttpError): AgentFailure | undefined {
+function refusalBy(error: unknown, isResuming: boolean): AgentFailure | undefined {
+  if (error instanceof OpenRouterRefusal && error.code === 'kivo_budget_exhausted') return { kind: 'budget spent' }
+  if (!(error instanceof OpenRouterHttpError)) return undefined
+  const { status, code, brokeOff } = error
+  if (isResuming && LASTING_REFUSALS.has(status)) return { kind: 'session full' }
   if (code === 'openrouter_unavailable' && !brokeOff) return undefined
   return status >= 500 ? { kind: 'busy', ofModel: true } : REFUSALS[status]
 }

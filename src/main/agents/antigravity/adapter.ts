@@ -40,6 +40,7 @@ export const geminiAdapter: AgentAdapter = {
     refuseUnsupported(options)
     const content = instructedPrompt(options, READ_ONLY_GUARDRAIL)
     const tool = {
+      provider: 'gemini' as const,
       command: 'agy',
       args: agyArgs(options),
       stdin: `${JSON.stringify({ event: 'user', message: { content } })}\n`,

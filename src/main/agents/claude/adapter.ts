@@ -15,7 +15,7 @@ import { recordClaudeRateLimitEvent } from '../../accounts/usage/usage.ts'
 import type { Env } from '../../base/env.ts'
 import { claudeGuardSettings, mcpPrivateDirs } from './guard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
-import type { AgentFailure } from '../failure.ts'
+import { type AgentFailure, toldFailure } from '../failure.ts'
 import { parseClaudeLine } from './lines.ts'
 import { type LineParser, parserState } from '../parsers.ts'
 import { permittedMcpServers } from '../permittedServers.ts'
@@ -133,9 +133,9 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
       onEvent,
       ({ exitCode, cancelled, lastWords, failed }) => {
         files.removeAll()
-        const { sessionId, finalText, structured, rateLimited } = state
+        const { sessionId, finalText, structured } = state
         const mayNotWrite = stoppedBy === 'mode'
-        const refusal = mayNotWrite ? UNFIT_MODEL : state.refusal
+        const named = mayNotWrite ? UNFIT_MODEL : (state.refusal ?? state.limit)
         const reported = mayNotWrite ? MAY_NOT_WRITE : state.errorMessage
         return {
           exitCode,
@@ -144,9 +144,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           structured,
           isError: failed,
           cancelled: cancelled && !mayNotWrite,
-          rateLimited: failed && rateLimited,
-          ...(failed ? { errorMessage: errorMessage(reported, lastWords) } : {}),
-          ...(failed && refusal ? { refusal } : {}),
+          ...(failed ? toldFailure('claude', errorMessage(reported, lastWords), named) : {}),
         }
       },
     )

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../../shared/types.ts'
 import { parseClaudeLine } from './lines.ts'
+import { toldFailure } from '../failure.ts'
 import { classifyFallbackFailure } from '../fallback.ts'
 import { parserState, type ParserState } from '../parsers.ts'
 
@@ -69,6 +70,14 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
     { api_error_status: null, api_error: 'connection_failed' },
     undefined,
   ],
+  // The user has bought more usage, which the run was drawing on.
+  [
+    'API Error: 400 messages.3: bad',
+    'unknown',
+    { api_error_status: 400 },
+    undefined,
+    limit({ rateLimitType: 'five_hour', resetsAt: 1_798_040_853, isUsingOverage: true }),
+  ],
   ['Prompt is too long', 'invalid_request', { api_error_status: 400, terminal_reason: 'prompt_too_long' }, undefined],
 ])('reads the refusal "%s"', (text, error, result, reason, before = {}) => {
   const { state } = parse(
@@ -77,9 +86,9 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
     done(text, { is_error: true, subtype: 'success', ...result }),
   )
   expect(state).toMatchObject({ isError: true, errorMessage: text })
-  const { finalText, errorMessage, rateLimited, refusal } = state
+  const { finalText, errorMessage, refusal } = state
   const failed = { exitCode: 1, sessionId: null, structured: null, isError: true, cancelled: false }
-  const outcome = { ...failed, finalText, errorMessage, rateLimited, ...(refusal ? { refusal } : {}) }
+  const outcome = { ...failed, finalText, ...toldFailure('claude', errorMessage, refusal ?? state.limit) }
   expect(classifyFallbackFailure(outcome)?.reason).toBe(reason)
 })
 

@@ -31,11 +31,7 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     case 'rate_limit_event': {
       if (!entry['rate_limit_info']) return []
       const info = asRecord(entry['rate_limit_info'])
-      // One that names no limit only tells of a busy server.
-      if (info['status'] === 'rejected' && (info['rateLimitType'] || info['resetsAt'])) {
-        state.rateLimited = true
-        state.modelLimit = modelLimit(info)
-      }
+      state.limit = limitOf(info)
       state.onRateLimit(info)
       return []
     }
@@ -57,10 +53,12 @@ function missingServers(servers: unknown): readonly AgentEvent[] {
   return [...tell('failed', 'Could not start'), ...tell('pending', 'No answer yet')]
 }
 
-/** The other models of the subscription can go on. */
-function modelLimit({ rateLimitType, resetsAt }: JsonRecord): AgentFailure | undefined {
-  if (!/^seven_day_(?:opus|sonnet)$/.test(stringOf(rateLimitType))) return undefined
-  return { kind: 'usage limit', ofModel: true, until: timeOfStamp(resetsAt) }
+function limitOf({ status, rateLimitType, resetsAt, isUsingOverage }: JsonRecord): AgentFailure | undefined {
+  // Who has bought more goes on. One that names no limit only tells of a busy server.
+  if (status !== 'rejected' || isUsingOverage || !(rateLimitType || resetsAt)) return undefined
+  // The other models of the subscription can go on.
+  const ofModel = /^seven_day_(?:opus|sonnet)$/.test(stringOf(rateLimitType))
+  return ofModel ? { kind: 'usage limit', ofModel, until: timeOfStamp(resetsAt) } : { kind: 'usage limit' }
 }
 
 const RETRY_REASONS: Readonly<Record<string, string>> = {
@@ -136,8 +134,8 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
     const reasons = entry['terminal_reason'] === 'completed' ? [] : [text]
     const errors = listOf(entry['errors']).map(stringOf)
     state.errorMessage = [errors.join('\n'), ...reasons].find((reason) => reason.trim() !== '') ?? ''
-    const refusal = refusalOf(entry) ?? state.refusal
-    state.refusal = refusal?.kind === 'usage limit' ? (state.modelLimit ?? refusal) : refusal
+    const refusal = namedRefusal(entry) ?? state.refusal
+    state.refusal = refusal?.kind === 'usage limit' ? (state.limit ?? refusal) : refusal
   } else {
     state.refusal = undefined
   }
@@ -157,7 +155,7 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
   ]
 }
 
-function refusalOf(entry: JsonRecord): AgentFailure | undefined {
+function namedRefusal(entry: JsonRecord): AgentFailure | undefined {
   const named =
     CLAUDE_REFUSALS[stringOf(entry['api_error'])] ??
     CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])] ??

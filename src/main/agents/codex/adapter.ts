@@ -12,6 +12,7 @@ import { sandboxGoCache, userGoCaches } from '../../toolchain/goCaches.ts'
 import { hookCall } from '../claude/guard.ts'
 import { createCodexHomeOverlay } from './overlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentResult, AgentRunOptions } from '../contract.ts'
+import { toldFailure } from '../failure.ts'
 import { codexLineParser, plainLogLine } from './lines.ts'
 import { codexSessionUsage } from './session.ts'
 import { parserState } from '../parsers.ts'
@@ -122,7 +123,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           structured: jsonSchema ? parseStructured(finalText) : null,
           isError: failed,
           cancelled,
-          ...(failed ? { errorMessage: errorMessage(state.errorMessage, lastWords) } : {}),
+          ...(failed ? toldFailure('codex', errorMessage(state.errorMessage, lastWords)) : {}),
         }
       },
     )

@@ -17,7 +17,14 @@ export const cursorAdapter: AgentAdapter = {
       if (jsonSchema) state.structured = parseStructured(state.finalText)
     }
     const stdin = instructedPrompt(options, READ_ONLY_GUARDRAIL, schemaHint(jsonSchema))
-    const tool = { command: 'cursor-agent', args: cursorArgs(options), stdin, parse: parseCursorLine, complete }
+    const tool = {
+      provider: 'cursor' as const,
+      command: 'cursor-agent',
+      args: cursorArgs(options),
+      stdin,
+      parse: parseCursorLine,
+      complete,
+    }
     return runUnguardedProgram(tool, options, onEvent)
   },
 }
