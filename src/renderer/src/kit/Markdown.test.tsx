@@ -6,6 +6,9 @@ test.each([
   ['[docs](https://example.org/a)', 'href="https://example.org/a"'],
   ['<HTTP://EXAMPLE.ORG/>', 'href="HTTP://EXAMPLE.ORG/"'],
   ['| a |\n|---|\n| b<br>c |', '<td>b<br/>c</td>'],
+  ['Steps:\n- open the page\n  and wait', '<li>open the page<br/>\nand wait</li>'],
+  ['`a`\n`b`  \nc', '<p><code>a</code><br/>\n<code>b</code><br/>\nc</p>'],
+  ['<table> is empty\nThen', 'is empty\n<br/>'],
   ['![a dot](data:image/png;base64,AAAA)', 'src="data:image/png;base64,AAAA"'],
 ])('%s shows %s', (text, attribute) => {
   expect(renderToStaticMarkup(<Markdown>{text}</Markdown>)).toContain(attribute)

@@ -10,14 +10,14 @@ interface MarkdownProps {
   readonly className?: string | undefined
 }
 
-interface HtmlNode {
+interface TextNode {
   readonly type: string
   readonly value?: string
-  children?: HtmlNode[] | undefined
+  children?: TextNode[] | undefined
 }
 
 /** There is no other way to begin a new line in a table. */
-function breakLines(node: HtmlNode): void {
+function breakLines(node: TextNode): void {
   node.children = node.children?.map((child) => {
     breakLines(child)
     const isBreak = child.type === 'raw' && /^<br *\/?>$/i.test(child.value ?? '')
@@ -25,7 +25,20 @@ function breakLines(node: HtmlNode): void {
   })
 }
 
-const PLUGINS = [remarkGfm]
+/** What stands on a line of its own was written so. Markdown would join it to the line before. */
+function keepLines(node: TextNode): void {
+  node.children = node.children?.flatMap((child) => {
+    keepLines(child)
+    const { type, value } = child
+    if ((type !== 'text' && type !== 'html') || !value?.includes('\n')) return [child]
+    const [first, ...others] = value.split('\n').map((line) => ({ type, value: line }))
+    return [first!, ...others.flatMap((line) => [{ type: 'break' }, line])]
+  })
+}
+
+const PLUGINS = [remarkGfm, () => keepLines]
+/** Files are often wrapped by hand. */
+const DOCUMENT_PLUGINS = [remarkGfm]
 const HTML_PLUGINS = [() => breakLines]
 
 const COMPONENTS: Components = {
@@ -52,7 +65,7 @@ export const Markdown = memo(function Markdown({ children, document = false, cla
   return (
     <div className={cn('markdown', document && 'is-document', className)}>
       <ReactMarkdown
-        remarkPlugins={PLUGINS}
+        remarkPlugins={document ? DOCUMENT_PLUGINS : PLUGINS}
         rehypePlugins={HTML_PLUGINS}
         skipHtml={document}
         components={COMPONENTS}
