@@ -42,7 +42,8 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   api.git('add', 'notes.txt')
   api.write({ 'notes.txt': 'ONE\ntwo\nthree\nfour\nfive\nsix\nSEVEN\n', 'new file.txt': 'fresh\n' })
   api.write({
-    '.git/hooks/pre-commit': '#!/bin/sh\ngrep -q later notes.txt || { echo "Say later first" >&2; exit 1; }\n',
+    '.git/hooks/pre-commit':
+      '#!/bin/sh\ngrep -q later notes.txt || { printf "\\033[31mSay\\033[0m later first\\n" >&2; exit 1; }\n',
   })
   chmodSync(join(api.path, '.git/hooks/pre-commit'), 0o755)
   infra.git('checkout', '--quiet', '--detach')

@@ -54,6 +54,7 @@ test.each([
   ['Prepare worktree failed in /app: repository has no commits yet.', 'Repository has no commits yet.'],
   ['Restore worktree /app/w failed in /app: saved branch a is missing.', 'Saved branch a is missing.'],
   ['Git operation refused in /my app: not a git repository root.', 'Not a git repository root.'],
+  ['Commit refused: \x1b[31merror\x1b[0m src/a.ts', 'Commit refused: error src/a.ts'],
   ['Check failed in /app: 3 errors', 'Check failed in /app: 3 errors'],
 ])('of "%s" the reason comes first', (text, reason) => {
   expect(reasonFirst(text)).toBe(reason)

@@ -1,5 +1,7 @@
 export { dateAndTime, timeOfDay } from '../../../shared/localTime.ts'
 
+import { plainOutput } from './plainOutput.ts'
+
 const MINUTE = 60_000
 
 /** The age of a time. Every step rounds what the step before gave. */
@@ -40,5 +42,5 @@ const FAILED_STEP =
 
 /** What went wrong, for places with room for its first words only. */
 export function reasonFirst(text: string): string {
-  return text.replace(FAILED_STEP, (_, first: string) => first.toUpperCase())
+  return plainOutput(text).replace(FAILED_STEP, (_, first: string) => first.toUpperCase())
 }

@@ -7,6 +7,7 @@ import { readingEdge } from '../../components/readingEdge.ts'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
 import { cn } from '../../lib/cn.ts'
+import { plainOutput } from '../../lib/plainOutput.ts'
 import { rememberFocus } from '../../lib/rememberFocus.ts'
 import { useLostFocus } from '../../lib/useLostFocus.ts'
 import { useTaskDiffSummary } from '../../components/task/useTaskDiffSummary.ts'
@@ -140,9 +141,10 @@ function TaskDetails({ task, expanded, images }: DrawerContentProps) {
 
 function StatusLine({ task: { statusText, runState }, expanded }: Pick<DrawerContentProps, 'task' | 'expanded'>) {
   if (!statusText) return null
+  const text = plainOutput(statusText)
   return (
     <p
-      title={statusText}
+      title={text}
       className={cn(
         'machine min-w-0 wrap-anywhere whitespace-pre-line select-text',
         runState === 'running' ? 'text-running' : runState === 'failed' ? 'text-failed' : 'text-muted',
@@ -150,7 +152,7 @@ function StatusLine({ task: { statusText, runState }, expanded }: Pick<DrawerCon
         runState === 'running' ? 'line-clamp-1' : expanded ? 'max-h-32 overflow-y-auto' : 'line-clamp-3',
       )}
     >
-      {statusText}
+      {text}
     </p>
   )
 }

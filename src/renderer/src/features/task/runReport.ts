@@ -3,6 +3,7 @@ import { cut } from '../../../../shared/texts.ts'
 import type { Run, RunEvent, StoredEvent, Task } from '../../../../shared/types.ts'
 import { FOR_THE_PIPELINE, readable } from '../../components/timeline/readable.ts'
 import type { RunFeed } from '../../components/timeline/runFeed.ts'
+import { plainOutput } from '../../lib/plainOutput.ts'
 
 const MAX_ERROR = 600
 
@@ -58,7 +59,7 @@ export function outcomeOf(
   { column, runState, statusText, appliedCommit, worktreePath }: Task,
   failed: boolean,
 ): { readonly label: string; readonly detail: string | null } {
-  if (failed) return { label: 'Failed', detail: statusText }
+  if (failed) return { label: 'Failed', detail: statusText && plainOutput(statusText) }
   if (column !== 'done') {
     // Discarded: there is nothing to review.
     if (runState === 'idle' && worktreePath === null && statusText !== null) return { label: statusText, detail: null }
