@@ -423,3 +423,21 @@ test('in a low window the next step stays in sight beside a long description', a
   })
   expect(covered).toBe(false)
 })
+
+test('nobody is told that a task has changed nothing before its changes are read', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await until(await start('Slow to read'), 'waiting')
+  await app.page.evaluate(`
+    globalThis.read = kivo.tasks.diffSummary
+    kivo.tasks.diffSummary = async (id) => {
+      await new Promise((resolve) => (globalThis.release = resolve))
+      return read(id)
+    }
+    undefined
+  `)
+  await open(task)
+  await drawer().getByText('Loading…').waitFor()
+  expect(await drawer().getByText('No file changes.').count()).toBe(0)
+  await app.page.evaluate('void (kivo.tasks.diffSummary = read, release())')
+  await drawer().getByText('stand-in.txt').waitFor()
+})

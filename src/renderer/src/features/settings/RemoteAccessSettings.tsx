@@ -81,7 +81,7 @@ export function RemoteAccessSettings() {
           <p className="text-sm text-faint">
             Scan the QR code in the Kivo mobile app. Your phone takes the relay address from the code.
           </p>
-          <Phones phones={phones} doing={doing} act={act} />
+          {phones && <Phones phones={phones} doing={doing} act={act} />}
         </div>
         {pairing.open && <PairingBox pairing={pairing} connected={connected} doing={doing} act={act} />}
       </div>

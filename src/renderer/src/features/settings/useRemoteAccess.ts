@@ -4,7 +4,8 @@ import type { PhoneView, RemoteAccessSettings, RemoteAccessStatus } from '../../
 interface RemoteAccess {
   readonly settings: RemoteAccessSettings | null
   readonly status: RemoteAccessStatus | null
-  readonly phones: readonly PhoneView[]
+  /** Null until they are known. */
+  readonly phones: readonly PhoneView[] | null
   /** Why there is nothing to show; empty for none. */
   readonly failure: string
   /** Takes over the settings as the core has saved them. */
@@ -14,7 +15,7 @@ interface RemoteAccess {
 export function useRemoteAccess(): RemoteAccess {
   const [settings, setSettings] = useState<RemoteAccessSettings | null>(null)
   const [status, setStatus] = useState<RemoteAccessStatus | null>(null)
-  const [phones, setPhones] = useState<readonly PhoneView[]>([])
+  const [phones, setPhones] = useState<readonly PhoneView[] | null>(null)
   const [failure, setFailure] = useState('')
   useEffect(() => {
     const { getSettings, getStatus, listDevices, onStatus, onDevices } = kivo.remoteAccess

@@ -39,7 +39,7 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
   const [tab, showTab] = useDrawerTab(task)
   const { needsInput } = taskFacts(task)
   const landed = useAppliedSummary(task)
-  const changes = diff.summary ?? landed
+  const changes = diff.status === 'loading' ? undefined : (diff.summary ?? landed)
   const tabs = drawerTabs(task, changes?.files.length ?? 0)
   const conflicts = useConflicts(task)
   // The card, when the task was opened on the board.
@@ -173,7 +173,8 @@ function composerPlaceholder(task: Task): string {
 interface TabContentProps {
   readonly task: Task
   readonly tab: DrawerTab
-  readonly changes: DiffSummary | null
+  /** Undefined while they are read. */
+  readonly changes: DiffSummary | null | undefined
   readonly unreadable: boolean
   readonly showTab: (tab: DrawerTab) => void
 }

@@ -28,7 +28,8 @@ const MAX_FILES = 8
 
 interface TaskSummaryProps {
   readonly task: Task
-  readonly diff: DiffSummary | null
+  /** Undefined while it is read. */
+  readonly diff: DiffSummary | null | undefined
   /** There may be changes, but nobody can tell. */
   readonly unreadable: boolean
   readonly onShowChanges: () => void
@@ -142,7 +143,7 @@ function ChangesCard({ diff, unreadable, onShowChanges }: Omit<TaskSummaryProps,
   if (!diff?.hasChanges) {
     return (
       <SummaryCard title="Changes">
-        <Nothing>{unreadable ? CHANGES_UNREADABLE : 'No file changes.'}</Nothing>
+        <Nothing>{diff === undefined ? 'Loading…' : unreadable ? CHANGES_UNREADABLE : 'No file changes.'}</Nothing>
       </SummaryCard>
     )
   }

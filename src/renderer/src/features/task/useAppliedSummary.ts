@@ -1,8 +1,9 @@
 import type { DiffSummary, Task } from '../../../../shared/types.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
-/** What has landed of a task whose worktree is gone. Nothing if the repository has lost the commit. */
-export function useAppliedSummary({ id, appliedCommit, worktreePath }: Task): DiffSummary | null {
+/** What has landed of a task whose worktree is gone. Null if the repository has lost the commit, undefined until it is read. */
+export function useAppliedSummary({ id, appliedCommit, worktreePath }: Task): DiffSummary | null | undefined {
   const landed = worktreePath === null && appliedCommit
-  return useAnswer(landed ? () => kivo.tasks.diffSummary(id) : null, [id, appliedCommit]).answer ?? null
+  const { answer, loading } = useAnswer(landed ? () => kivo.tasks.diffSummary(id) : null, [id, appliedCommit])
+  return answer ?? (loading ? undefined : null)
 }

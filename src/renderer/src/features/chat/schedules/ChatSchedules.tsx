@@ -147,7 +147,10 @@ export function ChatSchedules(props: ChatSchedulesProps) {
           ))}
         </Group>
         <hr className="-mx-3 mt-3 mb-1 border-line" />
-        <Group title={`Upcoming follow-ups (${followUps.length})`} empty="No upcoming follow-ups queued.">
+        <Group
+          title={`Upcoming follow-ups (${followUps.length})`}
+          empty={props.loading ? 'Loading follow-ups…' : 'No upcoming follow-ups queued.'}
+        >
           {followUps.map((schedule) => (
             <FollowUpCard
               key={schedule.id}
