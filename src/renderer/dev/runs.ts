@@ -38,7 +38,8 @@ const work: readonly StoredEvent[] = [
   { type: 'tool', name: 'Bash', input: 'npm test -- offline' },
   { type: 'tool_result', output: 'ok\n'.repeat(18), isError: false },
   { type: 'stderr', text: 'warning: 1 deprecated dependency' },
-  { type: 'system', text: 'Verification checks passed: npm run typecheck' },
+  { type: 'system', text: 'Verification: ✓ npm run typecheck (4s) · ✗ npm test (exit 1)' },
+  { type: 'system', text: 'Verification: ✓ npm run typecheck (4s) · ✓ npm test (11s)' },
   { type: 'text', text: 'All 26 offline tests pass. Now the age of the data in the list header.' },
 ]
 

@@ -104,6 +104,9 @@ function ToolOutput({ output, failed }: { readonly output: string; readonly fail
   )
 }
 
+/** Of several checks any one. */
+const FAILED_CHECK = /^Verification: (?:.* · )?✗ /s
+
 function SystemNote({ text }: { readonly text: string }) {
   const question = parseQuestionSystemEvent(text)
   if (question !== null) {
@@ -113,7 +116,7 @@ function SystemNote({ text }: { readonly text: string }) {
       </Notice>
     )
   }
-  const failed = text.startsWith('Verification: ✗')
+  const failed = FAILED_CHECK.test(text)
   const Icon = failed ? X : Info
   return (
     <p className={cn('mt-2 flex gap-[7px] text-sm', failed ? 'text-failed' : 'text-muted')}>
