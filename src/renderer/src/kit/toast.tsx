@@ -1,5 +1,5 @@
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react'
 import { toast as host, Toaster } from 'sonner'
 import { errorText } from '../../../shared/texts.ts'
 import { cn } from '../lib/cn.ts'
@@ -77,6 +77,7 @@ function Toast({ icon, title, description, action, close, pinned, stay }: ToastP
       {action && (
         <Button
           size="sm"
+          onMouseDown={keepFocus}
           onClick={() => {
             action.onClick()
             close()
@@ -90,6 +91,7 @@ function Toast({ icon, title, description, action, close, pinned, stay }: ToastP
         type="button"
         title="Dismiss"
         aria-label="Dismiss"
+        onMouseDown={keepFocus}
         onClick={close}
         className={cn(
           'absolute -top-1.5 -left-1.5 grid size-[18px] place-items-center rounded-full bg-raised text-fg shadow-pop',
@@ -100,6 +102,11 @@ function Toast({ icon, title, description, action, close, pinned, stay }: ToastP
       </button>
     </div>
   )
+}
+
+/** Whoever writes goes on writing, and the notice stays where it is pressed. */
+function keepFocus(event: MouseEvent): void {
+  event.preventDefault()
 }
 
 /** Where toasts appear. Stands once in the window. */

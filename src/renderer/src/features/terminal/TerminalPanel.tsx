@@ -37,6 +37,7 @@ function ProjectTerminals({ project }: { readonly project: Project }) {
   return (
     <section
       aria-label="Terminal"
+      data-terminal={open ? 'open' : 'closed'}
       className="relative flex max-h-[calc(100vh-220px)] flex-none flex-col border-t border-line bg-sunken"
       style={open ? { height } : undefined}
     >

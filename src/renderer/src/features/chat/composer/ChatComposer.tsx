@@ -97,6 +97,7 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
         {availability?.available === false && <AgentUnavailableNotice reason={availability.reason} />}
         <div
           {...dropZone}
+          data-message-field
           className="rounded-[10px] border border-line-strong bg-well transition-[border-color] duration-(--t-fast) hover:border-line-hover has-[textarea:focus]:border-accent"
         >
           <ThumbStrip items={files.items} onRemove={files.remove} className="px-2.5 pt-2.5" />
