@@ -13,7 +13,7 @@ export function DiffCounts({ insertions, deletions, aligned = false, className }
     <span
       className={cn(
         'whitespace-nowrap tabular-nums',
-        aligned ? 'inline-grid grid-cols-[auto_4ch] gap-x-1 text-right' : 'inline-flex gap-1',
+        aligned ? 'inline-grid grid-cols-[auto_minmax(4ch,auto)] gap-x-1 text-right' : 'inline-flex gap-1',
         className,
       )}
     >
