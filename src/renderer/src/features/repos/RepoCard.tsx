@@ -67,7 +67,15 @@ export function RepoCard({ repo, active, onClick, onHide, ...deployment }: RepoC
           {repo.error === undefined ? (
             <RepoBadges repo={repo} />
           ) : (
-            <p className="text-sm wrap-anywhere text-failed">{repo.error}</p>
+            // It can hold the command that helps.
+            <p
+              className="cursor-auto text-sm wrap-anywhere text-failed select-text"
+              onClick={(event) => {
+                if (!getSelection()?.isCollapsed) event.stopPropagation()
+              }}
+            >
+              {repo.error}
+            </p>
           )}
         </div>
         <DeployButtons broken={repo.error !== undefined} {...deployment} />
