@@ -9,6 +9,7 @@ import { bindTask, prepareRun } from './planning/binding.ts'
 import { assertActive, setStatus, startChildTask, steerTask, writeTask } from './control.ts'
 import { generateImages } from './planning/images.ts'
 import { runPlanPipeline } from './planning/planMode.ts'
+import { prepareSurroundings } from './planning/surroundings.ts'
 import { conflictPrompt, lastFailureNote, steeringPrompt } from './prompts/worker.ts'
 import { dropRequest } from './request.ts'
 import { takeSteering } from './turns/steering.ts'
@@ -53,6 +54,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, requ
     return dropRequest(taskId)
   }
   const run = await prepareRun(start, bound)
+  const surroundings = await prepareSurroundings(run)
   const unreviewed = bound.plan || run.earlierWork === 'missing' ? undefined : assignReview(run)
   if (unreviewed) return runTurns(run, unreviewed, '')
   const assigned = await assignWork(run, bound.plan)
@@ -61,7 +63,8 @@ export async function runPipeline(control: PipelineControl, taskId: string, requ
   const assignment = request.resolveConflicts ? told : await withOpenConflicts(run, told)
   const images = assignment.imageRequests.length > 0 ? await makeImages(run, assignment.imageRequests) : ''
   const steering = takeSteering(run, true)
-  await runTurns(run, assignment, steering.length > 0 ? `${images}\n\n${steeringPrompt(steering)}` : images)
+  const opening = surroundings + images
+  await runTurns(run, assignment, steering.length > 0 ? `${opening}\n\n${steeringPrompt(steering)}` : opening)
 }
 
 /** The next run would fail by the same thing, if it lies in the worktree: only the worker can remove it there. */

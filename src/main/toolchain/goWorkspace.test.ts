@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
@@ -17,4 +18,21 @@ test.each([
   ['of the user is left alone', 'api', {}, undefined],
 ])('Go in a folder %s', (_, path, env, expected) => {
   expect(withOwnGoWorkspace(join(folder, path), env)['GOWORK']).toBe(expected)
+})
+
+test('a task’s worktree takes the place of the main checkout in the user’s workspace', () => {
+  const code = makeFolder({
+    'go.work':
+      'go 1.18\n\nuse (\n\t./common // shared\n\t"./orders/api"\n\t./orders/new\n\t/far/away\n)\n\nreplace x => ./fork\n',
+    'go.work.sum': 'sums',
+    'orders/.kivo/worktrees/task/api/go.mod': '',
+    'orders/.kivo/worktrees/common/go.mod': '',
+    'orders/.kivo/.go-workspaces/gone.work': '',
+  })
+  const worktrees = join(code, 'orders/.kivo/worktrees')
+  const file = withOwnGoWorkspace(join(worktrees, 'task/api'), {})['GOWORK']!
+  expect(readFileSync(file, 'utf8')).toBe(
+    `go 1.18\n\nuse (\n\t${worktrees}/common // shared\n\t"${worktrees}/task/api"\n\t/far/away\n)\n\nreplace x => ${code}/fork\n`,
+  )
+  expect(readdirSync(dirname(file))).toEqual(['task.work', 'task.work.sum'])
 })

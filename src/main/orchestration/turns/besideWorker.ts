@@ -5,6 +5,7 @@ import { watchStashes } from '../../git/sharedStashes.ts'
 import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { logOnLatestRun } from '../control.ts'
+import { settleSurroundings } from '../planning/surroundings.ts'
 import { extractDecisions } from '../replies.ts'
 import type { TaskRun } from '../taskRun.ts'
 import type { AgentAttemptResult } from '../types.ts'
@@ -32,6 +33,7 @@ export async function besideWorker(
     await setRight('').catch((failure: unknown) => console.warn('A worktree could not be set right', failure))
     throw error
   }
+  await settleSurroundings(run)
   return { ...result, back: await setRight(result.res.finalText) }
 }
 

@@ -1,0 +1,44 @@
+import { statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../tests/support/repos.ts'
+import { lendNeighbours, strayFolders } from './neighbours.ts'
+
+test('a worktree gets read-only copies of the neighbours that its build names, as they are now', async () => {
+  const code = makeFolder({ 'go.work': 'go 1.18\nuse (\n\t./orders\n\t./tools // ours\n)\n' })
+  const makeNeighbour = (name: string, files: Record<string, string>): void =>
+    void makeEmptyRepo(join(code, name)).commit('Files', files)
+  makeNeighbour('common', {
+    'go.mod': 'replace x => ../libs/base\n',
+    'money/money.go': 'old\n',
+    '.gitignore': 'built\n',
+  })
+  makeNeighbour('libs/base', { 'base.go': '' })
+  makeNeighbour('tools', { 'tool.sh': '' })
+  makeNeighbour('billing', { 'billing.go': '' })
+  const orders = makeEmptyRepo(join(code, 'orders'))
+  orders.commit('Files', { 'api/go.mod': 'replace x => ../../common\nreplace y => ../own\nreplace z => ../../gone\n' })
+  const worktree = makeWorktree(orders)
+  const lend = async (): Promise<readonly string[]> =>
+    (await lendNeighbours(orders.path, worktree.path)).map((path) =>
+      path.slice(join(orders.path, '.kivo/worktrees/').length),
+    )
+  const strays = (): readonly string[] => strayFolders(orders.path).map(({ path }) => basename(path))
+
+  expect(await lend()).toEqual(['common', 'tools', 'libs/base'])
+  const copy = openRepo(join(worktree.path, '../common'))
+  expect(statSync(join(copy.path, 'money/money.go')).mode & 0o777).toBe(0o444)
+  expect(() => copy.git('status')).toThrow('not a git repository')
+
+  // Some tools build what they take up where it lies.
+  copy.write({ 'built/x': '' })
+  openRepo(join(code, 'common')).write({ 'money/money.go': 'new\n' })
+  await lend()
+  expect([copy.read('money/money.go'), strays()]).toEqual(['new\n', []])
+
+  copy.write({ 'money/generated.go': 'work\n' })
+  worktree.write({ '../billing/generated.go': 'work\n', '../libs/generated.go': 'work\n' })
+  await lend()
+  expect(copy.read('money/generated.go')).toBeNull()
+  expect(strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
+})

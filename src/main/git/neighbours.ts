@@ -1,0 +1,169 @@
+import { constants, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
+import { chmod, copyFile, lstat, mkdir, readlink, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve } from 'node:path'
+import { sha256 } from '../base/digest.ts'
+import { readIfExists } from '../base/files.ts'
+import { withLock } from '../base/locks.ts'
+import { inside } from '../base/paths.ts'
+import { goWorkspaceFolders } from '../toolchain/goWorkspace.ts'
+import { REMOVED } from './removeWorktree.ts'
+import { readGit, runGit, splitNul, TASK_PLACES } from './run.ts'
+import { registration } from './validateWorktree.ts'
+
+// A repository that is built together with others names them as its neighbours, "../common". From a task's worktree that leads
+// to .kivo/worktrees/common. What the build needs is lent there: copies that can be read and built, and not written.
+
+/** They name the folders that a build takes up. */
+const BUILD_FILES = [
+  'go.mod',
+  'go.work',
+  'Cargo.toml',
+  'Gemfile',
+  'Package.swift',
+  'composer.json',
+  'mix.exs',
+  'package.json',
+  'pubspec.yaml',
+  'pyproject.toml',
+  'settings.gradle',
+  'settings.gradle.kts',
+]
+
+/** Gives the places of the copies, which hold what the user has there now. */
+export async function lendNeighbours(checkout: string, worktree: string): Promise<readonly string[]> {
+  const pattern = BUILD_FILES.map((name) => `:(glob)**/${name}`)
+  const files = splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...pattern]))
+  const named = files.flatMap((file) => namedIn(join(worktree, file), dirname(join(checkout, file))))
+  // Outer folders first: they bring the inner ones.
+  const needed = new Set([...goWorkspaceFolders(checkout), ...named].sort())
+  const lent: string[] = []
+  for (const neighbour of needed) {
+    const place = resolve(worktree, relative(checkout, neighbour))
+    const isNeighbour = !inside(checkout, neighbour) && !inside(neighbour, checkout) && isFolder(neighbour)
+    if (!isNeighbour || !inside(join(checkout, dirname(TASK_PLACES)), place) || registration(checkout, place)) continue
+    if (lent.some((outer) => inside(outer, place))) continue
+    const present = await projectFiles(neighbour)
+    if (present.length === 0) continue
+    await withLock(`copy:${place}`, () => lend(neighbour, present, place))
+    lent.push(place)
+    // What it needs itself is lent in the same round.
+    for (const name of BUILD_FILES) for (const further of namedIn(join(neighbour, name), neighbour)) needed.add(further)
+  }
+  return lent
+}
+
+function namedIn(buildFile: string, folder: string): readonly string[] {
+  const paths = (readIfExists(buildFile) ?? '').matchAll(/(?:\.\.\/)+[\w.@+-][\w.@+/-]*/g)
+  return Array.from(paths, ([path]) => resolve(folder, path))
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+}
+
+async function lend(neighbour: string, files: readonly string[], place: string): Promise<void> {
+  const note = copyNote(neighbour, files)
+  // An agent may have put a link there instead.
+  const known = look(place)?.isDirectory() ? readIfExists(join(place, '.git')) : null
+  const isUntouched = known?.startsWith(COPY) && known === copyNote(place, await withoutBuilt(neighbour, files, place))
+  if (isUntouched && known === note) return
+  const [unfinished, outdated] = [`${place}.unfinished`, `${place}.outdated`]
+  for (const folder of [unfinished, outdated]) await rm(folder, { recursive: true, force: true })
+  for (const file of files) await copyReadOnly(join(neighbour, file), join(unfinished, file))
+  // The user may have changed some meanwhile.
+  await writeFile(join(unfinished, '.git'), copyNote(unfinished, files))
+  if (known?.startsWith(COPY)) await rm(join(place, '.git'))
+  // Somebody may need what was written there.
+  if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
+  await rename(unfinished, place)
+  await rm(outdated, { recursive: true, force: true })
+}
+
+/** All that git doesn't ignore; nothing outside of a repository. */
+async function projectFiles(folder: string): Promise<readonly string[]> {
+  const { root, within } = repositoryOf(folder)
+  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', `:(literal)${within || '.'}`]
+  const files = splitNul(await readGit(root, list).catch(() => '')).map((file) => relative(within, file))
+  return [...new Set(files)].filter((file) => isCopied(look(join(folder, file))))
+}
+
+/** What lies in a copy, without what the neighbour's repository ignores: some tools build it where it lies. */
+async function withoutBuilt(neighbour: string, files: readonly string[], place: string): Promise<readonly string[]> {
+  const copied = new Set(files)
+  const present = filesIn(place)
+  const { root, within } = repositoryOf(neighbour)
+  const input = present.flatMap((file) => (copied.has(file) ? [] : [join(within, file)])).join('\0')
+  if (input === '') return present
+  const { stdout } = await runGit(root, ['check-ignore', '--no-index', '-z', '--stdin'], { input })
+  const built = new Set(splitNul(stdout))
+  return present.filter((file) => !built.has(join(within, file)))
+}
+
+function repositoryOf(folder: string): { readonly root: string; readonly within: string } {
+  let root = folder
+  while (!existsSync(join(root, '.git')) && root !== dirname(root)) root = dirname(root)
+  return { root, within: relative(root, folder) }
+}
+
+function isCopied(entry: Stats | undefined): boolean {
+  return entry !== undefined && (entry.isFile() || entry.isSymbolicLink())
+}
+
+async function copyReadOnly(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true })
+  const { mode, atime, mtime } = await lstat(from)
+  if ((mode & constants.S_IFMT) === constants.S_IFLNK) return symlink(await readlink(from), to)
+  await copyFile(from, to, constants.COPYFILE_FICLONE)
+  await utimes(to, atime, mtime)
+  await chmod(to, mode & 0o555)
+}
+
+const COPY = 'gitdir: none, for this is a copy'
+
+/** Stands in place of a copy's git folder: git would look further up, and commit to the main checkout. */
+function copyNote(folder: string, files: readonly string[]): string {
+  const state = files.map((file) => {
+    const entry = look(join(folder, file))
+    return [file, entry?.size, entry?.isFile() && Math.round(entry.mtimeMs)].join(' ')
+  })
+  return `${COPY} ${sha256(state.sort().join('\n'))}\n`
+}
+
+function filesIn(folder: string): readonly string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+    .filter((file) => file !== '.git')
+}
+
+function look(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })
+}
+
+interface StrayFolder {
+  readonly path: string
+  /** Another one as soon as something in it changes. */
+  readonly state: string
+}
+
+/**
+ * What was written beside the worktrees, as if the neighbours were there. It belongs to no task and to no repository, and no
+ * landing brings it anywhere.
+ */
+export function strayFolders(checkout: string): readonly StrayFolder[] {
+  const places = join(checkout, TASK_PLACES)
+  return readdirSync(places)
+    .filter((name) => !name.startsWith(REMOVED))
+    .map((name) => join(places, name))
+    .filter((path) => look(path)?.isDirectory() && !registration(checkout, path))
+    .map((path) => ({ path, files: outsideOfCopies(path) }))
+    .filter(({ files }) => files.length > 0)
+    .map(({ path, files }) => ({ path, state: copyNote(path, files) }))
+}
+
+function outsideOfCopies(folder: string): readonly string[] {
+  const files = filesIn(folder)
+  const notes = ['.git', ...files.filter((file) => basename(file) === '.git')]
+  const copies = notes.filter((file) => readIfExists(join(folder, file))?.startsWith(COPY)).map(dirname)
+  return files.filter((file) => !copies.some((copy) => inside(copy, file)))
+}

@@ -1,0 +1,62 @@
+import { existsSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { lendNeighbours, strayFolders } from '../../git/neighbours.ts'
+import { linksIn } from '../../git/submodules.ts'
+import { logOnLatestRun } from '../control.ts'
+import type { TaskRun } from '../taskRun.ts'
+
+/** Puts beside the worktree what the repository is built with, and tells a worker how the place differs from the main checkout. */
+export async function prepareSurroundings(run: TaskRun): Promise<string> {
+  if (run.isWorkspace) return ''
+  const { repoPath, cwd } = run
+  const lent = await orWarn(() => lendNeighbours(repoPath, cwd))
+  const notes = [neighbourNote(run, lent), submoduleNote(await orWarn(() => emptySubmodules(cwd)))]
+  return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')
+}
+
+/** A task can do without; other tasks' worktrees may be removed meanwhile. */
+async function orWarn<T>(find: () => Promise<readonly T[]>): Promise<readonly T[]> {
+  try {
+    return await find()
+  } catch (error) {
+    console.warn('What lies around a worktree could not be found out', error)
+    return []
+  }
+}
+
+function neighbourNote({ cwd, repoCtx }: TaskRun, lent: readonly string[]): string {
+  if (lent.length === 0 && !repoCtx?.others.length) return ''
+  const places = lent.map((place) => relative(cwd, place)).join(', ')
+  const copies = lent.length > 0 ? `, but for read-only copies of what the build needs (${places})` : ''
+  return `Other repositories do not lie beside this worktree${copies}: what a command writes to "../" reaches none of them, and a change there is a task of its own.`
+}
+
+async function emptySubmodules(cwd: string): Promise<readonly string[]> {
+  return (await linksIn(cwd, {})).filter((path) => !existsSync(join(cwd, path, '.git')))
+}
+
+function submoduleNote(empty: readonly string[]): string {
+  if (empty.length === 0) return ''
+  return `Submodules are empty in this worktree: ${empty.join(', ')}. Fill one that you need with \`git submodule update --init\` and its path.`
+}
+
+/** The states of stray folders that the user has heard of. */
+const told = new Map<string, string>()
+
+/**
+ * Commands that write into a neighbour succeed beside the worktree, and nobody would miss their work before it is needed. The
+ * checks get what the worker was lent as it was.
+ */
+export async function settleSurroundings({ task, isWorkspace, repoPath, cwd }: TaskRun): Promise<void> {
+  if (isWorkspace) return
+  await orWarn(() => lendNeighbours(repoPath, cwd))
+  const strays = (await orWarn(async () => strayFolders(repoPath))).filter(
+    ({ path, state }) => told.get(path) !== state,
+  )
+  if (strays.length === 0) return
+  for (const { path, state } of strays) told.set(path, state)
+  logOnLatestRun(
+    task.id,
+    `Written beside the worktree, so no task and no repository has it: ${strays.map(({ path }) => path).join(', ')}. Bring what you need of it to its place, and delete the rest.`,
+  )
+}
