@@ -4,7 +4,7 @@ import type { Env } from '../../base/env.ts'
 import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
 import { summarizeFailure } from '../../toolServers/tests/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
-import { ownFailures } from './ownFailures.ts'
+import { FAILURE_RE, namesFailures, ownFailures } from './ownFailures.ts'
 
 const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
@@ -43,32 +43,33 @@ export async function runCheck(command: ShellCommand, env: Env, limits: CheckLim
   return { ...verdictOf(ended), cwd: command.cwd, signal, durationMs, printed: output || (failure?.message ?? '') }
 }
 
+/** Whether a run without the task is to tell whose failure it is. A check that runs out of time can have told some before. */
+export function isInQuestion({ status, printed }: CheckEnd): boolean {
+  return status === 'failed' || (status === 'timeout' && namesFailures(printed))
+}
+
 type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
 
 /** What the worker, the reviewer and the user are told. `without` is how the same check has ended without the task. */
 export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
   const { status, exitCode, durationMs, printed } = end
-  const about = { exitCode, durationMs }
-  if (status === 'passed') return { ...about, status, summary: 'Passed', output: '' }
-  const output = summarizeFailure(printed)
-  if (status === 'timeout') return { ...about, status, summary: 'Timed out', output }
-  if (status === 'not_found') return { ...about, status: 'skipped', summary: 'not found', output }
-  if (without?.status !== 'failed') return { ...about, status, summary: failureLine(output, end), output }
-  const own = summarizeFailure(ownFailures(end, without))
-  return own === ''
-    ? { ...about, status: 'failed_before', summary: failureLine(output, end), output }
-    : {
-        ...about,
-        status,
-        summary: failureLine(own, end),
-        output: own,
-        before: failureLine(summarizeFailure(without.printed), without),
-      }
+  const tell = (told: CheckOutcome['status'], summary: string, output = printed): CheckOutcome => {
+    return { status: told, exitCode, durationMs, summary, output: summarizeFailure(output) }
+  }
+  if (status === 'passed') return tell(status, 'Passed', '')
+  if (status === 'not_found') return tell('skipped', 'not found')
+  const known = without?.status === 'passed' ? undefined : without
+  const own = known ? ownFailures(end, known) : printed
+  if (status === 'timeout' && !(without && namesFailures(own))) return tell(status, 'Timed out')
+  if (known && own === '') return tell('failed_before', reasonOf(end))
+  const failed = tell('failed', reasonOf({ ...end, printed: own }), own)
+  if (!known) return failed
+  return { ...failed, before: known.status === 'timeout' ? 'it runs out of time' : reasonOf(known) }
 }
 
-function failureLine(excerpt: string, { exitCode, signal }: CheckEnd): string {
-  const lines = excerpt.split('\n')
-  const errors = lines.filter((line) => /error|fail|panic|exception|ts\d{4}/i.test(line))
+function reasonOf({ printed, exitCode, signal }: CheckEnd): string {
+  const lines = summarizeFailure(printed).split('\n')
+  const errors = lines.filter((line) => FAILURE_RE.test(line))
   // Headings and names of tests have no reason after a colon.
   const telling = errors.find((line) => /: [\p{L}\d]/u.test(line)) ?? errors[0] ?? lines.at(-1)
   return cut(telling?.trim() || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CheckEnd } from './check.ts'
+import { type CheckEnd, judge } from './check.ts'
 import { ownFailures } from './ownFailures.ts'
 
 const end = (cwd: string, printed: string, exitCode = 1): CheckEnd => ({
@@ -88,4 +88,12 @@ test.each([
 test('a check that prints nothing is judged by its end', () => {
   expect(ownFailures(withTask(''), without(''))).toBe('')
   expect(ownFailures(withTask(''), without('No such file: check.sh'))).toBe('Exited 1')
+})
+
+test('a check that runs out of time is a failure only by what it has told before', () => {
+  const judged = (printed: string, before: string): string =>
+    judge({ ...withTask(printed), status: 'timeout' }, { ...without(before), status: 'timeout' }).status
+  const [old, added] = ['test old ... FAILED', 'test total ... FAILED']
+  expect(judged(`${old}\n${added}`, old)).toBe('failed')
+  expect(judged(`${old}\ntest that fails ... ok\ntest next`, old)).toBe('timeout')
 })

@@ -43,13 +43,24 @@ export function ownFailures(end: CheckEnd, without: CheckEnd): string {
     })
     known = [...alike].flatMap(([key, lines]) => lines.slice(matched.get(key) ?? 0))
   }
-  const telling = own.some(({ text }) => !ASIDE.some((aside) => aside.test(text.replace(PACKAGE_RE, ''))))
-  return telling ? own.map(({ line }) => line).join('\n') : ''
+  return own.some(({ text }) => !isAside(text)) ? own.map(({ line }) => line).join('\n') : ''
+}
+
+function isAside(line: string): boolean {
+  return ASIDE.some((aside) => aside.test(line.replace(PACKAGE_RE, '')))
 }
 
 /** Whether the check fails without the task in the same way. */
 export function failsLike(end: CheckEnd, without: CheckEnd): boolean {
-  return without.status === 'failed' && ownFailures(end, without) === ''
+  return without.status === end.status && ownFailures(end, without) === ''
+}
+
+export const FAILURE_RE = /error|fail|panic|exception|ts\d{4}/i
+
+/** Whether the output of a check that goes on tells of failures already. */
+export function namesFailures(printed: string): boolean {
+  const lines = plainText(printed).split('\n')
+  return lines.some((line) => FAILURE_RE.test(line) && !isAside(line.trim()))
 }
 
 interface Line {

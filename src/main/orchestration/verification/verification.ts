@@ -8,7 +8,7 @@ import { withProjectTools } from '../../toolchain/projectTools.ts'
 import { withSandboxTools } from '../../toolchain/sandboxTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
-import { type CheckEnd, judge, runCheck } from './check.ts'
+import { type CheckEnd, isInQuestion, judge, runCheck } from './check.ts'
 import {
   hasLentDependencies,
   localizeDependencies,
@@ -112,7 +112,7 @@ async function runInOrder(
     broker?.terminate()
     signal?.throwIfAborted()
     options.onEnd?.(end)
-    const outcome = judge(end, end.status === 'failed' ? await options.withoutTask?.(check, end) : undefined)
+    const outcome = judge(end, isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined)
     results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
   }
   return results
