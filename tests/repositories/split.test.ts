@@ -132,6 +132,19 @@ test('a repository that does not exist yet is made when the assistant is done, l
   expect(core.timeline(id)[0]?.notes).toContain('Prepared new repository new-app (local only, no remote)')
 })
 
+test('a task waits for the assistant when its repository was cloned during the reply', async () => {
+  const { folder, projectId } = makeProject()
+  core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('cloned')) }] })
+  const known = ['api', 'web'].map((name) => join(folder, name))
+  agentEnters(folder, known)
+  openRepo(folder).git('clone', '--quiet', makeRepo().path, 'cloned')
+  const { id } = createTask({ projectId, title: 'Change it', description: 'x' })
+  await tasks.start(id)
+  await core.when(id, ({ statusText }) => statusText?.includes('Waiting for the assistant') ?? false)
+  agentLeaves(folder, known)
+  expect(await core.settled(id)).toMatchObject({ repo: 'cloned', column: 'review' })
+})
+
 test('a stop while repositories are being made leaves the next ones unmade', async () => {
   const { folder, projectId } = makeProject()
   const { id } = createTask({ projectId, title: 'Two apps', description: 'x' })

@@ -15,6 +15,7 @@ import { validateWorktree } from '../../git/validateWorktree.ts'
 import { createWorktree } from '../../git/worktrees.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
 import { assertActive, logOnLatestRun, setStatus, writeTask } from '../control.ts'
+import { untilRepositoryOpens } from './assistantAtWork.ts'
 import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
@@ -99,6 +100,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
   await checkRules(project, bound)
   const isWorkspace = bound.task.repo === WORKSPACE_TARGET
   const repoPath = isWorkspace ? folder : repoRoot(folder, bound.task.repo)
+  if (!isWorkspace) await untilRepositoryOpens(control, bound.task.id, repoPath)
   const task = isWorkspace ? bound.task : await withWorktree(project, bound.task, repoPath)
   assertActive(control)
 

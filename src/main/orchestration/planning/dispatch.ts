@@ -1,15 +1,13 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord } from '../../../shared/json.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { AgentConfig, Project, Task } from '../../../shared/types.ts'
 import { getTask, splitTask } from '../../db/tasks.ts'
-import { canonicalPath } from '../../base/paths.ts'
-import { isAgentAtWork } from '../../git/plantedSettings.ts'
 import { describeRepos } from '../../git/repos.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
 import { label } from '../agentNames.ts'
 import { assertActive, lastWorker, logOnLatestRun, setStatus, startChildTask, writeTask } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
+import { untilAssistantLeaves } from './assistantAtWork.ts'
 import { createRepository, RepositoryPreparationError } from './newRepositories.ts'
 import { folderInstructions, loadProjectContext } from '../../launch/projectContext.ts'
 import { dispatchPrompt, repoTaskDescription } from '../prompts/dispatcher.ts'
@@ -22,7 +20,6 @@ import type { RunFiles } from '../taskRun.ts'
 import type { DispatchAssignment, DispatchPlan, OrchestratorPlan, PipelineControl, RunRequest } from '../types.ts'
 
 const MAX_SPLIT_STATUS = 300
-const LOOK_AGAIN_MS = 200
 
 interface DispatchRequest {
   readonly control: PipelineControl
@@ -164,15 +161,6 @@ async function makeNewRepositories(
     logOnLatestRun(task.id, `Prepared new repository ${path} (local only, no remote)`)
   }
   return undefined
-}
-
-/** In a repository that is new while the assistant is at work, git is not started. */
-async function untilAssistantLeaves(control: PipelineControl, taskId: string, folder: string): Promise<void> {
-  if (isAgentAtWork(canonicalPath(folder))) setStatus(taskId, 'Waiting for the assistant to end its reply…')
-  while (isAgentAtWork(canonicalPath(folder))) {
-    await sleep(LOOK_AGAIN_MS)
-    assertActive(control)
-  }
 }
 
 function describeAssignment(
