@@ -156,7 +156,7 @@ describe('walking a chain', () => {
     expect(firstFallbackIndex(chain, tracker, 0)).toBe(0)
     expect(nextFallbackIndex(chain, tracker, 2, 0)).toEqual({ index: 0, wrapped: false })
     // It was busy, and its own word counts from now on.
-    tracker.mark('claude', 300, 0, 'is busy')
+    tracker.mark('claude', 300, 0, 'busy')
     tracker.noteFull('claude', 600, 0)
     expect(nextFallbackIndex(chain, tracker, 0, 0)).toBeNull()
     expect(firstFallbackIndex(chain, tracker, 300)).toBe(0)

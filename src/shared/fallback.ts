@@ -122,15 +122,33 @@ export function selectOpenRouterFallbacks(
 
 // Exhaustion
 
-export interface FallbackFailure {
-  readonly scope: 'openrouter' | 'provider' | 'model'
-  readonly reason:
-    | 'OpenRouter budget is exhausted'
-    | 'hit its usage limit'
-    | 'is unavailable'
-    | 'model is unavailable'
+/** Why a run has failed, as far as it decides what comes next. */
+export interface AgentFailure {
+  readonly kind:
+    | 'not installed'
+    | 'out of date'
+    | 'no login'
+    | 'usage limit'
     /** For some minutes: the provider has too much to do. */
-    | 'is busy'
+    | 'busy'
+    | 'unknown model'
+    /** The weekly budget for hosted models. */
+    | 'budget spent'
+    /** The conversation has outgrown the model; each further message to it would fail in the same way. */
+    | 'session full'
+    /** The program can't work here, for a reason of its own. */
+    | 'unavailable'
+  /** Other models of the same subscription may still work. */
+  readonly ofModel?: boolean
+  /** When it is over, or null when nobody knows. */
+  readonly until?: number | null
+}
+
+type FailureKind = AgentFailure['kind']
+
+/** Everything was in order, but for the amount. */
+export function isUsedUp(kind: FailureKind | undefined): boolean {
+  return kind === 'usage limit' || kind === 'budget spent'
 }
 
 /** The quota that an agent draws on. */
@@ -150,16 +168,17 @@ function agentExhaustionKeys(agent: ModelChoice): readonly string[] {
   return [...new Set(keys)]
 }
 
-export function failureExhaustionKey(failure: FallbackFailure, agent: ModelChoice): string {
-  if (failure.scope === 'openrouter') return 'openrouter'
-  return failure.scope === 'provider' ? exhaustionKey(agent) : modelExhaustionKey(agent)
+/** What a failure of the agent blocks. */
+export function failureExhaustionKey({ kind, ofModel }: AgentFailure, agent: ModelChoice): string {
+  if (kind === 'budget spent') return 'openrouter'
+  return ofModel ? modelExhaustionKey(agent) : exhaustionKey(agent)
 }
 
 interface Exhaustion {
   /** Null: for as long as the tracker lives. */
   readonly until: number | null
   readonly at: number
-  readonly reason: FallbackFailure['reason']
+  readonly kind: FailureKind
   /** Only the usage figures say so; the agent itself has not. */
   readonly fromFigures: boolean
 }
@@ -170,27 +189,22 @@ export class ExhaustionTracker {
   readonly #usedResets = new Set<string>()
 
   constructor(unknownModels: Iterable<string> = [], now = Date.now()) {
-    for (const key of unknownModels) this.mark(key, null, now, 'model is unavailable')
+    for (const key of unknownModels) this.mark(key, null, now, 'unknown model')
   }
 
   /** An exhaustion that still holds is only ever extended. */
-  mark(
-    key: string,
-    until: number | null,
-    now = Date.now(),
-    reason: Exhaustion['reason'] = 'hit its usage limit',
-  ): void {
+  mark(key: string, until: number | null, now = Date.now(), kind: FailureKind = 'usage limit'): void {
     const known = this.#entries.get(key)
     if (known && !known.fromFigures && isActive(known, now)) {
       if (known.until === null || (until !== null && until <= known.until)) return
     }
-    this.#entries.set(key, { until, at: now, reason, fromFigures: false })
+    this.#entries.set(key, { until, at: now, kind, fromFigures: false })
   }
 
   /** A quota that the usage figures show as full. What the agents themselves have said of it counts more. */
   noteFull(key: string, until: number | null, now = Date.now()): void {
     if (this.#entries.get(key)?.fromFigures === false) return
-    this.#entries.set(key, { until, at: now, reason: 'hit its usage limit', fromFigures: true })
+    this.#entries.set(key, { until, at: now, kind: 'usage limit', fromFigures: true })
   }
 
   has(key: string, now = Date.now()): boolean {
@@ -213,11 +227,6 @@ export class ExhaustionTracker {
   obstacle(agent: ModelChoice, now = Date.now()): Exhaustion | undefined {
     const known = agentExhaustionKeys(agent).flatMap((key) => this.#entries.get(key) ?? [])
     return known.find((entry) => isActive(entry, now)) ?? known[0]
-  }
-
-  /** Not used up, but out of reach: not installed, not logged in, unknown or busy. */
-  isUnavailable(agent: ModelChoice): boolean {
-    return /(?:unavailable|busy)$/.test(this.obstacle(agent)?.reason ?? '')
   }
 
   /** One token for each limit of the agent that lay ahead when it was noted and has been reset since. */

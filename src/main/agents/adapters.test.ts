@@ -17,7 +17,7 @@ import { getDb, initDb } from '../db/open.ts'
 import { configureSubscriptions, createAccount } from '../accounts/store.ts'
 import { getAdapter } from '../launch/adapters.ts'
 import type { AgentProcess, AgentResult, AgentRunOptions } from './contract.ts'
-import { classifyFallbackFailure } from './fallback.ts'
+import { fallbackFailure } from './fallback.ts'
 import { permittedMcpServers } from './permittedServers.ts'
 
 const TOOLS: readonly (readonly [AgentProvider, AgentTool])[] = [
@@ -114,12 +114,12 @@ describe.each(TOOLS)('%s', (provider, tool) => {
 
   it.each<[Rule, RegExp, string | undefined]>([
     [{ end: 'fail' }, /^Boom$/, undefined],
-    [{ end: 'quota' }, /usage limit/, 'hit its usage limit'],
+    [{ end: 'quota' }, /usage limit/, 'usage limit'],
   ])('reports a failure: %j', async (rule, message, reason) => {
     const { result, events } = await run(provider, rule)
     expect(result).toMatchObject({ exitCode: 1, isError: true, cancelled: false, structured: null })
     expect(result.errorMessage).toMatch(message)
-    expect(classifyFallbackFailure(result)?.reason).toBe(reason)
+    expect(fallbackFailure(result)?.kind).toBe(reason)
     expect(events.at(-1)).toMatchObject({ type: 'result', isError: true })
   })
 
@@ -143,7 +143,7 @@ describe.each(TOOLS)('%s', (provider, tool) => {
     rmSync(join(folder, 'agents-bin', tool))
     const { result } = await run(provider)
     expect(result).toMatchObject({ exitCode: 127, isError: true })
-    expect(classifyFallbackFailure(result)).toEqual({ scope: 'provider', reason: 'is unavailable' })
+    expect(fallbackFailure(result)?.kind).toBe('not installed')
   })
 
   it('is called out of date when it refuses our options', async () => {
@@ -151,7 +151,7 @@ describe.each(TOOLS)('%s', (provider, tool) => {
     installTool(tool, `echo "${refusal}" >&2; exit 1`)
     const { result } = await run(provider)
     expect(result.errorMessage).toBe(`${tool} is out of date. Update it, then try again.\n${refusal}`)
-    expect(classifyFallbackFailure(result)).toEqual({ scope: 'provider', reason: 'is unavailable' })
+    expect(fallbackFailure(result)?.kind).toBe('out of date')
   })
 })
 
@@ -326,7 +326,7 @@ it.each([
   installTool('claude', script)
   const result = await start('claude').process.result
   expect(result).toMatchObject({ isError: true, errorMessage: expect.stringContaining(message) as string })
-  expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
+  expect(fallbackFailure(result)?.kind).toBe('unavailable')
 })
 
 it("says for which of the user's servers Claude Code waits", async () => {
@@ -344,7 +344,7 @@ it('stops Claude Code where it may not write, and can still be stopped by the us
   const result = await start('claude').process.result
   expect(result).toMatchObject({ isError: true, cancelled: false })
   expect(result.errorMessage).toMatch(/may not change files/)
-  expect(classifyFallbackFailure(result)).toEqual({ scope: 'model', reason: 'is unavailable' })
+  expect(fallbackFailure(result)).toMatchObject({ kind: 'unavailable', ofModel: true })
 
   const { process, events } = start('claude', { readOnly: true })
   await vi.waitFor(() => expect(events).toHaveLength(1), PATIENCE)
@@ -368,7 +368,7 @@ it('keeps little of what a tool prints beside its lines', async () => {
 it('does not change the agent for a missing folder, whatever words are in its name', async () => {
   const { result } = await run('claude', {}, { cwd: join(folder, 'quota of the model') })
   expect(result).toMatchObject({ exitCode: 127, errorMessage: 'The working folder does not exist.' })
-  expect(classifyFallbackFailure(result)).toBeNull()
+  expect(fallbackFailure(result)).toBeNull()
 })
 
 it.each([
@@ -378,7 +378,7 @@ it.each([
   installTool(tool, `echo '${line}'`)
   const result = await start(provider).process.result
   expect(result).toMatchObject({ exitCode: 0, sessionId: 's', errorMessage: `${tool} ended without an answer` })
-  expect(classifyFallbackFailure(result)?.reason).toBe('is unavailable')
+  expect(fallbackFailure(result)?.kind).toBe('unavailable')
 })
 
 it.each([

@@ -1,7 +1,7 @@
+import type { AgentFailure } from '../../shared/fallback.ts'
 import type { AgentEvent, AgentProvider } from '../../shared/types.ts'
 import type { PreparedGuard } from '../agentGuard/prepare.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
-import type { AgentFailure } from './failure.ts'
 
 /** The kind of launch; it decides which tools and permissions an agent gets. */
 export type LaunchProfile = 'title' | 'chat' | 'agent' | 'read-only' | 'image' | 'worker'

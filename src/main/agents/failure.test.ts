@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import type { AgentFailure } from '../../shared/fallback.ts'
 import type { AgentResult } from './contract.ts'
-import { type AgentFailure, failureOf, failureReason, toldFailure } from './failure.ts'
+import { failureOf, failureReason, toldFailure } from './failure.ts'
 
 const NOT_LOGGED_IN = 'Not logged in — log in in Settings → Subscriptions'
 

@@ -1,3 +1,4 @@
+import type { AgentFailure } from '../../shared/fallback.ts'
 import { present } from '../../shared/json.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentProvider } from '../../shared/types.ts'
@@ -6,28 +7,6 @@ import { claudeFailures } from './claude/failures.ts'
 import { codexFailures } from './codex/failures.ts'
 import type { AgentResult } from './contract.ts'
 import { parseResetTime } from './resetTime.ts'
-
-/** Why a run has failed, as far as it decides what comes next. */
-export interface AgentFailure {
-  readonly kind:
-    | 'not installed'
-    | 'out of date'
-    | 'no login'
-    | 'usage limit'
-    /** For some minutes: the provider has too much to do. */
-    | 'busy'
-    | 'unknown model'
-    /** The weekly budget for hosted models. */
-    | 'budget spent'
-    /** The conversation has outgrown the model; each further message to it would fail in the same way. */
-    | 'session full'
-    /** The program can't work here, for a reason of its own. */
-    | 'unavailable'
-  /** Other models of the same subscription may still work. */
-  readonly ofModel?: boolean
-  /** When it is over, or null when nobody knows. */
-  readonly until?: number | null
-}
 
 /** What programs say when they fail. The first match counts. */
 export type FailureWords = readonly (readonly [RegExp, AgentFailure])[]

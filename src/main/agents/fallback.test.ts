@@ -3,7 +3,7 @@ import { forEachProgram } from '../../shared/programs/index.ts'
 import type { AgentConfig, SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
 import type { AgentResult } from './contract.ts'
 import { refusalOf, toldFailure } from './failure.ts'
-import { classifyFallbackFailure, createExhaustionTracker, recordFallbackFailure } from './fallback.ts'
+import { fallbackFailure, createExhaustionTracker, recordFallbackFailure } from './fallback.ts'
 import { quotaExhaustedUntil, quotaResetAt } from './quota.ts'
 
 const failed = (errorMessage: string, more: Partial<AgentResult> = {}): AgentResult => ({
@@ -18,53 +18,53 @@ const failed = (errorMessage: string, more: Partial<AgentResult> = {}): AgentRes
 })
 
 it.each<[string, string | undefined]>([
-  ["You've hit your usage limit. Try again in 2 hours 5 minutes.", 'hit its usage limit'],
-  ['HTTP 429', 'hit its usage limit'],
-  ['Rate_limited; you are not logged in either', 'hit its usage limit'],
+  ["You've hit your usage limit. Try again in 2 hours 5 minutes.", 'usage limit'],
+  ['HTTP 429', 'usage limit'],
+  ['Rate_limited; you are not logged in either', 'usage limit'],
   ['line 4291', undefined],
-  ['Failed to start codex: spawn codex ENOENT', 'is unavailable'],
-  ["sandbox-exec: execvp() of 'agy' failed: No such file or directory", 'is unavailable'],
-  ['Failed to start claude: spawn claude EACCES', 'is unavailable'],
-  ['Please login first', 'is unavailable'],
-  ['codex is out of date. Update it, then try again.', 'is unavailable'],
-  ['Selected model is at capacity. Please try a different model.', 'is busy'],
-  ['The model x does not exist', 'model is unavailable'],
-  ['Model gpt-9 was not found', 'model is unavailable'],
+  ['Failed to start codex: spawn codex ENOENT', 'not installed'],
+  ["sandbox-exec: execvp() of 'agy' failed: No such file or directory", 'unavailable'],
+  ['Failed to start claude: spawn claude EACCES', 'unavailable'],
+  ['Please login first', 'no login'],
+  ['codex is out of date. Update it, then try again.', 'out of date'],
+  ['Selected model is at capacity. Please try a different model.', 'busy'],
+  ['The model x does not exist', 'unknown model'],
+  ['Model gpt-9 was not found', 'unknown model'],
   ['unsupported value for\nthe model', undefined],
   [`The model ${'x'.repeat(90)} does not exist`, undefined],
-  ['You do not have access to this model', 'model is unavailable'],
+  ['You do not have access to this model', 'unknown model'],
   ['The test for the data model is not finished', undefined],
-  ['unexpected status 401 Unauthorized: Incorrect API key provided: x, url: http://x/responses', 'is unavailable'],
+  ['unexpected status 401 Unauthorized: Incorrect API key provided: x, url: http://x/responses', 'no login'],
   [
     'Your access token could not be refreshed because your refresh token has expired. Please log out and sign in again.',
-    'is unavailable',
+    'no login',
   ],
-  ['unexpected status 403 Forbidden: Country, region, or territory not supported, url: http://x', 'is unavailable'],
-  ['unexpected status 502 Bad Gateway: "<html>Bad gateway</html>", url: http://x', 'is busy'],
-  ['exceeded retry limit, last status: 429 Too Many Requests, request id: 1', 'is busy'],
-  ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'is unavailable'],
-  ['We’re currently experiencing high demand, which may cause temporary errors.', 'is busy'],
-  ['bwrap: No permissions to create new namespace', 'is unavailable'],
+  ['unexpected status 403 Forbidden: Country, region, or territory not supported, url: http://x', 'unavailable'],
+  ['unexpected status 502 Bad Gateway: "<html>Bad gateway</html>", url: http://x', 'busy'],
+  ['exceeded retry limit, last status: 429 Too Many Requests, request id: 1', 'busy'],
+  ['To use Codex with your ChatGPT plan, upgrade to Plus: https://x', 'unavailable'],
+  ['We’re currently experiencing high demand, which may cause temporary errors.', 'busy'],
+  ['bwrap: No permissions to create new namespace', 'unavailable'],
   ['Boom', undefined],
-])('reads "%s" as a reason to change the agent: %s', (message, reason) => {
-  expect(classifyFallbackFailure(failed(message))?.reason).toBe(reason)
+])('takes "%s" for "%s"', (message, kind) => {
+  expect(fallbackFailure(failed(message))?.kind).toBe(kind)
 })
 
 it('asks each program for its own words only, and never judges a cancelled run', () => {
   const login = 'MCP client for `jira` failed to start: failed to authenticate'
   expect([refusalOf('claude', login)?.kind, refusalOf('codex', login)?.kind]).toEqual(['no login', undefined])
-  expect(classifyFallbackFailure(failed('Boom', { refusal: { kind: 'budget spent' } }))?.scope).toBe('openrouter')
-  expect(classifyFallbackFailure(failed('usage limit', { cancelled: true }))).toBeNull()
+  expect(fallbackFailure(failed('Boom', { refusal: { kind: 'budget spent' } }))?.kind).toBe('budget spent')
+  expect(fallbackFailure(failed('usage limit', { cancelled: true }))).toBeNull()
 })
 
 describe('recording a failure', () => {
   const agent: AgentConfig = { provider: 'codex', model: 'gone' }
-  const record = (message: string, quota: Parameters<typeof recordFallbackFailure>[4] = []): number | null => {
+  const record = (message: string, quota: Parameters<typeof recordFallbackFailure>[3] = []): number | null => {
     const refusal = refusalOf('codex', message, undefined, 0)
     const result = failed(message, refusal && { refusal })
-    const failure = classifyFallbackFailure(result)
+    const failure = fallbackFailure(result)
     if (!failure) throw new Error('The failure was not classified')
-    return recordFallbackFailure(createExhaustionTracker(0), failure, agent, result, quota, 0)
+    return recordFallbackFailure(createExhaustionTracker(0), failure, agent, quota, 0)
   }
 
   it('trusts the usage figures before the error text', () => {

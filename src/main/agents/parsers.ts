@@ -1,7 +1,7 @@
 import { normalizeUsage } from '../../shared/agentUsage.ts'
+import type { AgentFailure } from '../../shared/fallback.ts'
 import { type JsonRecord, stringOf } from '../../shared/json.ts'
 import type { AgentEvent, SubscriptionProvider } from '../../shared/types.ts'
-import type { AgentFailure } from './failure.ts'
 import { structuredText } from './toolText.ts'
 
 /** What the lines of one run have told so far; the adapter reads it when the process has ended. */

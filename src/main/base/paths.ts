@@ -13,10 +13,14 @@ export function canonicalPath(path: string): string {
   return join(realpathSync.native(existing), relative(existing, absolute))
 }
 
+export class OutsideProjectError extends Error {}
+
 /** A relative path inside the root. Refuses what would leave it, by its text or through a link. */
 export function projectPath(root: string, path: string): string {
   const refuse = (): never => {
-    throw new Error(`Resolve repository path failed in ${root} for ${path}: path must stay inside the project folder.`)
+    throw new OutsideProjectError(
+      `Resolve repository path failed in ${root} for ${path}: path must stay inside the project folder.`,
+    )
   }
   if (path === '' || isAbsolute(path) || path.split(/[/\\]/).includes('..')) refuse()
   const target = join(resolve(root), path)

@@ -1,6 +1,7 @@
 import { DEFAULT_SETTINGS, type ProjectAgents } from '../../shared/settings.ts'
 import type { AgentConfig, Project, ProjectSettingsData, RoleDefaults } from '../../shared/types.ts'
 import { getGlobalRoleDefaults } from './workers.ts'
+import { ServiceError } from '../base/errors.ts'
 import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'
@@ -20,7 +21,7 @@ export function listProjects(): readonly Project[] {
 
 export function getProject(id: string): Project {
   const project = table.get(id)
-  if (!project) throw new Error(`Project ${id} not found`)
+  if (!project) throw new ServiceError('not_found', `Project ${id} not found`)
   return withDefaults(project)
 }
 

@@ -1,4 +1,5 @@
 import type { Task, TaskColumn, TaskMode } from '../../shared/types.ts'
+import { ServiceError } from '../base/errors.ts'
 import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql, transaction } from './open.ts'
@@ -53,7 +54,7 @@ export function listTasks(projectId: string): readonly Task[] {
 
 export function getTask(id: string): Task {
   const task = findTask(id)
-  if (!task) throw new Error(`Task ${id} not found`)
+  if (!task) throw new ServiceError('not_found', `Task ${id} not found`)
   return task
 }
 

@@ -4,7 +4,8 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { docsDir } from '../../shared/settings.ts'
 import type { DocumentEntry, Project, Task } from '../../shared/types.ts'
-import { assertProjectFolder, projectPath } from '../base/paths.ts'
+import { ServiceError } from '../base/errors.ts'
+import { assertProjectFolder, OutsideProjectError, projectPath } from '../base/paths.ts'
 
 const MAX_DOCUMENT_BYTES = 2_097_152
 const MAX_FOLDER_LEVELS = 3
@@ -22,7 +23,7 @@ function documentsFolder(project: Project): string {
 function linkedDocumentFile(project: Project, path: string): string {
   const markdown = typeof path === 'string' && /\.md$/i.test(path)
   if (!markdown || path.includes('\\') || path.startsWith('/') || /^[a-z]:/i.test(path)) {
-    throw new Error('Document must be a Markdown file inside the project folder.')
+    throw new OutsideProjectError('Document must be a Markdown file inside the project folder.')
   }
   return projectPath(project.path, path)
 }
@@ -51,7 +52,7 @@ export async function readDocument(
   const file = documentFile(project, path, linkedTasks)
   const found = await stat(file)
   if (!found.isFile()) throw new Error('Document is not a file.')
-  if (found.size > MAX_DOCUMENT_BYTES) throw new Error('Document is larger than 2 MB.')
+  if (found.size > MAX_DOCUMENT_BYTES) throw new ServiceError('invalid_request', 'Document is larger than 2 MB.')
   return readFile(file, 'utf8')
 }
 

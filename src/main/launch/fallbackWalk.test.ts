@@ -3,7 +3,7 @@ import { startCore } from '../../../tests/support/core.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { toldFailure } from '../agents/failure.ts'
-import { createExhaustionTracker } from '../agents/fallback.ts'
+import { createExhaustionTracker, whatHappened } from '../agents/fallback.ts'
 import { finalAnswer, type FallbackWalk, walkFallbacks } from './fallbackWalk.ts'
 
 const core = startCore()
@@ -43,11 +43,11 @@ async function walk(
       vi.setSystemTime(Date.now() + 120_000)
       return Promise.resolve({ res: result(failures[model]) })
     },
-    onSwitch: ({ from, to, failure: { reason }, wrapped }) =>
-      void told.push(`${from.model} ${reason}, ${wrapped ? 'back ' : ''}to ${to.model}`),
+    onSwitch: ({ from, to, failure, wrapped }) =>
+      void told.push(`${from.model} ${whatHappened(failure)}, ${wrapped ? 'back ' : ''}to ${to.model}`),
     ...more,
   })
-  return { told, end: `${agent.model} ${failure?.reason ?? 'ended it'}` }
+  return { told, end: `${agent.model} ${failure ? whatHappened(failure) : 'ended it'}` }
 }
 
 test('an agent whose limit has been reset gets another turn before a paid model', async () => {

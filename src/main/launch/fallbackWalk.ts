@@ -1,13 +1,12 @@
 import {
   type ExhaustionTracker,
-  type FallbackFailure,
+  type AgentFailure,
   firstFallbackIndex,
   nextFallbackIndex,
 } from '../../shared/fallback.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
-import { type AgentFailure, failureOf } from '../agents/failure.ts'
-import { classifyFallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
+import { fallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
 import { cachedQuotaExhausted } from '../agents/quota.ts'
 
 interface FallbackAttempt {
@@ -20,7 +19,7 @@ interface FallbackAttempt {
 export interface AgentSwitch {
   readonly from: AgentConfig
   readonly to: AgentConfig
-  readonly failure: FallbackFailure
+  readonly failure: AgentFailure
   /** It goes back to an earlier agent, whose usage limit has been reset. */
   readonly wrapped: boolean
 }
@@ -47,7 +46,7 @@ interface FallbackEnd<Attempt extends FallbackAttempt> {
   readonly attempt: Attempt
   readonly agent: AgentConfig
   /** Set when another agent might have done it, but none is left. */
-  readonly failure?: FallbackFailure
+  readonly failure?: AgentFailure
   readonly firstFailure?: AgentAnswer
   /** Why an agent was left out, when those that were tried are only not installed or not logged in. */
   readonly skipped?: string | undefined
@@ -72,16 +71,16 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
     walk.assertWanted?.()
     const at = attempt.index ?? index
     const agent = chain[at]!
-    const failure = classifyFallbackFailure(attempt.res)
+    const failure = fallbackFailure(attempt.res)
     if (!failure) return { attempt, agent }
 
     const quota = brief ? [] : await cachedQuotaExhausted()
     walk.assertWanted?.()
     // One moment for both: a limit that ends between them would count as reset, and the agent be tried again at once.
     const now = Date.now()
-    recordFallbackFailure(exhausted, failure, agent, attempt.res, quota, now)
+    recordFallbackFailure(exhausted, failure, agent, quota, now)
     const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
-    nobodyReady &&= NOT_READY.has(failureOf(attempt.res)?.kind)
+    nobodyReady &&= NOT_READY.has(failure.kind)
     firstFailure ??= { res: attempt.res, agent }
     if (!next || (brief && wentBack && next.wrapped)) {
       return { attempt, agent, failure, firstFailure, skipped: nobodyReady ? whySkipped(chain, exhausted) : undefined }
@@ -92,15 +91,14 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
   }
 }
 
-const NOT_READY: ReadonlySet<AgentFailure['kind'] | undefined> = new Set(['not installed', 'no login'])
+const NOT_READY: ReadonlySet<AgentFailure['kind']> = new Set(['not installed', 'no login'])
 
 function whySkipped(chain: readonly AgentConfig[], exhausted: ExhaustionTracker): string | undefined {
   const reasons = chain.map((agent) => {
-    const { reason, until = null } = exhausted.obstacle(agent) ?? {}
+    const { kind, until = null } = exhausted.obstacle(agent) ?? {}
     const name = agent.label || agent.model
-    if (reason === 'hit its usage limit')
-      return `${name} is out of usage${until === null ? '' : ` (resets ${shortTime(until)})`}`
-    if (reason !== 'model is unavailable') return undefined
+    if (kind === 'usage limit') return `${name} is out of usage${until === null ? '' : ` (resets ${shortTime(until)})`}`
+    if (kind !== 'unknown model') return undefined
     return `${name} is not available to this login. Choose another model in Project settings.`
   })
   return reasons.find((reason) => reason !== undefined)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import * as z from 'zod'
 import type { McpAuthStatus, McpServerConfig, McpServerView } from '../../shared/mcp.ts'
+import { ServiceError } from '../base/errors.ts'
 import { setting, writeSetting } from '../db/settings.ts'
 import { transaction } from '../db/open.ts'
 import { forgetMcpOverride } from '../db/projects.ts'
@@ -95,7 +96,7 @@ export function listServers(): readonly StoredMcpServer[] {
 
 export function getServer(id: string): StoredMcpServer {
   const server = listServers().find((entry) => entry.id === id)
-  if (!server) throw new Error('MCP server not found.')
+  if (!server) throw new ServiceError('not_found', 'MCP server not found.')
   return server
 }
 

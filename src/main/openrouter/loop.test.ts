@@ -7,7 +7,7 @@ import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
 import type { AgentEvent } from '../../shared/types.ts'
 import type { AgentProcess, AgentResult, AgentRunOptions } from '../agents/contract.ts'
-import { classifyFallbackFailure } from '../agents/fallback.ts'
+import { fallbackFailure } from '../agents/fallback.ts'
 import { findHostedSession } from '../db/openrouterSessions.ts'
 import { openRouterAdapter } from './adapter.ts'
 import { openRouterClient } from './client.ts'
@@ -235,15 +235,15 @@ describe('a run that fails', () => {
 
   test.each<[Step, string | undefined]>([
     [{ status: 400 }, undefined],
-    [{ status: 401 }, 'is unavailable'],
-    [{ status: 402 }, 'hit its usage limit'],
-    [{ status: 404 }, 'is unavailable'],
-    [{ status: 502 }, 'is busy'],
-    [{ text: 'Half an answer', cut: -20, drop: true }, 'is busy'],
+    [{ status: 401 }, 'unavailable'],
+    [{ status: 402 }, 'usage limit'],
+    [{ status: 404 }, 'unavailable'],
+    [{ status: 502 }, 'busy'],
+    [{ text: 'Half an answer', cut: -20, drop: true }, 'busy'],
     // Not reached at all, as without a network.
     [{ status: 307 }, undefined],
   ])('by %j lets another agent go on where that could help', async (step, reason) => {
-    expect(classifyFallbackFailure(await start([step]).result)?.reason).toBe(reason)
+    expect(fallbackFailure(await start([step]).result)?.kind).toBe(reason)
   })
 
   type Refusal = [what: string, options: Partial<AgentRunOptions>, message: string]

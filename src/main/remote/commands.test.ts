@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
 import { pairPhone } from '../../../tests/support/remote.ts'
 import { initAttachments } from '../attachments.ts'
+import { ServiceError } from '../base/errors.ts'
 import { checkpointOperation } from '../base/operationContext.ts'
 import { getDb, initDb } from '../db/open.ts'
 import { purgeRemoteRecords } from '../db/remoteUpkeep.ts'
@@ -42,7 +43,7 @@ test('a failure is told again as it was, without another attempt', async () => {
   let attempts = 0
   const run = (): never => {
     attempts += 1
-    throw new Error('Task x not found')
+    throw new ServiceError('not_found', 'Task x not found')
   }
   const first = await executeCommand(command, run)
   expect(first).toEqual({ ok: false, error: { code: 'not_found', message: 'Task x not found' } })

@@ -14,9 +14,7 @@ const UNKNOWN: RemoteFailure = {
 
 /** What a phone is told of an error. Texts that are not meant for it may hold anything, so they stay here. */
 export function remoteError(error: unknown): RemoteFailure {
-  if (error instanceof ServiceError) return { code: error.code, message: error.message }
-  const message = error instanceof Error ? error.message : ''
-  return /^(Project|Task) .+ not found$/.test(message) ? { code: 'not_found', message } : UNKNOWN
+  return error instanceof ServiceError ? { code: error.code, message: error.message } : UNKNOWN
 }
 
 export function invalid(message: string): never {

@@ -1,4 +1,5 @@
-import type { AgentFailure, FailureWords } from '../failure.ts'
+import type { AgentFailure } from '../../../shared/fallback.ts'
+import type { FailureWords } from '../failure.ts'
 
 /** Apostrophes may be typographic. */
 export const claudeFailures: FailureWords = [

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { AgentEvent } from '../../../shared/types.ts'
 import { parseClaudeLine } from './lines.ts'
 import { toldFailure } from '../failure.ts'
-import { classifyFallbackFailure } from '../fallback.ts'
+import { fallbackFailure } from '../fallback.ts'
 import { parserState, type ParserState } from '../parsers.ts'
 
 function parse(...lines: readonly object[]): { readonly events: readonly AgentEvent[]; readonly state: ParserState } {
@@ -29,41 +29,41 @@ const limit = (info: object): object => ({ type: 'rate_limit_event', rate_limit_
 
 /** As Claude Code 2.1 prints them: its text, the name of the failure, and what the result says of it. */
 it.each<[text: string, error: string, result: object, reason: string | undefined, before?: object]>([
-  ['Not logged in · Please run /login', 'authentication_failed', { api_error: 'no_credential' }, 'is unavailable'],
+  ['Not logged in · Please run /login', 'authentication_failed', { api_error: 'no_credential' }, 'no login'],
   [
     'Failed to authenticate. API Error: 401 OAuth token has expired.',
     'authentication_failed',
     { api_error_status: 401 },
-    'is unavailable',
+    'no login',
   ],
   [
     "Claude Code can't use your Claude subscription, usually because your plan has ended",
     'oauth_org_not_allowed',
     { api_error_status: 403 },
-    'is unavailable',
+    'unavailable',
   ],
-  ['Credit balance is too low', 'billing_error', { api_error_status: 400 }, 'is unavailable'],
+  ['Credit balance is too low', 'billing_error', { api_error_status: 400 }, 'unavailable'],
   [
     "There's an issue with the selected model (claude-nonesuch-9).",
     'model_not_found',
     { api_error_status: 404 },
-    'model is unavailable',
+    'unknown model',
   ],
   [
     "You've hit your 5-hour limit · resets 3:47pm (UTC)",
     'rate_limit',
     { api_error_status: 429, api_error: 'usage_limit_reached' },
-    'hit its usage limit',
+    'usage limit',
     limit({ rateLimitType: 'five_hour', resetsAt: 1_798_040_853 }),
   ],
   [
     'API Error: Server is temporarily limiting requests (not your usage limit) · Rate limited',
     'rate_limit',
     { api_error_status: 429 },
-    'is busy',
+    'busy',
     limit({ isUsingOverage: false }),
   ],
-  ['API Error: 529 Overloaded. This is a server-side issue', 'server_error', { api_error_status: 529 }, 'is busy'],
+  ['API Error: 529 Overloaded. This is a server-side issue', 'server_error', { api_error_status: 529 }, 'busy'],
   [
     'API Error: Connection refused — a firewall or proxy may be blocking it (ECONNREFUSED)',
     'server_error',
@@ -89,7 +89,7 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
   const { finalText, errorMessage, refusal } = state
   const failed = { exitCode: 1, sessionId: null, structured: null, isError: true, cancelled: false }
   const outcome = { ...failed, finalText, ...toldFailure('claude', errorMessage, refusal ?? state.limit) }
-  expect(classifyFallbackFailure(outcome)?.reason).toBe(reason)
+  expect(fallbackFailure(outcome)?.kind).toBe(reason)
 })
 
 it('takes no word of the agent for the reason of a failure', () => {

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { AGENT_TOOL_LIMITS, type AgentToolName, type MutatingTool } from '../../../shared/assistantTools.ts'
 import { errorText } from '../../../shared/texts.ts'
+import { ServiceError } from '../../base/errors.ts'
 import { projectPath } from '../../base/paths.ts'
 import { getChatMessage } from '../../db/chatMessages.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
@@ -95,8 +96,9 @@ function checkAction(projectId: string, action: RequestedAction): void {
       try {
         validateMcpAction(projectId, action)
       } catch (error) {
+        const isMissing = error instanceof ServiceError && error.code === 'not_found'
         const text = errorText(error) || 'Invalid MCP approval action'
-        throw new AgentToolError(text === 'MCP server not found.' ? 'not_found' : 'invalid_request', text)
+        throw new AgentToolError(isMissing ? 'not_found' : 'invalid_request', text)
       }
   }
 }

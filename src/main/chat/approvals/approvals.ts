@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { INTERRUPTED_BY_RESTART } from '../../../shared/approvals.ts'
 import { cut, errorText, visibleText } from '../../../shared/texts.ts'
 import type { ChatApproval } from '../../../shared/types.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
@@ -198,7 +199,7 @@ export function expireApprovals(now = Date.now()): void {
 /** Ends what the last run of the application has left half done. Nobody knows how far it came, so it never runs again. */
 export function recoverApprovals(): void {
   for (const status of ['approved', 'running'] as const) {
-    for (const { id } of chatApprovalsIn(status)) finishApproval(id, status, 'failed', 'Interrupted by app restart')
+    for (const { id } of chatApprovalsIn(status)) finishApproval(id, status, 'failed', INTERRUPTED_BY_RESTART)
   }
   expireApprovals()
 }

@@ -1,6 +1,6 @@
 import {
   exhaustionKey,
-  type FallbackFailure,
+  isUsedUp,
   fallbackChain,
   firstFallbackIndex,
   nextFallbackIndex,
@@ -14,6 +14,7 @@ import {
   isUnguardedProvider,
 } from '../../agentGuard/admission.ts'
 import { failureOf, failureReason } from '../../agents/failure.ts'
+import { whatHappened } from '../../agents/fallback.ts'
 import { cachedQuotaExhausted, cachedQuotaResetAt } from '../../agents/quota.ts'
 import { resolveWorkers } from '../../db/workers.ts'
 import { getProject } from '../../db/projects.ts'
@@ -79,7 +80,7 @@ export async function runAgent(
   const { attempt, agent, failure } = end
   const { res, resumed, interrupted } = attempt
   if (interrupted) return { res, agent, resumed, interrupted }
-  if (walk.largeReview && failure && isUsageLimit(failure)) throw await reviewersOutOfUsageError(readers(walk))
+  if (walk.largeReview && isUsedUp(failure?.kind)) throw await reviewersOutOfUsageError(readers(walk))
   return { ...finish(finalAnswer(end), role, requested), resumed }
 }
 
@@ -177,11 +178,11 @@ function readers({ chain, unableToRead }: Walk): readonly AgentConfig[] {
 }
 
 function switchAgent(walk: Walk, { from, to, failure, wrapped }: AgentSwitch, runId: string): void {
-  walk.usageLimitSeen ||= isUsageLimit(failure)
-  const failed = `${label(from)} ${failure.reason}`
-  const reset = walk.control.exhausted.isUnavailable(to)
-    ? `${label(to)} is worth another try`
-    : `${label(to)} usage limit has reset`
+  walk.usageLimitSeen ||= isUsedUp(failure.kind)
+  const failed = `${label(from)} ${whatHappened(failure)}`
+  const reset = isUsedUp(walk.control.exhausted.obstacle(to)?.kind)
+    ? `${label(to)} usage limit has reset`
+    : `${label(to)} is worth another try`
   tell(walk, runId, `${failed} — ${wrapped ? `${reset}, switching back` : 'switching'} to ${describe(to)}`)
   const note = wrapped
     ? `${reset} — switching back from ${label(from)}`
@@ -291,18 +292,15 @@ function substitution({ chain, obstacle, control, requested }: Walk, agent: Agen
 }
 
 function stateOf(agent: AgentConfig, { exhausted }: PipelineControl): string {
-  if (exhausted.obstacle(agent)?.reason === 'is busy') return 'is busy'
-  return exhausted.isUnavailable(agent) ? 'is unavailable' : 'is out of usage'
+  const obstacle = exhausted.obstacle(agent)
+  if (!obstacle || isUsedUp(obstacle.kind)) return 'is out of usage'
+  return obstacle.kind === 'busy' ? 'is busy' : 'is unavailable'
 }
 
 async function reviewersOutOfUsageError(reviewers: readonly AgentConfig[]): Promise<Error> {
   const resetsAt = await cachedQuotaResetAt([...new Set(reviewers.map(exhaustionKey))])
   const reset = resetsAt === null ? '' : ` (resets ${dateAndTime(resetsAt)})`
   return new Error(`Reviewers are out of usage${reset}; worker changes were kept.`)
-}
-
-function isUsageLimit({ scope, reason }: FallbackFailure): boolean {
-  return scope === 'openrouter' || reason === 'hit its usage limit'
 }
 
 function describe(agent: AgentConfig): string {

@@ -1,5 +1,6 @@
 import { Clock } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { INTERRUPTED_BY_RESTART } from '../../../../../shared/approvals.ts'
 import { visibleText } from '../../../../../shared/texts.ts'
 import type { ChatApproval } from '../../../../../shared/types.ts'
 import { OutputBlock } from '../../../kit/OutputBlock.tsx'
@@ -38,7 +39,7 @@ export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval 
         <>
           <Line>
             Execution failed.
-            {result.includes('Interrupted') && ' Interrupted actions are never retried automatically.'}
+            {approval.result === INTERRUPTED_BY_RESTART && ' Interrupted actions are never retried automatically.'}
           </Line>
           {result !== '' && <Result className="text-failed">{result}</Result>}
         </>
