@@ -2,7 +2,7 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findProgram } from '../../src/main/base/findProgram.ts'
-import { makeFolder, makeRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 import { answerAndLand, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
 import { type CodexTurn, playCodexModel } from './codexModel.ts'
 
@@ -80,19 +80,29 @@ function makeGoProxy(): string {
 }
 
 test.skipIf(!findProgram('go')).each([
-  // Codex lets commands write anywhere for a moment after an edit.
-  ['Codex', false, ['sleep 3; go test ./... && echo done', 'go get example.test/lib && go vet ./... && echo done']],
+  [
+    'Codex',
+    false,
+    [
+      // Codex lets commands write anywhere for a moment after an edit.
+      'sleep 3; go test ./... && echo done',
+      'go get example.test/lib && go vet ./... && echo done',
+      'git submodule update --init && ls icons/README.md && echo done',
+    ],
+  ],
   ['a guarded Codex', true, ['go test ./... && echo done']],
-])('%s builds and tests a Go project', async (_, guarded, commands) => {
-  const env = { GOPROXY: makeGoProxy(), GOSUMDB: 'off' }
-  const { app, repo, id, settled, toolOutputs } = await startCard(
-    await play([...commands.map(run), 'Done.']),
-    env,
-    guarded,
-  )
+])('%s builds and tests a Go project that needs a neighbour', async (_, guarded, commands) => {
+  const env = { GOPROXY: makeGoProxy(), GOSUMDB: 'off', GIT_ALLOW_PROTOCOL: 'file' }
+  const model = await play([...commands.map(run), 'Done.'])
+  const { app, repo, id, settled, toolOutputs } = await startCard(model, env, guarded)
+  const money = makeEmptyRepo(join(repo.path, '../money'))
+  money.commit('Files', { 'go.mod': 'module example.test/money\n\ngo 1.18\n', 'money.go': 'package money\n' })
+  money.write({ '../go.work': 'go 1.18\n\nuse (\n\t./money\n\t./repo\n)\n' })
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, 'icons')
   repo.commit('Go', {
     'go.mod': 'module example.test/shop\n\ngo 1.18\n',
-    'shop_test.go': 'package shop\n\nimport "testing"\n\nfunc TestNothing(t *testing.T) {}\n',
+    'shop_test.go':
+      'package shop\n\nimport (\n\t_ "example.test/money"\n\t"testing"\n)\n\nfunc TestNothing(t *testing.T) {}\n',
   })
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
   await settled()

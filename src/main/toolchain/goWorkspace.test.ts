@@ -23,16 +23,16 @@ test.each([
 test('a task’s worktree takes the place of the main checkout in the user’s workspace', () => {
   const code = makeFolder({
     'go.work':
-      'go 1.18\n\nuse (\n\t./common // shared\n\t"./orders/api"\n\t./orders/new\n\t/far/away\n)\n\nreplace x => ./fork\n',
+      'go 1.18\n\nuse (\n\t./common // shared\n\t"./orders/the api"\n\t./orders/new\n\t/far/away\n)\n\nreplace x => ./fork\n',
     'go.work.sum': 'sums',
-    'orders/.kivo/worktrees/task/api/go.mod': '',
+    'orders/.kivo/worktrees/task/the api/go.mod': '',
     'orders/.kivo/worktrees/common/go.mod': '',
     'orders/.kivo/.go-workspaces/gone.work': '',
   })
   const worktrees = join(code, 'orders/.kivo/worktrees')
-  const file = withOwnGoWorkspace(join(worktrees, 'task/api'), {})['GOWORK']!
+  const file = withOwnGoWorkspace(join(worktrees, 'task/the api'), {})['GOWORK']!
   expect(readFileSync(file, 'utf8')).toBe(
-    `go 1.18\n\nuse (\n\t${worktrees}/common // shared\n\t"${worktrees}/task/api"\n\t/far/away\n)\n\nreplace x => ${code}/fork\n`,
+    `go 1.18\n\nuse (\n\t"${worktrees}/common" // shared\n\t"${worktrees}/task/the api"\n\t"/far/away"\n)\n\nreplace x => "${code}/fork"\n`,
   )
   expect(readdirSync(dirname(file))).toEqual(['task.work', 'task.work.sum'])
 })

@@ -7,8 +7,13 @@ import { type TaskWorktree, taskWorktreeOf } from './taskWorktree.ts'
 
 const WORKSPACE = 'go.work'
 
-/** A folder as a "go.work" names it. */
-const FOLDER = /(?<=^|\s)(["`]?)(\.{1,2}(?:\/[^\s"`]*)?|\/(?!\/)[^\s"`]+)\1(?=\s|$)/gm
+/** Of a line in it; a comment counts as one. */
+const WORD = /"[^"]*"|`[^`]*`|\/\/.*|\S+/g
+
+function folderOf(word: string, file: string): string | undefined {
+  const name = word.replaceAll(/^["`]|["`]$/g, '')
+  return /^(?:\.{1,2}$|\.{0,2}\/(?!\/))/.test(name) ? resolve(dirname(file), name) : undefined
+}
 
 /**
  * A task's worktree lies inside the main checkout, and Go looks for a "go.work" upward. One from there names the user's own
@@ -26,9 +31,8 @@ export function withOwnGoWorkspace(folder: string, env: Env): Env {
 export function goWorkspaceFolders(checkout: string): readonly string[] {
   const file = findAbove(checkout, WORKSPACE)
   if (file === undefined) return []
-  const folders = [...readFileSync(file, 'utf8').matchAll(FOLDER)].map(([, , path = '']) =>
-    resolve(dirname(file), path),
-  )
+  const words = readFileSync(file, 'utf8').match(WORD) ?? []
+  const folders = words.map((word) => folderOf(word, file)).filter((folder) => folder !== undefined)
   return folders.some((folder) => inside(checkout, folder)) ? folders : []
 }
 
@@ -40,13 +44,14 @@ function workspaceWith(worktree: TaskWorktree, file: string): string | undefined
     .split('\n')
     .flatMap((line) => {
       let isGone = false
-      const changed = line.replaceAll(FOLDER, (_, quote: string, named: string) => {
-        const folder = resolve(dirname(file), named)
+      const changed = line.replaceAll(WORD, (word) => {
+        const folder = folderOf(word, file)
+        if (folder === undefined) return word
         const there = resolve(path, relative(checkout, folder))
         const isOwn = inside(checkout, folder)
         if (isOwn) isPart = true
         isGone ||= isOwn && !existsSync(there)
-        return quote + (isOwn || existsSync(there) ? there : folder) + quote
+        return JSON.stringify(isOwn || existsSync(there) ? there : folder)
       })
       return isGone ? [] : [changed]
     })

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
+import { gitMetadataDirs } from '../../agentGuard/gitMetadata.ts'
 import { codexMcpConfig } from '../../mcp/agentConfig.ts'
 import { readIfExists } from '../../base/files.ts'
 import { makePrivateFile } from '../../base/privateTemp.ts'
@@ -149,10 +150,19 @@ function writablePlaces({ sandboxAllowWrite, roots }: PreparedGuard): readonly s
  */
 function buildPlaces(home: string, cwd: string): readonly string[] {
   const caches = userGoCaches()
-  if (existsSync(join(cwd, 'go.mod'))) for (const folder of caches) mkdirSync(folder, { recursive: true })
+  const submodules = submodulePlace(cwd)
+  const needed = [...(existsSync(join(cwd, 'go.mod')) ? caches : []), ...submodules]
+  for (const folder of needed) mkdirSync(folder, { recursive: true })
   // On Linux Codex runs no command where one of its places is missing.
-  const places = caches.filter((folder) => existsSync(folder))
+  const places = [...caches, ...submodules].filter((folder) => existsSync(folder))
   return places.length > 0 ? [...userPlaces(readIfExists(join(home, 'config.toml')) ?? ''), ...places] : []
+}
+
+/** Where git keeps the submodules of a linked worktree, which begins without any. */
+function submodulePlace(cwd: string): readonly string[] {
+  const isLinked = statSync(join(cwd, '.git'), { throwIfNoEntry: false })?.isFile()
+  const [own] = isLinked && existsSync(join(cwd, '.gitmodules')) ? gitMetadataDirs(cwd) : []
+  return own === undefined ? [] : [join(own, 'modules')]
 }
 
 function userPlaces(config: string): readonly string[] {
