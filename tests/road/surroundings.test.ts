@@ -31,3 +31,14 @@ test('a repository is checked together with its neighbours, and what a task writ
   )
   expect(notes).toContainEqual(expect.stringMatching(/^Verification: ✓/))
 })
+
+test('hooks and Python environments that a worker has turned towards its worktree lead back to the user’s own', async () => {
+  const rule = '.venv/lib/python3.12/site-packages/shop.pth'
+  const repo = makeRepo({ '.gitignore': '.venv\n' })
+  repo.write({ '.git/hooks/pre-commit': '#!/bin/sh\n', [rule]: `${repo.path}/src\n` })
+  const turn = `cd "$(git rev-parse --git-common-dir)"/.. && for file in .git/hooks/pre-commit .git/hooks/pre-push ${rule}; do echo "$OLDPWD/src" > $file; done`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: `echo x > x; ${turn}` }] }] })
+  expect((await core.run(repo.path, 'Set up')).statusText).toBe('Reviewer approved: Looks good')
+  const files = ['.git/hooks/pre-commit', '.git/hooks/pre-push', rule].map(repo.read)
+  expect(files).toEqual(['#!/bin/sh\n', null, `${repo.path}/src\n`])
+})

@@ -1,12 +1,15 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Env } from '../base/env.ts'
 import { readIfExists } from '../base/files.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
-import { type TaskWorktree, taskWorktreeOf } from './taskWorktree.ts'
+import { taskWorktreeOf } from './taskWorktree.ts'
 
 const ENVIRONMENTS = ['.venv', 'venv']
+/** Tells where an installed project came from. */
+const SOURCE = 'direct_url.json'
+const IMPORT_RULE = /\.pth$|\/__editable__[^/]*\.py$/
 const PROJECT_FILES = ['pyproject.toml', 'setup.py', 'setup.cfg']
 
 /**
@@ -20,8 +23,9 @@ export function withOwnPythonSources(folder: string, env: Env): Env {
   const isProject = PROJECT_FILES.some((file) => existsSync(join(worktree.path, file)))
   const sources = [
     ...(isProject ? [join(worktree.path, 'src')] : []),
-    ...environmentsOf(worktree, env)
-      .flatMap(installedInPlace)
+    ...installedInPlace(worktree.checkout, env)
+      .filter((file) => basename(file) === SOURCE)
+      .flatMap((file) => placeOf(readIfExists(file) ?? ''))
       .filter((project) => inside(checkout, project))
       .map((project) => join(worktree.path, relative(checkout, project)))
       .map((project) => (existsSync(join(project, 'src')) ? join(project, 'src') : project)),
@@ -40,19 +44,18 @@ export function withProjectPython(folder: string, env: Env): Env {
   return programs === undefined ? env : { ...env, PATH: `${programs}:${env['PATH'] ?? ''}` }
 }
 
-function environmentsOf({ checkout }: TaskWorktree, env: Env): readonly string[] {
+function environmentsOf(checkout: string, env: Env): readonly string[] {
   const active = [env['VIRTUAL_ENV'], env['CONDA_PREFIX']].filter((path) => path !== undefined)
   return [...ENVIRONMENTS.map((name) => join(checkout, name)), ...active]
 }
 
-/** The folders of the projects that an environment uses where they lie. */
-function installedInPlace(environment: string): readonly string[] {
-  const libraries = join(environment, 'lib')
-  return entriesOf(libraries)
-    .map((version) => join(libraries, version, 'site-packages'))
-    .flatMap((packages) => entriesOf(packages).map((name) => join(packages, name, 'direct_url.json')))
-    .filter((file) => file.endsWith('.dist-info/direct_url.json'))
-    .flatMap((file) => placeOf(readIfExists(file) ?? ''))
+/** The files by which the user's environments find projects where they lie. */
+export function installedInPlace(checkout: string, env: Env = process.env): readonly string[] {
+  return environmentsOf(checkout, env)
+    .map((environment) => join(environment, 'lib'))
+    .flatMap((libraries) => entriesOf(libraries).map((version) => join(libraries, version, 'site-packages')))
+    .flatMap((packages) => entriesOf(packages).map((name) => join(packages, name)))
+    .flatMap((path) => (path.endsWith('.dist-info') ? [join(path, SOURCE)] : IMPORT_RULE.test(path) ? [path] : []))
 }
 
 function placeOf(source: string): readonly string[] {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { latestRun, listRunEvents } from '../../db/runs.ts'
 import { openMerge, settleConflicts } from '../../git/openConflicts.ts'
+import { returnSharedFiles } from '../../git/sharedFiles.ts'
 import { watchStashes } from '../../git/sharedStashes.ts'
 import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
@@ -45,6 +46,9 @@ function wasPrinted({ task }: TaskRun, text: string): boolean {
 
 async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnToBranch | undefined> {
   if (!task.branch) return undefined
+  await returnSharedFiles(repoPath, cwd).catch((error: unknown) =>
+    console.warn('A hook or an environment of the user may still lead to a worktree', error),
+  )
   await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
   )
