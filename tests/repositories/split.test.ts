@@ -8,6 +8,7 @@ import { agentEnters, agentLeaves } from '../../src/main/git/plantedSettings.ts'
 import { cancelTask, steerTask } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
+import type { Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
@@ -220,6 +221,36 @@ test('a word said before loose files were ever changed does not take the place o
   await core.settled(id)
   const planners = core.played(folder).filter(({ role }) => role === 'orchestrator')
   expect(planners.map(({ prompt }) => prompt.includes('plan only <user_followup>'))).toEqual([false, false])
+})
+
+test('cards go on after the user has made a repository of the project folder', async () => {
+  const { folder, projectId } = makeProject()
+  const add = (path: string): Rule => ({ when: { role: 'worker' }, do: [{ run: `echo x > ${path}` }] })
+  const begin = async (repo: string): Promise<string> => {
+    core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign(repo)) }, add('page.md')] })
+    const { id } = createTask({ projectId, title: 'Page', description: 'x' })
+    await tasks.start(id)
+    await core.settled(id)
+    return id
+  }
+  const loose = await begin('@workspace')
+  const inApi = await begin('api')
+  const repo = openRepo(folder)
+  repo.git('init', '-q', '-b', 'main')
+  core.agents.play({ rules: [add('green.md')] })
+  await tasks.requestChanges(loose, 'Make it green')
+  expect((await core.settled(loose)).statusText).toContain('Make a first commit')
+
+  writeFileSync(join(folder, '.gitignore'), 'api\nweb\n')
+  repo.commit('All')
+  await tasks.start(loose)
+  expect(await core.settled(loose)).toMatchObject({ column: 'review', repo: '.' })
+  expect(core.played(folder).at(-1)?.prompt).toContain('already on main')
+  expect(await tasks.apply(loose)).toMatchObject({ ok: true })
+  expect(repo.git('show', '--name-only', '--format=', 'HEAD')).toBe('green.md')
+  await tasks.requestChanges(inApi, 'Make it green')
+  expect(await core.settled(inApi)).toMatchObject({ column: 'review', repo: 'api' })
+  expect(await tasks.apply(inApi)).toMatchObject({ ok: true })
 })
 
 test('images that a plan asks for are made before the worker starts', async () => {

@@ -175,7 +175,7 @@ export function saidBefore(taskId: string): string {
   return wordsOf(load(taskId).done)
 }
 
-function hasResult({ id, worktreePath, appliedCommit, repo }: Task): boolean {
+export function hasResult({ id, worktreePath, appliedCommit, repo }: Task): boolean {
   if (repo === WORKSPACE_TARGET) return listRuns(id).some(({ role }) => role === 'worker')
   return Boolean(worktreePath || appliedCommit)
 }

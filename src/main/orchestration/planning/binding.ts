@@ -21,7 +21,7 @@ import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
 import { askUser } from '../question.ts'
 import { landedNote } from '../prompts/blocks.ts'
-import { landedCommits, lostSinceLanding } from '../request.ts'
+import { hasResult, landedCommits, lostSinceLanding } from '../request.ts'
 import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
 import type { OrchestratorPlan, RepoContext } from '../types.ts'
 
@@ -94,9 +94,10 @@ export function requireInProject(project: Project, worktree: string): void {
 }
 
 /** Prepares the place where the agents work, and all that they are told about it. */
-export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<TaskRun> {
+export async function prepareRun(start: TaskStart, found: BoundTask): Promise<TaskRun> {
   const { control, project, before } = start
   const { path: folder, settings } = project
+  const bound = inRepository(found)
   await checkRules(project, bound)
   const isWorkspace = bound.task.repo === WORKSPACE_TARGET
   const repoPath = isWorkspace ? folder : repoRoot(folder, bound.task.repo)
@@ -114,7 +115,7 @@ export async function prepareRun(start: TaskStart, bound: BoundTask): Promise<Ta
   const repo = task.repo ?? '.'
   const earlier = isWorkspace
     ? ({ landed: false, earlierWork: 'in place', landedNote: '' } as const)
-    : await findEarlierWork(before, repoPath, cwd)
+    : await findEarlierWork(await withFirstCommit(before, repoPath), repoPath, cwd)
   return {
     ...start,
     task,
@@ -152,19 +153,33 @@ async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {
   return (await readGit(cwd, ['rev-list', '-1', 'HEAD', '--not', await headCommit(repoPath), '--'])) !== ''
 }
 
+/** The user may have made a repository of the folder since the task has changed its loose files. */
+function inRepository(bound: BoundTask): BoundTask {
+  const { task, targets } = bound
+  const isOutdated = task.repo === WORKSPACE_TARGET && targets.kind === 'single'
+  return isOutdated ? { ...bound, task: { ...task, repo: targets.repo } } : bound
+}
+
+/** What the task had changed in place came into the repository with its first commit. */
+async function withFirstCommit(before: Task, repoPath: string): Promise<Task> {
+  if (before.repo !== WORKSPACE_TARGET || !hasResult(before)) return before
+  const first = ['rev-list', '--max-parents=0', '--abbrev-commit', 'HEAD', '--']
+  const appliedCommit = (await readGit(repoPath, first)).trim().split('\n').at(-1)!
+  return { ...before, appliedCommit: writeTask(before.id, { appliedCommit }).appliedCommit }
+}
+
 async function checkRules(project: Project, { task, targets }: BoundTask): Promise<void> {
-  const isWorkspace = task.repo === WORKSPACE_TARGET
+  const { repo } = task
   if (task.agentGuard) {
-    const known = !isWorkspace && task.repo !== null && visible(targets).includes(task.repo)
-    if (!known || !(await isRepositoryRoot(repoRoot(project.path, task.repo)))) {
+    const isBound = repo !== null && repo !== WORKSPACE_TARGET && !project.settings.hiddenRepos?.includes(repo)
+    // One that lies inside the project's repository was there first, or the task would not be bound to it.
+    const isKnown = isBound && (targets.kind === 'single' || targets.repos.includes(repo))
+    if (!isKnown || !(await isRepositoryRoot(repoRoot(project.path, task.repo)))) {
       throw new Error('Guarded workers require an existing project repository and their own task worktree')
     }
     if (task.branch && !task.branch.startsWith('kivo/')) {
       throw new Error('Guarded workers require an kivo/ task branch')
     }
-  }
-  if (isWorkspace && targets.kind === 'single') {
-    throw new Error('Workspace tasks require a project folder that is not a git repository. Files were kept.')
   }
 }
 
