@@ -184,6 +184,22 @@ test.each<[string, Rule, string]>([
   expect(runs[4]).toMatchObject({ session: runs[1]?.session, prompt: expect.stringContaining('Whose is') as string })
 })
 
+test('what the user changes on the card after a failed review reaches a worker', async () => {
+  const repo = makeRepo()
+  core.agents.play({})
+  const { id } = await core.run(repo.path, 'Look')
+  core.agents.play({ rules: [{ when: { role: 'reviewer' }, times: 2, reply: 'Hm' }] })
+  await tasks.requestChanges(id, 'Once more')
+  expect((await core.settled(id)).runState).toBe('failed')
+  await tasks.update(id, { description: 'Also add b.txt' })
+  await tasks.start(id)
+  await core.settled(id)
+  const roles = core.played(repo.path).slice(-3)
+  expect(roles.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'reviewer'])
+  expect(roles[0]?.prompt).not.toContain('plan only')
+  expect(roles[1]?.prompt).toContain('Also add b.txt')
+})
+
 test('what the user says after a review that did not count reaches a worker', async () => {
   const repo = makeRepo()
   core.agents.play({})

@@ -20,7 +20,7 @@ interface SavedRequest {
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
   /** Work whose review has failed, or did not count. */
-  readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined }) | undefined
+  readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined; readonly text?: string }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
 }
@@ -64,20 +64,25 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): RunRequest
   const saved = load(task.id)
   const message = messageOf(options)
   // A finished task that starts again without a word does all of it again, but nothing that was added to it.
-  const before: OpenRequest = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
+  const open: OpenRequest = saved.open ?? { wholeTask: !message || !hasResult(task), said: [] }
+  const isRewritten = (saved.unreviewed?.text ?? textOf(task)) !== textOf(task)
+  const before = isRewritten ? { ...open, wholeTask: true } : open
   const latestWorker = workerRuns(listRuns(task.id)).at(-1)?.id ?? null
   const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
   const said = message ? [...before.said, message] : before.said
-  const open = { ...before, said, heard, latestWorker }
-  const asksForWork = message !== undefined || workerIndex !== undefined
-  save(task.id, { ...saved, open, ...(asksForWork ? { unreviewed: undefined } : {}) })
+  const asksForWork = message !== undefined || workerIndex !== undefined || isRewritten
+  save(task.id, {
+    ...saved,
+    open: { ...before, said, heard, latestWorker },
+    ...(asksForWork ? { unreviewed: undefined } : {}),
+  })
   return {
     ...present({ workerIndex, latest: message }),
     said,
     heard: message ? heard : 0,
-    wholeTask: open.wholeTask,
+    wholeTask: before.wholeTask,
     // Plans, and tasks that were split, have handed their answers on.
-    answered: open.wholeTask && hasResult(task) ? wordsOf(saved.done) : '',
+    answered: before.wholeTask && hasResult(task) ? wordsOf(saved.done) : '',
   }
 }
 
@@ -89,8 +94,14 @@ export function addToRequest(taskId: string, message: SteeringMessage): void {
 }
 
 /** The next start has nothing to do but to have this reviewed, unless the user asks for more or another agent runs before. */
-export function noteUnreviewed(taskId: string, work: UnreviewedWork): void {
-  save(taskId, { ...load(taskId), unreviewed: { ...work, lastRun: latestRun(taskId)?.id } })
+export function noteUnreviewed(task: Task, work: UnreviewedWork): void {
+  const lastRun = latestRun(task.id)?.id
+  save(task.id, { ...load(task.id), unreviewed: { ...work, lastRun, text: textOf(task) } })
+}
+
+/** All that the user can change on the card itself. */
+function textOf({ title, description, attachments }: Task): string {
+  return JSON.stringify([title, description, ...attachments.map(({ id }) => id)])
 }
 
 export function unreviewedWork(taskId: string): UnreviewedWork | undefined {

@@ -131,7 +131,7 @@ function leaveUnreviewed(
     updateRun(last.id, { status: 'failed' })
   }
   if (control.steering.length > 0) return
-  noteUnreviewed(task.id, { worker, sessionId, plan, byHand, byOrchestrator, report })
+  noteUnreviewed(task, { worker, sessionId, plan, byHand, byOrchestrator, report })
 }
 
 async function judge(
