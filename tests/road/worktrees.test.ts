@@ -12,7 +12,7 @@ import { settleDiscards, settleLandings, settleWorktrees } from '../../src/main/
 import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
-import { makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -104,6 +104,23 @@ test.each(['pop', 'drop'])('a worker that stashes nothing and then says "%s" lea
   expect(repo.git('stash', 'list', '--format=%gs')).toMatch(/^WIP on main: /)
   const notes = core.timeline(id).find(({ role }) => role === 'worker')?.notes
   expect(notes?.[0]).toMatch(/^The worker had taken your stash "WIP on main: /)
+})
+
+test('agents hear of a repository inside the user’s own, and no file lands in it', async () => {
+  const repo = makeRepo()
+  makeEmptyRepo(join(repo.path, 'shop')).commit('Template', { 'src/app.css': 'a' })
+  core.agents.play({
+    rules: [{ when: { role: 'worker' }, do: [{ write: { path: 'shop/src/wishlist.js', text: '1' } }] }],
+  })
+  const { id } = await core.run(repo.path, 'Wishes')
+  for (const { args } of core.played(repo.path).filter(({ tool }) => tool === 'claude')) {
+    expect(args.join(' ')).toContain('projects of their own: shop.')
+  }
+  expect(await tasks.apply(id)).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/^The task brings files into shop, which is a git repository of its own/) as string,
+  })
+  expect(repo.git('status', '--porcelain')).toBe('?? shop/')
 })
 
 test('a locked index is told before any agent works, and the file to delete first', async () => {

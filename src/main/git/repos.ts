@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { lstat, readdir, readFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
@@ -18,7 +18,9 @@ import {
   isMerging,
   isRepositoryRoot,
   READ_ONLY_ENV,
+  readGit,
   runGit,
+  splitNul,
 } from './run.ts'
 
 // Repositories of a project, each named by its path relative to the project folder; "." is the folder itself.
@@ -70,6 +72,34 @@ export async function scanRepos(root: string, depth?: number): Promise<readonly 
   }
   await visit('', 0)
   return found.sort((a, b) => Number(b === '.') - Number(a === '.') || a.localeCompare(b))
+}
+
+/** Repositories inside a checkout whose files it doesn't hold: projects of their own. */
+export async function innerRepos(checkout: string, depth?: number): Promise<readonly string[]> {
+  return withoutTracked(
+    checkout,
+    (await scanRepos(checkout, depth)).filter((path) => path !== '.'),
+  )
+}
+
+/** Those of them in which these files would lie. */
+export function innerReposAround(checkout: string, files: readonly string[]): Promise<readonly string[]> {
+  const folders = new Set<string>()
+  for (const file of files) {
+    for (let folder = dirname(file); folder !== '.' && !folders.has(folder); folder = dirname(folder))
+      folders.add(folder)
+  }
+  return withoutTracked(
+    checkout,
+    [...folders].filter((folder) => existsSync(join(checkout, folder, '.git'))),
+  )
+}
+
+/** Submodules belong to the checkout, and so do folders that only somebody's "git init" has made look like another. */
+async function withoutTracked(checkout: string, repos: readonly string[]): Promise<readonly string[]> {
+  if (repos.length === 0) return []
+  const tracked = splitNul(await readGit(checkout, ['--literal-pathspecs', 'ls-files', '-z', '--', ...repos]))
+  return repos.filter((repo) => !tracked.some((path) => isNested(path, [repo])))
 }
 
 /** The folder of the repository that a task is bound to. */

@@ -54,6 +54,7 @@ import {
   STASH_KEPT,
   type StashEntry,
 } from './stash.ts'
+import { innerReposAround } from '../repos.ts'
 import { subjectLine } from '../subjectLine.ts'
 import { linksToNowhere, unsavedSubmodules } from '../submodules.ts'
 import {
@@ -393,6 +394,15 @@ async function prepareMain(
   if (links.length > 0) {
     return refusal(
       `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
+    )
+  }
+  const others = await innerReposAround(
+    repo,
+    ofBranch.map(({ path }) => path),
+  )
+  if (others.length > 0) {
+    return refusal(
+      `The task brings files into ${nameSome(others)}, which is a git repository of its own. Have the task put them elsewhere, or run it in a project for that folder.`,
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }

@@ -5,7 +5,7 @@ import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Project, Task } from '../../../shared/types.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
-import { repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
+import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
 import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
 import { followLanding, type LandedWork } from '../../git/standing.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
@@ -19,6 +19,7 @@ import { untilRepositoryOpens } from './assistantAtWork.ts'
 import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
+import { innerReposRule } from '../prompts/rules.ts'
 import { askUser } from '../question.ts'
 import { landedNote } from '../prompts/blocks.ts'
 import { hasResult, landedCommits, lostSinceLanding } from '../request.ts'
@@ -108,10 +109,13 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   const cwd = task.worktreePath ?? folder
   const folderContext = await loadProjectContext(folder)
   const repoContext = repoPath === folder ? folderContext : await loadProjectContext(repoPath)
-  const systemAppendFor: SystemAppend = ({ provider }, { tools }, includeContract = false) =>
-    tools
+  const others = innerReposRule(isWorkspace ? [] : await innerRepos(repoPath, repoScanDepth(settings)))
+  const systemAppendFor: SystemAppend = ({ provider }, { tools }, includeContract = false) => {
+    const instructions = tools
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
+    return [instructions, others].filter(Boolean).join('\n\n')
+  }
   const repo = task.repo ?? '.'
   const earlier = isWorkspace
     ? ({ landed: false, earlierWork: 'in place', landedNote: '' } as const)

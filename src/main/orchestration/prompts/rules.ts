@@ -24,6 +24,12 @@ export const WORKER_ASK = [
 export const WORKER_SCOPE =
   'Scope: do only what is related to the given task. Make only the simple, small, surgical changes that reach the goal; no unrelated edits, refactors or cleanups.'
 
+/** Nobody would look for them in a folder that is not there. */
+export function innerReposRule(repos: readonly string[]): string {
+  if (repos.length === 0) return ''
+  return `The user's checkout holds other git repositories, which are projects of their own: ${repos.join(', ')}. Their files are not in your working folder, and none may be created in their places. If the task is about one of them, ask the user to run it in a project for that folder.`
+}
+
 export const WORKER_CREATE_TASKS = [
   "Create new kIVO tasks only when the task explicitly asks for it, or for necessary follow-up work found outside this task's scope; never for the task's own work.",
   `To create them, end your reply with <${CREATE_TASKS_TAG}>[{"title": "…", "description": "…", "repo": "path (optional)", "tier": "trivial|light|standard|hard (optional)", "review": true}]</${CREATE_TASKS_TAG}>, a JSON array of at most 20 tasks; the repository defaults to the current one.`,
