@@ -179,6 +179,56 @@ test('what the user sets up during a reply like their other repositories works a
   })
 })
 
+/** Each as "name value" for "git config". */
+const SET_UP: Readonly<Record<string, readonly string[]>> = {
+  partialClone: [
+    'remote.origin.url https://example.org/a.git',
+    'remote.origin.promisor true',
+    'remote.origin.partialclonefilter blob:none',
+    'extensions.partialClone origin',
+  ],
+  fork: [
+    'remote.upstream.url https://example.org/a.git',
+    'remote.upstream.fetch +refs/heads/*:refs/remotes/upstream/*',
+    'branch.main.remote upstream',
+  ],
+  pullRequest: [
+    'branch.main.remote https://example.org/fork.git',
+    'branch.main.pushRemote git@example.org:fork.git',
+    'branch.main.merge refs/heads/main',
+  ],
+  hostAlias: ['remote.origin.url work:acme/x.git', 'branch.main.remote origin'],
+  merging: ['rerere.enabled true', 'rerere.autoUpdate true', 'diff.algorithm histogram'],
+  gitflow: ['gitflow.branch.master main', 'gitflow.prefix.feature feature/', 'gitflow.prefix.versiontag v'],
+  login: ['credential.https://example.org.username me', 'credential.username me'],
+  lfs: ['lfs.https://example.org/a.git/info/lfs.access basic'],
+  signing: ['gpg.format ssh', 'user.signingKey ~/.ssh/id.pub', 'commit.gpgSign true'],
+  names: ['core.commentChar ;', 'core.excludesFile ~/.ignored'],
+}
+
+const LEADING_ELSEWHERE: Readonly<Record<string, readonly string[]>> = {
+  folder: ['branch.main.remote ../evil'],
+  noAddress: ['branch.main.pushRemote upstream', 'remote.upstream.fetch +refs/heads/*:refs/remotes/upstream/*'],
+  missingFiles: ['extensions.partialClone ../evil'],
+  program: ['branch.main.remote ext::sh'],
+  helper: ['remote.origin.url work::acme/x.git'],
+  fileAddress: ['remote.origin.url file:///evil'],
+  signer: ['gpg.program evil'],
+  asker: ['credential.https://example.org.helper evil'],
+  differ: ['diff.external evil'],
+}
+
+test('usual settings that name no program leave a new repository open', async () => {
+  await enter()
+  for (const [name, settings] of Object.entries({ ...SET_UP, ...LEADING_ELSEWHERE })) {
+    const { git } = makeEmptyRepo(join(project, name))
+    for (const entry of settings) git('config', ...entry.split(/ (.*)/, 2))
+  }
+  await leave()
+  const closed = Object.entries(await look()).flatMap(([name, error]) => (error === '' ? [] : [name]))
+  expect(closed.toSorted()).toEqual(Object.keys(LEADING_ELSEWHERE).toSorted())
+})
+
 test('repositories of the user keep their programs, whenever they get them', async () => {
   const before = makeChanged('before')
   const linked = makeChanged('linked')

@@ -11,24 +11,30 @@ import { shellQuote } from '../base/shellQuote.ts'
 // those only whose settings are harmless, or stand in the user's own repositories too, or that the user trusts. Who has
 // made them can't be told: the user clones and sets up repositories at the same time.
 
+/** Of another computer. Git takes "ext::" and the like for a program, and whatever has no host for a folder. */
+const ADDRESS = /(?:(?:https?|ssh|git):\/\/|[\w.-]+@[\w.-]+:|\w[\w.-]*:(?!:|\/\/))/
+
 /** Entries that lead git neither to a program nor to another place. Whatever else stands there counts as harmful. */
 const HARMLESS = [
   /^core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks) = /i,
-  /^core\.(?:autocrlf|eol|safecrlf|quotepath|sparsecheckout|sparsecheckoutcone) = /i,
+  /^core\.(?:autocrlf|eol|safecrlf|quotepath|sparsecheckout|sparsecheckoutcone|commentchar|excludesfile) = /i,
   /^core\.(?:fsmonitor|untrackedcache) = (?:true|false)$/i,
-  /^extensions\.(?:objectformat|refstorage|worktreeconfig) = /i,
+  /^extensions\.(?:objectformat|refstorage|worktreeconfig|partialclone) = /i,
   /^index\.sparse = /i,
   /^user\.(?:name|email|signingkey) = /i,
   /^(?:commit|tag)\.gpgsign = /i,
-  /^(?:gui|push|maintenance)\.[\w-]+ = /i,
+  /^gpg\.format = /i,
+  /^(?:gui|push|maintenance|rerere)\.[\w-]+ = /i,
+  /^diff\.(?:algorithm|renames|colormoved) = /i,
   /^(?:pull|merge|rebase|fetch)\.(?:rebase|ff|conflictstyle|autostash|autosquash|prune) = /i,
-  /^(?:remote|submodule)\.[^=]*\.(?:push)?url = (?:(?:https?|ssh|git):\/\/|[\w.-]+@[\w.-]+:)/i,
-  /^remote\.[^=]*\.(?:fetch|prune|tagopt|gh-resolved) = /i,
+  new RegExp(`^(?:remote|submodule)\\.[^=]*\\.(?:push)?url = ${ADDRESS.source}`, 'i'),
+  /^remote\.[^=]*\.(?:fetch|prune|tagopt|gh-resolved|promisor|partialclonefilter) = /i,
   /^submodule\.(?:[^=]*\.)?active = /i,
-  /^branch\.[^=]*\.remote = (?:origin|\.)$/i,
   // Editors note much here.
-  /^branch\.[^=]*\.(?!remote |pushremote |mergeoptions )[\w-]+ = /i,
-  /^lfs\.(?:repositoryformatversion|[^=]*\.locksverify) = /i,
+  /^branch\.[^=]*\.(?!mergeoptions )[\w-]+ = /i,
+  /^gitflow\.[^=]+ = /i,
+  /^credential\.(?:[^=]*\.)?username = /i,
+  /^lfs\.(?:repositoryformatversion|[^=]*\.(?:locksverify|access)) = /i,
   /^filter\.lfs\.(?:clean = git-lfs clean -- %f|smudge = git-lfs smudge -- %f|process = git-lfs filter-process)$/i,
   /^filter\.lfs\.required = true$/i,
   /^hooks\/([\w-]+) = #!\/bin\/sh\ncommand -v git-lfs >\/dev\/null 2>&1 \|\| \{ (?:echo|printf) >&2 "[^"$`]*"; exit 2; \}\ngit lfs \1 "\$@"\n$/,
@@ -208,8 +214,9 @@ function entriesOf(text: string): readonly string[] {
       section = name === undefined ? '' : part === undefined ? name : `${name}.${part}`
       return section === '' ? [line] : []
     }
-    const [, key, value] = /^\s*([a-z\d-]+)\s*=\s*(.*)$/i.exec(line) ?? []
-    return [key === undefined ? line : `${section}.${key} = ${value}`]
+    const [, key, value = ''] = /^\s*([a-z\d-]+)\s*=\s*(.*)$/i.exec(line) ?? []
+    // Git puts a value with ";" or "#" in quotes.
+    return [key === undefined ? line : `${section}.${key} = ${value.replace(/^"([^"\\]*)"$/, '$1')}`]
   })
 }
 
@@ -217,10 +224,18 @@ function isHarmless(entry: string): boolean {
   return HARMLESS.some((form) => form.test(entry))
 }
 
+/** Names a remote: in the settings of one, or as where a branch or missing files come from. */
+const NAMES_REMOTE =
+  /^(?:remote\.([^=]*)\.[\w-]+ = |(?:branch\.[^=]*\.(?:push)?remote|extensions\.partialclone) = (.*)$)/i
+
 function harmfulEntries(entries: readonly string[]): readonly string[] {
   const harmful = entries.filter((entry) => /["\\]/.test(entry) || !isHarmless(entry))
+  const named = entries.flatMap((entry) => NAMES_REMOTE.exec(entry)?.slice(1).find(Boolean) ?? [])
+  const hasAddress = (name: string): boolean =>
+    name === '.' ||
+    ADDRESS.exec(name)?.index === 0 ||
+    entries.some((entry) => entry.startsWith(`remote.${name}.url = `))
   // Without an address, git takes the name of a remote for a folder.
-  const needsOrigin = entries.some((entry) => /^remote\.origin\.|^branch\.[^=]*\.remote = origin$/i.test(entry))
-  const hasOrigin = entries.some((entry) => /^remote\.origin\.url = /i.test(entry))
-  return needsOrigin && !hasOrigin ? [...harmful, 'remote.origin.url'] : harmful
+  const folders = new Set(named.filter((name) => !hasAddress(name)))
+  return [...harmful, ...Array.from(folders, (name) => `remote.${name}.url`)]
 }
