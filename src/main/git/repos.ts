@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs'
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setImmediate as nextLoop } from 'node:timers/promises'
 import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
@@ -54,24 +55,37 @@ const MANIFESTS = [
 
 const MAX_DESCRIPTION = 200
 
+/** Folders looked into in one go, before other work gets its turn. */
+const BATCH = 100
+
 /** Repositories down to the depth, also those inside other repositories. */
 export async function scanRepos(root: string, depth?: number): Promise<readonly string[]> {
   const maxDepth = repoScanDepth({ repoScanDepth: depth })
   const found: string[] = []
-  const visit = async (path: string, level: number): Promise<void> => {
+  // Grows while it is walked through.
+  const places = [{ path: '', level: 0 }]
+  for (const [position, { path, level }] of places.entries()) {
+    if (position % BATCH === BATCH - 1) await nextLoop()
     const folder = join(root, path)
     if (existsSync(join(folder, '.git'))) found.push(path || '.')
-    if (level === maxDepth) return
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-    const folders = entries.filter(({ name }) => !name.startsWith('.') && !SKIP_DIRS.has(name))
-    // An entry that is a link counts as no folder.
-    for (const entry of folders) {
+    if (level === maxDepth) continue
+    for (const entry of entriesOf(folder)) {
+      // A link counts as no folder.
+      if (!entry.isDirectory() || entry.name.startsWith('.') || SKIP_DIRS.has(entry.name)) continue
       const name = composedName(entry.name)
-      if (entry.isDirectory()) await visit(path ? `${path}/${name}` : name, level + 1)
+      places.push({ path: path ? `${path}/${name}` : name, level: level + 1 })
     }
   }
-  await visit('', 0)
   return found.sort((a, b) => Number(b === '.') - Number(a === '.') || a.localeCompare(b))
+}
+
+/** To wait for each folder takes ten times as long as to read it. */
+function entriesOf(folder: string): readonly Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
 }
 
 /** Repositories inside a checkout whose files it doesn't hold: projects of their own. */
