@@ -1,4 +1,7 @@
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
+import { setActiveAccount } from '../../src/main/accounts/service.ts'
+import { createAccount } from '../../src/main/accounts/store.ts'
+import { listRuns } from '../../src/main/db/runs.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { AgentTool, Rule } from '../support/agents/standIns.ts'
 import { standInAgents } from '../support/agents/standIns.ts'
@@ -62,4 +65,23 @@ test('after a limit the worker goes on in its own session, whoever else was trie
     const told = core.timeline(id).flatMap(({ notes }) => notes)
     expect(told.join('\n')).not.toMatch(/Codex|Sol|Terra|Luna|Gemini|Composer|Grok|ENOENT/)
   }
+})
+
+test('a model that one login lacks is tried again with the next one', async () => {
+  install('claude')
+  const lacking = {
+    when: { model: 'claude-opus-5-5' },
+    end: 'fail',
+    message: 'Model claude-opus-5-5 was not found',
+  } as const
+  core.agents.play({ rules: [lacking] })
+  const planners = async (): Promise<readonly string[]> => {
+    const { id } = await core.run(makeRepo().path, 'Plan')
+    return listRuns(id).flatMap(({ role, model }) => (role === 'orchestrator' ? [model] : []))
+  }
+  expect(await planners()).toEqual(['claude-opus-5-5', 'claude-sonnet-5-5'])
+  expect(await planners()).toEqual(['claude-sonnet-5-5'])
+  core.agents.play({})
+  await setActiveAccount('claude', createAccount('claude', 'Second').id)
+  expect(await planners()).toEqual(['claude-opus-5-5'])
 })

@@ -77,11 +77,12 @@ describe('recording a failure', () => {
     expect(createExhaustionTracker().isExhausted(agent)).toBe(false)
   })
 
-  it('keeps an unknown model out of every later task', () => {
-    expect(createExhaustionTracker().isExhausted(agent)).toBe(false)
+  it('keeps an unknown model out of the tasks of the next hour', () => {
+    const isKnown = (after: number, model = agent.model): boolean =>
+      createExhaustionTracker(after).isExhausted({ ...agent, model })
+    expect(isKnown(0)).toBe(false)
     expect(record('The model gone does not exist')).toBeNull()
-    expect(createExhaustionTracker().isExhausted(agent)).toBe(true)
-    expect(createExhaustionTracker().isExhausted({ ...agent, model: 'other' })).toBe(false)
+    expect([isKnown(1), isKnown(1, 'other'), isKnown(3_600_000)]).toEqual([true, false, false])
   })
 })
 

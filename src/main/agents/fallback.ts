@@ -1,5 +1,6 @@
 import { type AgentFailure, ExhaustionTracker, failureExhaustionKey } from '../../shared/fallback.ts'
 import type { AgentConfig } from '../../shared/types.ts'
+import { onSubscriptionsChanged } from '../accounts/service.ts'
 import type { AgentResult } from './contract.ts'
 import { failureOf } from './failure.ts'
 import type { QuotaExhaustion } from './quota.ts'
@@ -26,11 +27,19 @@ export function whatHappened({ kind }: AgentFailure): string {
   }
 }
 
-/** Models that a provider does not know or does not offer; no task tries them again until the next start. */
-const unavailableModels = new Set<string>()
+/** Models that a provider does not know or does not offer to this login, and since when. No task tries them again. */
+const unavailableModels = new Map<string, number>()
+
+/** Another login may have them. That a plan was changed elsewhere nobody tells us, so they are forgotten after a while, too. */
+const KEPT_MS = 3_600_000
+onSubscriptionsChanged(() => unavailableModels.clear())
 
 export function createExhaustionTracker(now = Date.now()): ExhaustionTracker {
-  return new ExhaustionTracker(unavailableModels, now)
+  const known = [...unavailableModels].filter(([, since]) => now - since < KEPT_MS)
+  return new ExhaustionTracker(
+    known.map(([model]) => model),
+    now,
+  )
 }
 
 /** Notes in the tracker what a failed run has used up, and gives back until when. */
@@ -45,7 +54,7 @@ export function recordFallbackFailure(
   const known = failure.kind === 'busy' ? undefined : quota.find((entry) => entry.key === key)
   const until = known?.resetsAt ?? failure.until ?? null
   tracker.mark(key, until, now, failure.kind)
-  if (failure.kind === 'unknown model') unavailableModels.add(key)
+  if (failure.kind === 'unknown model') unavailableModels.set(key, now)
   for (const entry of quota) tracker.noteFull(entry.key, entry.resetsAt, now)
   return until
 }
