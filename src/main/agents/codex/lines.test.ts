@@ -29,6 +29,15 @@ it('forgives errors when the turn completes, but not a failed turn, and tells ea
   expect(parse([...failure, completed]).state).toMatchObject({ isError: true, errorMessage: 'Boom' })
 })
 
+it.each([{ error: { message: 'Not with this plan', type: 'invalid' } }, { detail: 'Not with this plan' }])(
+  'tells the message of the refusal %j alone',
+  (answer) => {
+    const { state, events } = parse([{ type: 'turn.failed', error: { message: JSON.stringify(answer) } }])
+    expect(state.errorMessage).toBe('Not with this plan')
+    expect(events).toEqual([{ type: 'stderr', text: 'Not with this plan' }])
+  },
+)
+
 it('counts only what the run itself has used of its session', () => {
   const usage = { input_tokens: 3000, cached_input_tokens: 1200, output_tokens: 150 }
   const before = { input_tokens: 1000, cached_input_tokens: 400, output_tokens: 50, total_tokens: 1050 }

@@ -1,5 +1,5 @@
 import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
-import { asRecord, type JsonRecord, listOf, stringOf } from '../../../shared/json.ts'
+import { asRecord, type JsonRecord, listOf, parseJson, stringOf, textOf } from '../../../shared/json.ts'
 import type { AgentEvent } from '../../../shared/types.ts'
 import { isRepeat, type ParserState, startSession } from '../parsers.ts'
 import { clip, MAX_INPUT, stringifyContent, summarizeToolInput, unwrapShell } from '../toolText.ts'
@@ -21,7 +21,8 @@ export function codexLineParser(
   let commandWorked = false
   let sandboxFailure = ''
 
-  const fail = (message: string, state: ParserState): readonly AgentEvent[] => {
+  const fail = (told: string, state: ParserState): readonly AgentEvent[] => {
+    const message = plainMessage(told)
     state.isError = true
     state.errorMessage = message
     // It goes on by itself.
@@ -67,6 +68,12 @@ export function codexLineParser(
         return []
     }
   }
+}
+
+/** What a refusal says, which Codex may pass on as the service's whole answer. */
+function plainMessage(told: string): string {
+  const answer = asRecord(told.startsWith('{') ? parseJson(told) : undefined)
+  return textOf(asRecord(answer['error'])['message']) ?? textOf(answer['detail']) ?? told
 }
 
 /** Codex reports what the whole session has used, over all its runs. */
