@@ -13,6 +13,8 @@ export const claudeFailures: FailureWords = [
 export const CLAUDE_REFUSALS: Readonly<Record<string, AgentFailure>> = {
   authentication_failed: { kind: 'no login' },
   oauth_org_not_allowed: { kind: 'unavailable' },
+  // A region that is not served, or a company's network: no new login would help.
+  request_forbidden: { kind: 'unavailable' },
   billing_error: { kind: 'unavailable' },
   sandbox_required_unavailable: { kind: 'unavailable' },
   model_not_found: { kind: 'unknown model' },

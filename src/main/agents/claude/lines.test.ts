@@ -42,6 +42,12 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
     { api_error_status: 403 },
     'unavailable',
   ],
+  [
+    'API Error: 403 Request not allowed',
+    'authentication_failed',
+    { api_error_status: 403, api_error: 'request_forbidden' },
+    'unavailable',
+  ],
   ['Credit balance is too low', 'billing_error', { api_error_status: 400 }, 'unavailable'],
   [
     "There's an issue with the selected model (claude-nonesuch-9).",
