@@ -14,7 +14,7 @@ export function TaskChanges({ task }: { readonly task: Task }) {
   if (task.repo === WORKSPACE_TARGET) {
     return (
       <EmptyState className="h-full px-4">
-        Workspace (no git). Files are edited in place; see the agent’s summary in Activity.
+        Workspace (no git). Files are edited in place; see the agent’s report in Summary.
       </EmptyState>
     )
   }
