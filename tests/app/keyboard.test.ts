@@ -73,6 +73,7 @@ test('a file that is picked before the files were found is the one that was type
   await page.evaluate('asked.at(-1).answer()')
   await eventually(() => field.inputValue()).toBe('See @late.ts ')
 
+  await eventually(() => files.count()).toBe(0)
   // Nobody knows yet that there is none.
   await field.pressSequentially('and @other')
   await eventually(asked).toBe('other')
@@ -127,6 +128,42 @@ test('what is written while a message is on its way is the next message', async 
   await page.keyboard.type(' Second')
   await page.evaluate('release()')
   await eventually(() => field.inputValue()).toBe('Second')
+})
+
+test('the focus stays where the user is after a key that draws its place anew', async () => {
+  const { page } = app
+  app.answerDialog(makeFolder({ 'notes.txt': 'x' }))
+  await page.getByRole('button', { name: 'Add project folder' }).first().click()
+  await eventually(() => app.kivo(async (kivo) => (await kivo.projects.list()).length)).toBe(2)
+  await app.kivo(async (kivo) => {
+    const projectId = (await kivo.projects.list())[1]!.id
+    await kivo.tasks.create({ projectId, title: 'Told', description: 'At length' })
+  })
+  const focused = (selector: string) => page.evaluate(`document.activeElement.matches(${JSON.stringify(selector)})`)
+  const card = page.getByRole('article', { name: 'Told' })
+  await card.focus()
+  await page.keyboard.press('Enter')
+  await page.getByTitle('Click to edit').press('Enter')
+  await page.keyboard.type(' more')
+  await page.keyboard.press('Escape')
+  await eventually(() => page.evaluate('document.activeElement.textContent')).toBe('At length more')
+
+  await card.focus()
+  await page.keyboard.press('Control+Shift+E')
+  await eventually(() => focused('#task-details *')).toBe(true)
+  await page.keyboard.press('Control+Shift+E')
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: /^Toggle terminal/ }).click()
+  for (const place of [card, page.getByRole('tab', { name: 'Tasks' })]) {
+    await place.focus()
+    await page.keyboard.press('Control+1')
+    await card.waitFor({ state: 'detached' })
+    await eventually(() => focused('main [role=tab]')).toBe(true)
+    await page.keyboard.press('Control+2')
+    await card.waitFor()
+  }
+  await page.getByRole('button', { name: /^Toggle terminal/ }).click()
 })
 
 test('after a file was chosen the keys write again, and one undo takes back what they wrote', async () => {

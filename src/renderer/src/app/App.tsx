@@ -1,4 +1,4 @@
-import { useEffect, useRef, type ComponentType } from 'react'
+import { useEffect, useLayoutEffect, useRef, type ComponentType } from 'react'
 import { AskHost } from '../kit/ask.tsx'
 import { ToastHost } from '../kit/toast.tsx'
 import { Tooltips } from '../kit/Tooltips.tsx'
@@ -6,6 +6,7 @@ import { useBrowserMenu } from './browserMenu.ts'
 import { useShortcuts } from './shortcuts.ts'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
 import { UsagePanel } from '../features/usage/UsagePanel.tsx'
+import { DETAILS_ID } from '../lib/details.ts'
 import { useLostFocus } from '../lib/useLostFocus.ts'
 import { useActiveProject, useStore } from '../store/useStore.ts'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
@@ -63,11 +64,15 @@ function Main() {
   const screen = useRef<HTMLDivElement>(null)
   useLostFocus(screen, (_, giveBack) => giveBack())
   const covered = useStore((state) => state.drawerExpanded && state.selectedTaskId !== null) && tab === 'tasks'
+  useLayoutEffect(() => {
+    if (!covered || !screen.current?.contains(document.activeElement)) return
+    document.getElementById(DETAILS_ID)?.querySelector<HTMLElement>('button')?.focus({ preventScroll: true })
+  }, [covered])
   return (
     <main className="relative flex min-w-0 flex-1 flex-col overflow-hidden rounded-tl-[10px] border-t border-l border-line bg-canvas">
       <div className="relative flex min-h-0 flex-1">
         <div className="@container flex min-w-0 flex-1 flex-col">
-          {ready && project && <ProjectTabs key={project.id} projectId={project.id} tab={tab} />}
+          {ready && project && <ProjectTabs projectId={project.id} tab={tab} />}
           <div ref={screen} className="min-h-0 flex-1" inert={covered}>
             {ready && <TabScreen key={`${project?.id} ${tab}`} project={project} tab={tab} />}
           </div>

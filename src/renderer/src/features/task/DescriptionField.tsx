@@ -1,4 +1,4 @@
-import { useState, type MouseEvent } from 'react'
+import { useRef, useState, type MouseEvent } from 'react'
 import type { AttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
 import { Markdown } from '../../kit/Markdown.tsx'
@@ -19,11 +19,16 @@ interface DescriptionFieldProps {
 export function DescriptionField({ texts, projectId, expanded, short, dropHandlers }: DescriptionFieldProps) {
   const [editing, setEditing] = useState(false)
   const { description } = texts
+  const leftByKey = useRef(false)
   if (!editing && description.trim() !== '') {
     return (
       // It holds links, so it can't be a button.
       // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
       <div
+        ref={(text) => {
+          if (leftByKey.current) text?.focus({ preventScroll: true })
+          leftByKey.current = false
+        }}
         title="Click to edit"
         tabIndex={0}
         onClick={(event) => {
@@ -66,6 +71,7 @@ export function DescriptionField({ texts, projectId, expanded, short, dropHandle
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return
         event.stopPropagation()
+        leftByKey.current = true
         event.currentTarget.blur()
       }}
       {...dropHandlers}
