@@ -47,11 +47,7 @@ type RepoApprovalAction =
 
 export const repos = {
   list: async (projectId: string): Promise<readonly RepoStatus[]> => {
-    const found = await scan(projectId)
-    const { settings } = getProject(projectId)
-    if (settings.repos?.join('\0') !== found.join('\0') || settings.repos.length !== found.length) {
-      store(projectId, { repos: found })
-    }
+    await registerRepos(projectId)
     return statusAll(projectId)
   },
 
@@ -107,6 +103,15 @@ export const repos = {
   deploy: (projectId: string, repoPath: string): Promise<RepoActionResult> => {
     return repositoryOperation(projectId, repoPath, (repo) => deploy(projectId, repo))
   },
+}
+
+/** Takes the repositories into the project that are there now, and those out of it that are gone. */
+export async function registerRepos(projectId: string): Promise<void> {
+  const found = await scan(projectId)
+  const { settings } = getProject(projectId)
+  if (settings.repos?.join('\0') !== found.join('\0') || settings.repos.length !== found.length) {
+    store(projectId, { repos: found })
+  }
 }
 
 /** For phones only: the window offers no discarding. */

@@ -27,6 +27,7 @@ import {
 import { transaction } from '../../db/open.ts'
 import { listProjects } from '../../db/projects.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
+import { registerRepos } from '../../operations/repos.ts'
 import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
 import { createAgentTools } from '../actions/tools.ts'
 import { readChatState, writeChatState } from '../schedules/state.ts'
@@ -79,6 +80,9 @@ export async function enterAgentMode(
     throw new Error('Agent guard or kivo_agent artifact is missing; build the application first.')
   }
 
+  // The agent can ask for a commit only in those that the project knows.
+  await registerRepos(project.id)
+  assertCurrent(turn)
   const bundle = await createCheckpoints(project)
   turn.checkpoint = bundle
   if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
