@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { readGit, runGit, splitNul } from '../../git/run.ts'
+import { copyComposerPackages } from './composerPackages.ts'
 import { borrowDependencies, type ReturnDependencies } from './dependencies.ts'
 
 /**
@@ -12,12 +13,19 @@ export async function borrowAllDependencies(
   repoPath: string,
   forMs: number,
 ): Promise<ReturnDependencies> {
-  const files = await readGit(worktree, ['ls-files', '-z', '--', ':(glob)**/package.json']).catch(() => '')
-  const installed = splitNul(files)
-    .map(dirname)
-    .filter((folder) => existsSync(join(worktree, folder)) && existsSync(join(repoPath, folder, 'node_modules')))
+  const patterns = ['package.json', 'composer.json'].map((name) => `:(glob)**/${name}`)
+  const files = splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...patterns]).catch(() => ''))
+  const installed = async (description: string, packages: string): Promise<readonly string[]> => {
+    const folders = files.filter((file) => basename(file) === description).map(dirname)
+    const present = (folder: string): boolean =>
+      existsSync(join(worktree, folder)) && existsSync(join(repoPath, folder, packages))
+    return withIgnored(worktree, folders.filter(present), packages)
+  }
+  for (const folder of await installed('composer.json', 'vendor')) {
+    await copyComposerPackages(join(worktree, folder), join(repoPath, folder))
+  }
   const loans = await Promise.all(
-    (await withIgnoredPackages(worktree, installed)).map((folder) =>
+    (await installed('package.json', 'node_modules')).map((folder) =>
       borrowDependencies(join(worktree, folder), join(repoPath, folder), forMs, () => true),
     ),
   )
@@ -27,9 +35,9 @@ export async function borrowAllDependencies(
 }
 
 /** Asks git once for all of them: a large workspace has hundreds. */
-async function withIgnoredPackages(worktree: string, folders: readonly string[]): Promise<readonly string[]> {
+async function withIgnored(worktree: string, folders: readonly string[], packages: string): Promise<readonly string[]> {
   if (folders.length === 0) return []
-  const packagesOf = (folder: string): string => `${join(folder, 'node_modules')}/`
+  const packagesOf = (folder: string): string => `${join(folder, packages)}/`
   const input = folders.map(packagesOf).join('\0')
   const ignored = splitNul((await runGit(worktree, ['check-ignore', '-z', '--stdin'], { input })).stdout)
   return folders.filter((folder) => ignored.includes(packagesOf(folder)))
