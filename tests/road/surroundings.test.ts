@@ -1,5 +1,7 @@
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
@@ -30,6 +32,10 @@ test('a repository is checked together with its neighbours, and what a task writ
     expect.stringMatching(/^Written beside the worktree, .*worktrees\/billing, .*\/common\.written-\d+\. /),
   )
   expect(notes).toContainEqual(expect.stringMatching(/^Verification: ✓/))
+
+  await tasks.discard(id)
+  const left = readdirSync(join(orders.path, '.kivo/worktrees')).sort()
+  expect(left).toEqual(['billing', expect.stringMatching(/^common\.written-/)])
 })
 
 test('hooks and Python environments that a worker has turned towards its worktree lead back to the user’s own', async () => {

@@ -6,7 +6,6 @@ import { readIfExists } from '../base/files.ts'
 import { withLock } from '../base/locks.ts'
 import { inside } from '../base/paths.ts'
 import { goWorkspaceFolders } from '../toolchain/goWorkspace.ts'
-import { REMOVED } from './removeWorktree.ts'
 import { readGit, runGit, splitNul, TASK_PLACES } from './run.ts'
 import { registration } from './validateWorktree.ts'
 
@@ -28,6 +27,9 @@ const BUILD_FILES = [
   'settings.gradle',
   'settings.gradle.kts',
 ]
+
+/** Files that are copied at the same time. */
+const AT_ONCE = 50
 
 /** Gives the places of the copies, which hold what the user has there now. */
 export async function lendNeighbours(checkout: string, worktree: string): Promise<readonly string[]> {
@@ -69,7 +71,11 @@ async function lend(neighbour: string, files: readonly string[], place: string):
   if (isUntouched && known === note) return
   const [unfinished, outdated] = [`${place}.unfinished`, `${place}.outdated`]
   for (const folder of [unfinished, outdated]) await rm(folder, { recursive: true, force: true })
-  for (const file of files) await copyReadOnly(join(neighbour, file), join(unfinished, file))
+  for (const folder of new Set(files.map(dirname))) await mkdir(join(unfinished, folder), { recursive: true })
+  for (let at = 0; at < files.length; at += AT_ONCE) {
+    const some = files.slice(at, at + AT_ONCE)
+    await Promise.all(some.map((file) => copyReadOnly(join(neighbour, file), join(unfinished, file))))
+  }
   // The user may have changed some meanwhile.
   await writeFile(join(unfinished, '.git'), copyNote(unfinished, files))
   if (known?.startsWith(COPY)) await rm(join(place, '.git'))
@@ -110,7 +116,6 @@ function isCopied(entry: Stats | undefined): boolean {
 }
 
 async function copyReadOnly(from: string, to: string): Promise<void> {
-  await mkdir(dirname(to), { recursive: true })
   const { mode, atime, mtime } = await lstat(from)
   if ((mode & constants.S_IFMT) === constants.S_IFLNK) return symlink(await readlink(from), to)
   await copyFile(from, to, constants.COPYFILE_FICLONE)
@@ -151,19 +156,38 @@ interface StrayFolder {
  * landing brings it anywhere.
  */
 export function strayFolders(checkout: string): readonly StrayFolder[] {
-  const places = join(checkout, TASK_PLACES)
-  return readdirSync(places)
-    .filter((name) => !name.startsWith(REMOVED))
-    .map((name) => join(places, name))
-    .filter((path) => look(path)?.isDirectory() && !registration(checkout, path))
+  return placesOf(checkout)
+    .filter((path) => !registration(checkout, path) && !isCopy(path))
     .map((path) => ({ path, files: outsideOfCopies(path) }))
     .filter(({ files }) => files.length > 0)
     .map(({ path, files }) => ({ path, state: copyNote(path, files) }))
 }
 
+/** For when a worktree is gone: after the last one, nobody needs the copies any more. */
+export async function returnNeighbours(checkout: string): Promise<void> {
+  const places = placesOf(checkout)
+  if (places.some((path) => registration(checkout, path))) return
+  const copies = places.filter((path) => isCopy(path) || outsideOfCopies(path).length === 0)
+  for (const path of copies) await rm(path, { recursive: true, force: true })
+}
+
+/** The folders beside a worktree, with itself; but for those that are being removed. */
+function placesOf(checkout: string): readonly string[] {
+  const places = join(checkout, TASK_PLACES)
+  if (!existsSync(places)) return []
+  return readdirSync(places, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => join(places, name))
+}
+
+function isCopy(folder: string): boolean {
+  return readIfExists(join(folder, '.git'))?.startsWith(COPY) ?? false
+}
+
+/** In a folder that holds several neighbours. */
 function outsideOfCopies(folder: string): readonly string[] {
   const files = filesIn(folder)
-  const notes = ['.git', ...files.filter((file) => basename(file) === '.git')]
-  const copies = notes.filter((file) => readIfExists(join(folder, file))?.startsWith(COPY)).map(dirname)
+  const inner = files.filter((file) => basename(file) === '.git').map(dirname)
+  const copies = inner.filter((path) => isCopy(join(folder, path)))
   return files.filter((file) => !copies.some((copy) => inside(copy, file)))
 }

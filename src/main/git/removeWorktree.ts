@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync } from 'node:fs'
 import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { returnNeighbours } from './neighbours.ts'
 import { git, GitError, isRepositoryRoot } from './run.ts'
 import { assertWorktree, isTaskPlace, registration } from './validateWorktree.ts'
 import { withWorktreeLock } from './worktreeLock.ts'
@@ -29,6 +30,7 @@ export async function removeWorktree(
       await dropWorktree(repo, worktree)
     })
   } else if (worktree) await dropWorktree(repo, worktree)
+  await returnNeighbours(repo).catch((error: unknown) => console.warn('Copies of neighbours were left behind', error))
   // The branch may be gone already.
   if (deleteBranch && branch) await git(repo, ['branch', '-D', '--', branch]).catch(() => undefined)
 }
