@@ -269,6 +269,16 @@ test('a conflict is foreseen, an attempt leaves main alone, and the terminal ope
   await app.page.getByRole('region', { name: 'Terminal' }).getByText(branch!.replace('kivo/', '')).first().waitFor()
   await drawer().getByText('Unresolved merge in worktree').waitFor()
   await button('Let AI finish').waitFor()
+
+  await app.page.locator('.xterm').click()
+  await app.page.keyboard.type(
+    'echo both > a.txt; git -c user.name=Ann -c user.email=ann@example.com commit -qam Resolved\n',
+  )
+  const last = () => openRepo(worktreePath!).git('log', '-1', '--format=%s')
+  await vi.waitFor(() => expect(last()).toBe('Resolved'), PATIENCE)
+  await drawer().getByLabel('Title').hover()
+  await drawer().getByText('Unresolved merge in worktree').waitFor({ state: 'detached' })
+  await button(/^Apply to main/).waitFor()
 })
 
 test('the changes are those that git tells, whatever the files are called and the user has configured', async () => {

@@ -13,12 +13,13 @@ const FAILED: DiffSummaryState = { status: 'error', summary: null }
 /**
  * What a task's worktree has changed. Loads anew with every change of the task. Meanwhile the last answer stays, so
  * that buttons don't flicker, but never one from before the task began to work, came to its end or was moved.
+ * `edits` changes when the user may have changed something by hand.
  */
-export function useTaskDiffSummary(task: Task, enabled = true): DiffSummaryState {
+export function useTaskDiffSummary(task: Task, { enabled = true, edits = 0 } = {}): DiffSummaryState {
   const { id, updatedAt } = task
   const situation = enabled ? situationOf(task) : null
   const ask = situation === null ? null : () => kivo.tasks.diffSummary(id)
-  const { answer, error } = useAnswer(ask, [updatedAt], { keepWithin: situation ?? '' })
+  const { answer, error } = useAnswer(ask, [updatedAt, edits], { keepWithin: situation ?? '' })
   if (situation === null) return IDLE
   if (error !== null) return FAILED
   return answer ? { status: 'ready', summary: answer } : LOADING

@@ -167,6 +167,6 @@ function useCard(task: Task): ShownCard {
 }
 
 function useCardAction(task: Task): CardAction {
-  const summary = useTaskDiffSummary(task, task.column === 'review' && task.runState !== 'running')
+  const summary = useTaskDiffSummary(task, { enabled: task.column === 'review' && task.runState !== 'running' })
   return summary.status === 'loading' ? 'loading' : getReviewAction(task, summary)
 }

@@ -25,6 +25,7 @@ import { useAppliedSummary } from './useAppliedSummary.ts'
 import type { AttachmentImages } from './useAttachmentImages.ts'
 import { useConflicts } from './useConflicts.ts'
 import { useTaskTexts } from './useTaskTexts.ts'
+import { useTerminalReturns } from './useTerminalReturns.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
 interface DrawerContentProps {
@@ -35,13 +36,14 @@ interface DrawerContentProps {
 
 /** Everything about one task. Give it the task's id as its key. */
 export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
-  const diff = useTaskDiffSummary(task)
+  const edits = useTerminalReturns()
+  const diff = useTaskDiffSummary(task, { edits })
   const [tab, showTab] = useDrawerTab(task)
   const { needsInput } = taskFacts(task)
   const landed = useAppliedSummary(task)
   const changes = diff.status === 'loading' ? undefined : (diff.summary ?? landed)
   const tabs = drawerTabs(task, changes?.files.length ?? 0)
-  const conflicts = useConflicts(task)
+  const conflicts = useConflicts(task, edits)
   // The card, when the task was opened on the board.
   const [giveFocusBack] = useState(rememberFocus)
   useEffect(() => () => giveFocusBack(), [giveFocusBack])

@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+import { DETAILS_ID } from '../../lib/details.ts'
+
+/**
+ * Counts how often the pointer or the keyboard comes to the drawer after something was typed in a terminal: the user may
+ * have edited, merged or committed there.
+ */
+export function useTerminalReturns(): number {
+  const [count, setCount] = useState(0)
+  useEffect(() => {
+    const drawer = document.getElementById(DETAILS_ID)
+    const end = new AbortController()
+    const { signal } = end
+    let typed = false
+    const onKey = ({ target }: KeyboardEvent): void => {
+      typed ||= target instanceof Element && target.closest('.xterm') !== null
+    }
+    const onReturn = ({ relatedTarget: from }: MouseEvent | FocusEvent): void => {
+      if (typed && !(from instanceof Node && drawer?.contains(from))) setCount((before) => before + 1)
+    }
+    addEventListener('keydown', onKey, { capture: true, signal })
+    drawer?.addEventListener('pointerenter', onReturn, { signal })
+    drawer?.addEventListener('focusin', onReturn, { signal })
+    return () => end.abort()
+  }, [])
+  return count
+}
