@@ -139,21 +139,24 @@ export function listRunWords(runId: string): readonly RunEvent[] {
   )
 }
 
-/** What a worker has said at its end about loose files, which it changes in place. */
-interface WorkspaceReport {
+/** The end of a run that has changed files of the project in place: loose ones, or a plan. */
+interface ReportInPlace {
   /** The task's. */
   readonly title: string
   readonly startedAt: number
+  /** Of the plan. */
+  readonly documentPath: string | null
   readonly text: string
 }
 
-/** Of the project's workers that were at work after that time. */
-export function workspaceReports(projectId: string, since: number): readonly WorkspaceReport[] {
+/** Of all that were at work after that time. */
+export function reportsInPlace(projectId: string, since: number): readonly ReportInPlace[] {
   return sql(
-    `SELECT title, started_at AS startedAt, json_extract(event, '$.text') AS text
+    `SELECT title, started_at AS startedAt, document_path AS documentPath, json_extract(event, '$.text') AS text
      FROM tasks JOIN runs ON task_id = tasks.id JOIN run_events ON run_id = runs.id
-     WHERE project_id = ? AND repo = ? AND role = 'worker' AND ended_at > ? AND json_extract(event, '$.type') = 'result'`,
-  ).all(projectId, WORKSPACE_TARGET, since) as WorkspaceReport[]
+     WHERE project_id = ? AND ended_at > ? AND json_extract(event, '$.type') = 'result'
+       AND (document_path IS NOT NULL OR (repo = ? AND role = 'worker'))`,
+  ).all(projectId, since, WORKSPACE_TARGET) as ReportInPlace[]
 }
 
 export function latestSessionAttempt(

@@ -1,30 +1,53 @@
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { ChangeRecord, Run } from '../../../shared/types.ts'
 import { ServiceError } from '../../base/errors.ts'
-import { isTurnCheckpoint, type LooseCheckpoint } from '../../checkpoints/types.ts'
+import { isTurnCheckpoint } from '../../checkpoints/types.ts'
 import { getChatTurnState, listTurnCheckpoints, setChatTurnChanges } from '../../db/chatMessages.ts'
-import { workspaceReports } from '../../db/runs.ts'
+import { reportsInPlace } from '../../db/runs.ts'
 import { findTask } from '../../db/tasks.ts'
 import { normalizeRelPath } from '../../orchestration/replies.ts'
 import { reportedPaths } from '../../orchestration/workspaceReport.ts'
 import { publishMessage, warn } from './activity.ts'
 
-// Tasks change loose files in place, beside the assistant. A checkpoint tells only that a file has changed; whose it is, we
-// know from the reports of the workers.
+// Tasks change loose files in place, and write their plans there, beside the assistant. A checkpoint tells only that a file
+// has changed; whose it is, we know from the tasks.
 
 interface CardFile {
   /** The task's. */
   readonly title: string
+  /** Relative to the project. */
   readonly path: string
-  /** When its worker began. */
+  /** When its agent began. */
   readonly startedAt: number
 }
 
-/** What workers have reported that were at work since a reply began. */
-function cardFilesSince(projectId: string, began: number): readonly CardFile[] {
-  return workspaceReports(projectId, began).flatMap(({ title, startedAt, text }) =>
-    pathsIn(text).map((path) => ({ title, startedAt, path })),
-  )
+interface ChangingReply {
+  readonly changes: readonly ChangeRecord[]
+  /** What tasks have changed that were at work since the reply began. */
+  readonly cardFiles: readonly CardFile[]
+  /** When its changes were recorded. */
+  readonly endedAt: number
+  readonly setChanges: (changes: readonly ChangeRecord[]) => void
+}
+
+/** Undefined when there is nothing to undo. */
+function changingReply(messageId: string): ChangingReply | undefined {
+  const { changes, checkpoints, undoneAt } = getChatTurnState(messageId) ?? {
+    changes: [],
+    checkpoints: [],
+    undoneAt: 0,
+  }
+  const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
+  if (!checkpoint?.projectId || undoneAt !== null || changes.length === 0) return undefined
+  return {
+    changes,
+    cardFiles: reportsInPlace(checkpoint.projectId, checkpoint.createdAt).flatMap(
+      ({ title, startedAt, documentPath, text }) =>
+        (documentPath === null ? pathsIn(text) : [documentPath]).map((path) => ({ title, startedAt, path })),
+    ),
+    endedAt: checkpoint.comparedAt ?? checkpoint.createdAt,
+    setChanges: (left) => publishMessage(setChatTurnChanges(messageId, left, checkpoints)),
+  }
 }
 
 function pathsIn(report: string): readonly string[] {
@@ -36,8 +59,8 @@ function pathsIn(report: string): readonly string[] {
   }
 }
 
-function looseOf(checkpoints: readonly unknown[]): LooseCheckpoint | undefined {
-  return checkpoints.filter(isTurnCheckpoint).find((checkpoint) => checkpoint.kind === 'loose')
+function placeOf({ repo, path }: ChangeRecord): string {
+  return repo === '.' || repo === WORKSPACE_TARGET ? path : `${repo}/${path}`
 }
 
 /** A worker has ended: what it did beside replies is not theirs. */
@@ -45,45 +68,31 @@ export function giveCardItsFiles({ taskId, role, startedAt, endedAt }: Run): voi
   const task = findTask(taskId)
   if (role !== 'worker' || endedAt === null || task?.repo !== WORKSPACE_TARGET) return
   for (const { messageId, projectId, checkpoints } of listTurnCheckpoints()) {
-    if (projectId === task.projectId && (looseOf(checkpoints)?.comparedAt ?? 0) > startedAt) leaveToCards(messageId)
+    const wasBeside = checkpoints.some((each: unknown) => isTurnCheckpoint(each) && (each.comparedAt ?? 0) > startedAt)
+    if (projectId === task.projectId && wasBeside) leaveToCards(messageId)
   }
 }
 
-/** Takes out of a reply's changes what cards have changed that were at work beside it, so that Undo leaves it alone. */
+/** Takes out of a reply's changes what tasks have changed that were at work beside it, so that Undo leaves it alone. */
 export function leaveToCards(messageId: string): void {
-  const { changes, checkpoints, undoneAt } = getChatTurnState(messageId) ?? {
-    changes: [],
-    checkpoints: [],
-    undoneAt: 0,
-  }
-  const loose = looseOf(checkpoints)
-  if (!loose?.projectId || undoneAt !== null || changes.length === 0) return
-  const { comparedAt = 0 } = loose
-  const beside = cardFilesSince(loose.projectId, loose.createdAt).filter(({ startedAt }) => startedAt < comparedAt)
+  const reply = changingReply(messageId)
+  if (!reply) return
+  const beside = reply.cardFiles.filter(({ startedAt }) => startedAt < reply.endedAt)
   const owners = new Map(beside.map(({ path, title }) => [path, title]))
-  const isTheirs = ({ repo, path }: ChangeRecord): boolean => repo === WORKSPACE_TARGET && owners.has(path)
-  const theirs = changes.filter(isTheirs)
+  const theirs = reply.changes.map(placeOf).filter((path) => owners.has(path))
   if (theirs.length === 0) return
-  publishMessage(
-    setChatTurnChanges(
-      messageId,
-      changes.filter((change) => !isTheirs(change)),
-      checkpoints,
-    ),
-  )
-  for (const title of new Set(owners.values())) {
-    const paths = theirs.map(({ path }) => path).filter((path) => owners.get(path) === title)
-    if (paths.length > 0) warn(messageId, `Undo will leave what the task "${title}" has changed: ${paths.join(', ')}.`)
+  reply.setChanges(reply.changes.filter((change) => !owners.has(placeOf(change))))
+  for (const title of new Set(theirs.map((path) => owners.get(path)))) {
+    const paths = theirs.filter((path) => owners.get(path) === title)
+    warn(messageId, `Undo will leave what the task "${title}" has changed: ${paths.join(', ')}.`)
   }
 }
 
-/** Refuses to undo a reply when a card has gone on with one of its files. */
+/** Refuses to undo a reply when a task has gone on with one of its files. */
 export function assertNoCardWentOn(messageId: string): void {
-  const { changes, checkpoints } = getChatTurnState(messageId) ?? { changes: [], checkpoints: [] }
-  const loose = looseOf(checkpoints)
-  if (!loose?.projectId) return
-  const own = new Set(changes.filter(({ repo }) => repo === WORKSPACE_TARGET).map(({ path }) => path))
-  const later = cardFilesSince(loose.projectId, loose.createdAt).find(({ path }) => own.has(path))
+  const reply = changingReply(messageId)
+  const own = new Set(reply?.changes.map(placeOf))
+  const later = reply?.cardFiles.find(({ path }) => own.has(path))
   if (!later) return
   const text = `The task "${later.title}" has changed "${later.path}" since, and Undo would take that away. Ask the assistant to take back its own changes.`
   throw new ServiceError('conflict', text)

@@ -168,7 +168,7 @@ export function followUpParagraph({ place, landedNote, discarded }: EarlierWork)
 
 /** There is no commit to read the changes from. */
 export const LOOSE_FILES_REPORT =
-  'End a report of completed work with <changed_files>["path"]</changed_files>, a JSON array of workspace-relative paths of files that exist; leave deleted files out. It serves direct review and is no proof that every change was found.'
+  'End a report of completed work with <changed_files>["path"]</changed_files>, a JSON array of workspace-relative paths of files that exist, images generated for you included; leave deleted files out. It serves direct review and is no proof that every change was found.'
 
 export function repoBlock(context: RepoContext | undefined): string {
   if (!context || context.repo === '.' || context.repo === '') return ''
