@@ -77,6 +77,15 @@ test('a walk that nobody wants any more ends after the wait in which that happen
   }
 })
 
+test('the failure of the preferred agent counts, though its usage figures have made it try last', async () => {
+  const exhausted = createExhaustionTracker()
+  exhausted.noteFull('claude', null)
+  const attempt: FallbackWalk<{ readonly res: AgentResult }>['attempt'] = ({ model }) =>
+    Promise.resolve({ res: result(model === 'a' ? 'Usage limit reached' : 'Not logged in') })
+  const end = await walkFallbacks({ chain: chain.slice(0, 2), exhausted, attempt })
+  expect([end.agent.model, finalAnswer(end).res.errorMessage]).toEqual(['a', 'Usage limit reached'])
+})
+
 test('where only programs without a login could be tried, the end tells why the others were not', async () => {
   const unknown = 'Model a was not found'
   const stranger = 'Not logged in'

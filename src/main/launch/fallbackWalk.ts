@@ -47,7 +47,8 @@ interface FallbackEnd<Attempt extends FallbackAttempt> {
   readonly agent: AgentConfig
   /** Set when another agent might have done it, but none is left. */
   readonly failure?: AgentFailure
-  readonly firstFailure?: AgentAnswer
+  /** Of the agent that comes first in the chain. Its usage figures may have made it try last. */
+  readonly bestFailure?: AgentAnswer
   /** Why an agent was left out, when those that were tried are only not installed or not logged in. */
   readonly skipped?: string | undefined
 }
@@ -64,7 +65,7 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
   const { chain, exhausted, brief = false } = walk
   let index = walk.start ?? firstFallbackIndex(chain, exhausted)
   let wentBack = false
-  let firstFailure: AgentAnswer | undefined
+  let bestFailure: (AgentAnswer & { readonly at: number }) | undefined
   let nobodyReady = true
   for (let switches = 1; ; switches += 1) {
     const attempt = await walk.attempt(chain[index]!, index)
@@ -81,9 +82,9 @@ export async function walkFallbacks<Attempt extends FallbackAttempt>(
     recordFallbackFailure(exhausted, failure, agent, quota, now)
     const next = switches <= 3 * chain.length ? nextFallbackIndex(chain, exhausted, at, now, walk.skip) : null
     nobodyReady &&= NOT_READY.has(failure.kind)
-    firstFailure ??= { res: attempt.res, agent }
+    if (!bestFailure || at <= bestFailure.at) bestFailure = { res: attempt.res, agent, at }
     if (!next || (brief && wentBack && next.wrapped)) {
-      return { attempt, agent, failure, firstFailure, skipped: nobodyReady ? whySkipped(chain, exhausted) : undefined }
+      return { attempt, agent, failure, bestFailure, skipped: nobodyReady ? whySkipped(chain, exhausted) : undefined }
     }
     wentBack ||= next.wrapped
     walk.onSwitch?.({ from: agent, to: chain[next.index]!, failure, wrapped: next.wrapped }, attempt)
@@ -117,9 +118,9 @@ export function finalAnswer({
   attempt: { res },
   agent,
   failure,
-  firstFailure,
+  bestFailure,
   skipped,
 }: FallbackEnd<FallbackAttempt>): AgentAnswer {
   if (skipped !== undefined) throw new Error(skipped)
-  return (failure && firstFailure) ?? { res, agent }
+  return (failure && bestFailure) ?? { res, agent }
 }

@@ -202,7 +202,8 @@ function finish(
   requested: AgentConfig,
 ): Pick<AgentAttemptResult, 'res' | 'agent'> {
   if (!res.isError) return { res, agent }
-  const ran = agentKey(agent) === agentKey(requested) ? label(agent) : `${label(requested)} → ${label(agent)}`
+  const isOther = agentKey(agent) !== agentKey(requested) && isInstalled(requested)
+  const ran = isOther ? `${label(requested)} → ${label(agent)}` : label(agent)
   throw new Error(`${roleTitle(role)} · ${ran} failed: ${cut(failureReason(res), MAX_ERROR_CHARS)}`)
 }
 
