@@ -19,7 +19,7 @@ async function play(
     const turns = isChat ? chat : work
     const turn = turns[Math.min(request.turn, turns.length - 1)]!
     const folder = /Primary working directory: (.+)/.exec(request.said)?.[1] ?? ''
-    if (typeof turn === 'string' || !('file_path' in turn.input)) return turn
+    if (typeof turn === 'string' || !('input' in turn) || !('file_path' in turn.input)) return turn
     return { ...turn, input: { ...turn.input, file_path: join(folder, String(turn.input.file_path)) } }
   })
   // The program wants a login; this one is good for the played model only.
@@ -43,6 +43,20 @@ test('Claude Code asks, is answered in the same session, and its work lands on m
   const seen = ['shell.txt', 'seen.txt'].map((file) => card.repo.read(file))
   expect(seen).toEqual([expect.stringContaining('PATH='), expect.stringContaining('PATH=')])
   expect(seen.join('')).not.toContain('pa$$word')
+})
+
+test('after a usage limit Claude Code goes on in its session', async () => {
+  const work: ModelTurn[] = [hello('Hello\n'), { usedUpFor: 60 }]
+  const { app, id, settled } = await startCard('claude', await play(work))
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect((await settled()).statusText).toMatch(/^Worker · Sonnet 5\.5 failed: You've hit your 5-hour limit · resets /)
+  work[1] = 'Added hello.txt.'
+  await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Go on'), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  const runs = await app.kivo((kivo, task) => kivo.tasks.runs(task), id)
+  const [first, second, ...others] = runs.filter(({ role }) => role === 'worker')
+  expect([second?.cliSessionId, others]).toEqual([first?.cliSessionId, []])
+  await app.quit()
 })
 
 test('the work of a Claude Code that asks for a worktree of its own lands all the same', async () => {

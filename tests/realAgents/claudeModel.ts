@@ -4,7 +4,10 @@ import { text } from 'node:stream/consumers'
 import { asRecord, isRecord, listOf } from '../../src/shared/json.ts'
 
 /** What the model says: a text, or a call of one of the agent's tools. */
-export type ModelTurn = string | { readonly tool: string; readonly input: object }
+type Words = string | { readonly tool: string; readonly input: object }
+
+/** Or the user's five-hour limit is reached, for as many seconds. */
+export type ModelTurn = Words | { readonly usedUpFor: number }
 
 export interface ModelRequest {
   /** How often the model has spoken in this conversation. */
@@ -38,6 +41,7 @@ export async function playClaudeModel(answer: (request: ModelRequest) => ModelTu
     const told = isSafetyCheck
       ? '<block>no</block>'
       : answer({ turn, said, schema: isRecord(schema) ? schema : undefined })
+    if (typeof told === 'object' && 'usedUpFor' in told) return refuse(response, told.usedUpFor)
     count += 1
     const message = {
       id: `msg_${count}`,
@@ -69,11 +73,23 @@ function textIn(value: unknown): string {
   return textIn(own ?? content ?? '')
 }
 
+function refuse(response: ServerResponse, seconds: number): void {
+  const limit = 'anthropic-ratelimit-unified'
+  response.writeHead(429, {
+    'content-type': 'application/json',
+    'x-should-retry': 'false',
+    [`${limit}-status`]: 'rejected',
+    [`${limit}-representative-claim`]: 'five_hour',
+    [`${limit}-reset`]: Math.floor(Date.now() / 1000) + seconds,
+  })
+  response.end(JSON.stringify({ type: 'error', error: { type: 'rate_limit_error', message: 'Rate limited' } }))
+}
+
 type Block =
   | { readonly type: 'text'; readonly text: string }
   | { readonly type: 'tool_use'; readonly id: string; readonly name: string; readonly input: object }
 
-function blockOf(told: ModelTurn, id: string): Block {
+function blockOf(told: Words, id: string): Block {
   if (typeof told === 'string') return { type: 'text', text: told }
   return { type: 'tool_use', id, name: told.tool, input: told.input }
 }
