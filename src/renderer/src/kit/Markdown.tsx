@@ -52,10 +52,15 @@ const COMPONENTS: Components = {
       // A press on a link that leads nowhere must not press what lies around it either.
       <a onClick={(event) => event.stopPropagation()}>{children}</a>
     ),
+  ul: ({ node: _node, ...list }) => <ul dir="auto" {...list} />,
+  table: ({ node: _node, ...table }) => <table dir="auto" {...table} />,
+  blockquote: ({ node: _node, ...quote }) => <blockquote dir="auto" {...quote} />,
   // Numbers stand beside the list, where long ones need more room.
   ol: ({ node, ...list }) => {
     const last = (list.start ?? 1) - 1 + (node?.children.filter(({ type }) => type === 'element').length ?? 0)
-    return <ol {...list} style={last < 100 ? undefined : { paddingLeft: 12 + 8 * String(last).length }} />
+    return (
+      <ol dir="auto" {...list} style={last < 100 ? undefined : { paddingInlineStart: 12 + 8 * String(last).length }} />
+    )
   },
   img: ({ src, alt }) => (src ? <img src={src} alt={alt} /> : <span>{alt}</span>),
 }

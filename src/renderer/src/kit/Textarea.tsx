@@ -18,6 +18,7 @@ export function Textarea({ bare = false, className, ref, ...rest }: TextareaProp
   }, [])
   return (
     <textarea
+      dir="auto"
       ref={field}
       className={cn(bare ? BARE : [fieldFrame, 'px-2.5 py-[7px]'], 'resize-none', className)}
       {...rest}

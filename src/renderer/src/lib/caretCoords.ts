@@ -7,6 +7,8 @@ export interface CaretCoords {
 
 // Everything that decides where a letter of a text field lands.
 const MIRROR_PROPS = [
+  'direction',
+  'unicode-bidi',
   'box-sizing',
   'width',
   'border-top-width',
