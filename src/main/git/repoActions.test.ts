@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
@@ -151,6 +151,8 @@ test('a file’s diff is one that the window can read', async () => {
   expect(await fileDiff(repo.path, { staged: true })).toBe(diff)
   expect(await fileDiff(repo.path, { file: 'new é', untracked: true })).toContain('+++ b/new é\t\n@@ -0,0 +1 @@\n+1\n')
   await expect(fileDiff(repo.path, { file: 'none', untracked: true })).rejects.toThrow('none')
+  writeFileSync(join(repo.path, 'old.php'), Buffer.from('Ölpreis für Größe\n', 'latin1'))
+  expect(await fileDiff(repo.path, { file: 'old.php', untracked: true })).toContain('+Ölpreis für Größe\n')
   mkdirSync(join(repo.path, 'folder'))
   symlinkSync('folder', join(repo.path, 'link'))
   expect(await fileDiff(repo.path, { file: 'link', untracked: true })).toContain('+++ b/link\n@@ -0,0 +1 @@\n+folder\n')

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, realpathSync, statfsSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -221,12 +222,22 @@ export async function runGit(
   return {
     ok: code === 0 && !flooded,
     code,
-    stdout: Buffer.concat(stdout).toString('utf8'),
+    stdout: (args.includes(PLAIN_PATCH[0]!) ? patchText : String)(Buffer.concat(stdout)),
     stderr: Buffer.concat(stderr).toString('utf8'),
     failure: flooded
       ? `it printed more than ${maxOutput} bytes`
       : (failure?.message ?? (signal ? `it was ended by ${signal}` : `it ended with code ${code}`)),
   }
+}
+
+const OLD_TEXT = new TextDecoder('windows-1252')
+
+/** Files of older projects are in no UTF-8. Their lines are read as browsers read such pages. */
+function patchText(patch: Buffer): string {
+  if (isUtf8(patch)) return patch.toString()
+  const lines = patch.toString('latin1').split('\n')
+  const read = (line: Buffer): string => (isUtf8(line) ? line.toString() : OLD_TEXT.decode(line))
+  return lines.map((line) => read(Buffer.from(line, 'latin1'))).join('\n')
 }
 
 /** The pieces of output that git ends or separates with NUL. */
