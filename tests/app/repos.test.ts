@@ -43,7 +43,7 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   api.write({ 'notes.txt': 'ONE\ntwo\nthree\nfour\nfive\nsix\nSEVEN\n', 'new file.txt': 'fresh\n' })
   api.write({
     '.git/hooks/pre-commit':
-      '#!/bin/sh\ngrep -q later notes.txt || { printf "\\033[31mSay\\033[0m later first\\n" >&2; exit 1; }\n',
+      '#!/bin/sh\ngrep -q later notes.txt || { seq 30; printf "\\033[31mSay\\033[0m later first\\n" >&2; exit 1; }\n',
   })
   chmodSync(join(api.path, '.git/hooks/pre-commit'), 0o755)
   infra.git('checkout', '--quiet', '--detach')
@@ -74,6 +74,9 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   await view.getByLabel('Commit message').fill('Shout')
   await view.getByRole('button', { name: 'Commit 1 file' }).click()
   await toast('Say later first').waitFor()
+  const unseen = () =>
+    toast('Say later first').evaluate((text) => text.scrollHeight - text.clientHeight - text.scrollTop)
+  await expect.poll(unseen).toBeLessThan(2)
   expect(await view.getByLabel('Commit message').inputValue()).toBe('Shout')
 
   api.write({ 'notes.txt': 'ONE\nlater\n' })

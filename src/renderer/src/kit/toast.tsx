@@ -9,6 +9,8 @@ import { Button } from './Button.tsx'
 interface ToastOptions {
   readonly description?: string | undefined
   readonly action?: { readonly label: string; readonly onClick: () => void }
+  /** A long description shows its end first: of what programs print, the reason comes last. */
+  readonly atEnd?: boolean
 }
 
 /** Gives what takes it away again. */
@@ -55,8 +57,11 @@ interface ToastProps extends ToastOptions {
   readonly stay?: () => void
 }
 
-function Toast({ icon, title, description, action, close, pinned, stay }: ToastProps) {
+function Toast({ icon, title, description, action, atEnd = false, close, pinned, stay }: ToastProps) {
   const text = useRef<HTMLParagraphElement>(null)
+  useEffect(() => {
+    if (atEnd) text.current?.scrollTo({ top: text.current.scrollHeight })
+  }, [atEnd])
   const [stays, setStays] = useState(pinned)
   useEffect(() => {
     if (stays || !stay || !text.current || text.current.scrollHeight <= text.current.clientHeight) return

@@ -1,8 +1,9 @@
 import { ArrowUp } from 'lucide-react'
 import { memo, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/texts.ts'
 import type { FileSelection, RepoActionResult, RepoStatus } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
-import { errorToast, toast } from '../../kit/toast.tsx'
+import { toast } from '../../kit/toast.tsx'
 import { PathText } from '../../kit/PathText.tsx'
 import { BranchName } from './BranchName.tsx'
 import { CommitForm } from './CommitForm.tsx'
@@ -135,7 +136,7 @@ function useActions(onChanged: () => Promise<void>) {
     failures.current[action]?.()
     work()
       .catch((error) => {
-        failures.current[action] = errorToast(`${action} failed`)(error)
+        failures.current[action] = toast.error(`${action} failed`, { description: errorText(error), atEnd: true })
       })
       .then(onChanged)
       .finally(() => setActing(null))

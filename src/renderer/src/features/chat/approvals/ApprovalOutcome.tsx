@@ -41,7 +41,7 @@ export function ApprovalOutcome({ approval }: { readonly approval: ChatApproval 
             Execution failed.
             {approval.result === INTERRUPTED_BY_RESTART && ' Interrupted actions are never retried automatically.'}
           </Line>
-          {result !== '' && <Result className="text-failed">{result}</Result>}
+          {result !== '' && <Failure>{result}</Failure>}
         </>
       )
     case 'rejected':
@@ -81,6 +81,19 @@ function Line({ icon, children }: { readonly icon?: ReactNode; readonly children
   )
 }
 
-function Result({ children, className }: { readonly children: string; readonly className?: string }) {
-  return <OutputBlock className={`mt-1.5 max-h-[102px] ${className ?? ''}`}>{children}</OutputBlock>
+function Result({ children }: { readonly children: string }) {
+  return <OutputBlock className="mt-1.5 max-h-[102px]">{children}</OutputBlock>
+}
+
+/** Of what a hook or a program prints, the reason comes last. */
+function showEnd(output: HTMLElement | null): void {
+  output?.scrollTo({ top: output.scrollHeight })
+}
+
+function Failure({ children }: { readonly children: string }) {
+  return (
+    <OutputBlock ref={showEnd} className="mt-1.5 max-h-[102px] text-failed">
+      {children}
+    </OutputBlock>
+  )
 }
