@@ -3,6 +3,7 @@ import { errorText } from '../../../../shared/texts.ts'
 import type { DocumentEntry, Project, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Loading } from '../../kit/Loading.tsx'
+import { LongMarkdown } from '../../components/LongMarkdown.tsx'
 import { scrollingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { RunTimeline } from '../../components/timeline/RunTimeline.tsx'
@@ -10,7 +11,6 @@ import { toast } from '../../kit/toast.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useStore } from '../../store/useStore.ts'
 import { DocumentFoot } from './DocumentFoot.tsx'
-import { DocumentPages } from './DocumentPages.tsx'
 import { openTask } from './openTask.ts'
 import { taskFromPlan } from './taskFromPlan.ts'
 import { useDocumentText, type DocumentText } from './useDocumentText.ts'
@@ -65,7 +65,7 @@ export function DocumentReader(props: DocumentReaderProps) {
 function Content({ text, error }: DocumentText) {
   if (error !== null) return <p className="py-6 wrap-anywhere text-failed select-text">{error}</p>
   if (text === null) return <Loading text="Loading document…" className="h-4/5 justify-center" />
-  return <DocumentPages text={text} className="pt-6 pb-10" />
+  return <LongMarkdown document text={text} className="pt-6 pb-10" />
 }
 
 interface ToolbarProps extends DocumentReaderProps {

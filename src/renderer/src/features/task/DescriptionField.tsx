@@ -1,7 +1,7 @@
 import { useRef, useState, type MouseEvent } from 'react'
 import type { AttachmentDropHandlers } from '../../components/attachmentDrop.ts'
 import { FileMentionTextarea } from '../../components/FileMentionTextarea.tsx'
-import { Markdown } from '../../kit/Markdown.tsx'
+import { LongMarkdown } from '../../components/LongMarkdown.tsx'
 import { afterPress } from '../../lib/afterPress.ts'
 import { cn } from '../../lib/cn.ts'
 import type { TaskTexts } from './useTaskTexts.ts'
@@ -46,7 +46,7 @@ export function DescriptionField({ texts, projectId, expanded, short, dropHandle
           short ? 'max-h-24' : expanded ? 'max-h-80' : 'max-h-48',
         )}
       >
-        <Markdown>{description}</Markdown>
+        <LongMarkdown text={description} />
       </div>
     )
   }

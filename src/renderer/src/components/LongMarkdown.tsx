@@ -1,15 +1,22 @@
 import { startTransition, useEffect, useMemo, useState } from 'react'
-import { markdownBlocks } from '../../components/timeline/markdownBlocks.ts'
-import { Markdown } from '../../kit/Markdown.tsx'
-import { cn } from '../../lib/cn.ts'
+import { Markdown } from '../kit/Markdown.tsx'
+import { cn } from '../lib/cn.ts'
+import { markdownBlocks } from './timeline/markdownBlocks.ts'
 
 const PIECE_LENGTH = 4000
 const PIECES_AT_ONCE = 10
 
-/** A document of any length: its beginning shows at once, and keys and clicks get in while the rest is drawn. */
-export function DocumentPages({ text, className }: { readonly text: string; readonly className?: string }) {
+interface LongMarkdownProps {
+  readonly text: string
+  /** As of `Markdown`. Elsewhere a few lines are in sight at first. */
+  readonly document?: boolean
+  readonly className?: string
+}
+
+/** A text of any length: its beginning shows at once, and keys and clicks get in while the rest is drawn. */
+export function LongMarkdown({ text, document = false, className }: LongMarkdownProps) {
   const pieces = useMemo(() => inPieces(markdownBlocks(text)), [text])
-  const [shown, setShown] = useState(PIECES_AT_ONCE)
+  const [shown, setShown] = useState(document ? PIECES_AT_ONCE : 1)
   const complete = shown >= pieces.length
   useEffect(() => {
     if (!complete) startTransition(() => setShown(shown + PIECES_AT_ONCE))
@@ -21,9 +28,9 @@ export function DocumentPages({ text, className }: { readonly text: string; read
           // A piece has no other name than its place.
           // oxlint-disable-next-line react/no-array-index-key
           key={at}
-          document
+          document={document}
           className={cn(
-            at > 0 && 'mt-3',
+            at > 0 && (document ? 'mt-3' : 'mt-1.5'),
             pieces.length > 1 && '[contain-intrinsic-size:auto_1000px] [content-visibility:auto]',
           )}
         >
