@@ -65,6 +65,11 @@ test.each([
       ['412ms', '1.07s'],
     ],
   ],
+  [
+    'a Go test that passes, beside packages of a workspace',
+    '--- FAIL: TestOld (0.00s)\napi test: FAIL old.test.js',
+    [['--- FAIL', '=== RUN   TestNew\n--- PASS: TestNew (0.00s)\napi test:   ✓ fails at night 2ms\n--- FAIL']],
+  ],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
 ] as const)('no failure comes with %s', (_, printed, edits) => {
   const changed = edits.reduce((text, [from, to]) => text.replaceAll(from, to), printed as string)
@@ -83,6 +88,12 @@ test.each([
   ],
 ])('a new failure is found: %s', (_, printed, added) => {
   expect(ownFailures(withTask(`${printed}\n${added}`), without(printed))).toBe(added)
+})
+
+test('a whole report in one line is compared to its end', () => {
+  const report = (last: string): string => `{"ms":12,"ok":[${'"test.js",'.repeat(100_000)}"x"],"failed":["old"${last}]}`
+  expect(ownFailures(withTask(report('').replace('12', '15')), without(report('')))).toBe('')
+  expect(ownFailures(withTask(report(',"total"')), without(report('')))).toContain('"total"')
 })
 
 test('a check that prints nothing is judged by its end', () => {

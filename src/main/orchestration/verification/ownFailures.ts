@@ -11,9 +11,12 @@ import type { CheckEnd } from './check.ts'
  */
 const READINGS: readonly ((line: string) => string)[] = [
   (line) => line,
-  (line) => line.replaceAll(/\d+(?:\.\d+)?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#'),
-  (line) => line.replaceAll(/[\w.-]*\d[\w.-]*/g, '#'),
+  (line) => line.replaceAll(/\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#'),
+  (line) => line.replaceAll(/[\w.-]+/g, (word) => (/\d/.test(word) ? '#' : word)),
 ]
+
+/** A dot or a letter for each test. */
+const PROGRESS_RE = /^[ -`{-~]*$/
 
 /** In front of each line where one command runs in many packages. */
 const PACKAGE_RE = /^(?:\S+ \S+: |\S+:\S+: |\[\S+\] )\s*/
@@ -22,10 +25,11 @@ const PACKAGE_RE = /^(?:\S+ \S+: |\S+:\S+: |\[\S+\] )\s*/
 const ASIDE: readonly RegExp[] = [
   /^(?:[✓✔√]|ok\b|PASS\b|=== |--- PASS\b|duration)/,
   /\.\.\. ok$|\bPASSED\b|\bpassed(?: \(.*\))?\.?$/,
-  // Dots and letters for each test.
-  /^[ -`{-~]*$/,
   /^(?:>?\s*\d*\s*\||(?:at|async|❯|#)\s)|\(\S+:\d+:\d+\)$/,
 ]
+
+/** Longer lines are whole reports or programs. */
+const LONGEST_ASIDE = 500
 
 /** What a failed check has printed and doesn't print without the task. Empty when it fails in the same way. */
 export function ownFailures(end: CheckEnd, without: CheckEnd): string {
@@ -47,7 +51,8 @@ export function ownFailures(end: CheckEnd, without: CheckEnd): string {
 }
 
 function isAside(line: string): boolean {
-  return ASIDE.some((aside) => aside.test(line.replace(PACKAGE_RE, '')))
+  if (line.length > LONGEST_ASIDE) return PROGRESS_RE.test(line)
+  return [line, line.replace(PACKAGE_RE, '')].some((text) => [PROGRESS_RE, ...ASIDE].some((aside) => aside.test(text)))
 }
 
 /** Whether the check fails without the task in the same way. */
