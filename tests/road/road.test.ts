@@ -146,6 +146,20 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   expect(repo.git('stash', 'list')).toBe('')
 })
 
+test('a worker that can do nothing about a failure hears of it once', async () => {
+  const repo = makeRepo({ 'check.sh': 'true\n' })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, times: 1, do: [{ write: { path: 'check.sh', text: 'cat missing\n' } }] },
+      { when: { role: 'worker' }, do: [], reply: 'That needs a file of yours.' },
+    ],
+  })
+  await core.run(repo.path, 'Check', { verifyCommands: { '.': 'sh check.sh' } })
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs.at(-1)?.prompt).toContain('must be "changes"')
+})
+
 test('a failure that the worker mends where git doesn’t look is found mended', async () => {
   const repo = makeRepo({ '.gitignore': '.env\n', 'check.sh': 'true\n' })
   core.agents.play({
