@@ -85,6 +85,14 @@ test.each<[string, Files, 'on main' | 'taken back']>([
   if (expected === 'taken back') expect(await standingOf(repo.path, commit)).toEqual({ on: 'feature' })
 })
 
+test('a landed change of the indentation can be taken back, too', async () => {
+  const repo = makeRepo({ app: 'if\n  a\n  b\n' })
+  const commit = repo.commit('Indent', { app: 'if\n    a\n    b\n' })
+  expect(await standingOf(repo.path, commit)).toBe('on main')
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  expect(await standingOf(repo.path, commit)).toBe('taken back')
+})
+
 function isMerge(repo: ReturnType<typeof makeRepo>): boolean {
   return repo.git('rev-list', '--parents', '-1', 'HEAD').split(' ').length > 2
 }

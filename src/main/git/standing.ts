@@ -86,9 +86,12 @@ async function holds(checkout: string, at: string, { before, commit, files }: La
   return (landed + sinceBefore - sinceLanded) / 2 >= landed * ENOUGH
 }
 
+/** A landed change can be one of the indentation alone. */
+const WORDS_AND_GAPS = '--word-diff-regex=[^[:space:]]+|[[:space:]]+'
+
 /** How many characters differ, word by word. That there is a file counts as well. */
 async function difference(checkout: string, from: string, to: string, files: readonly string[]): Promise<number> {
-  const words = ['--no-textconv', '--word-diff=porcelain', '--unified=0', '--find-renames']
+  const words = ['--no-textconv', '--word-diff=porcelain', WORDS_AND_GAPS, '--unified=0', '--find-renames']
   const diff = ['--literal-pathspecs', 'diff', ...PLAIN_PATCH, ...words, from, to, '--', ...files]
   // Of a patch without measure, its beginning tells enough.
   const { stdout } = await runGit(checkout, diff, { env: READ_ONLY_ENV })

@@ -11,8 +11,17 @@ import { makeRepo, type TestRepo } from '../repos.ts'
 
 const [first = 1, last = first] = (process.env['CASES'] ?? '1-20').split('-').map(Number)
 
+interface Way {
+  readonly branch?: true
+  /** Main lacks the landed changes in the end. */
+  readonly gone?: true
+  readonly go: (user: User) => void
+  /** After one more word to the card, and before another. */
+  readonly later?: (user: User) => void
+}
+
 /** What becomes of the landed commit; `before` is the one before it. Those that start on a branch land on "feature". */
-const WAYS: Readonly<Record<string, { branch?: true; gone?: true; go: (u: User) => void }>> = {
+const WAYS: Readonly<Record<string, Way>> = {
   kept: { go: ({ edit }) => edit() },
   amended: {
     go: ({ edit, git }) => {
@@ -81,6 +90,7 @@ const WAYS: Readonly<Record<string, { branch?: true; gone?: true; go: (u: User) 
       revert()
     },
   },
+  'reverted, and back later': { go: ({ revert }) => revert(), later: ({ revert }) => revert() },
   dropped: { gone: true, go: ({ git, before }) => void git('reset', '-q', '--hard', before) },
 }
 
@@ -128,6 +138,7 @@ for (let seed = first; seed <= last; seed += 1) {
 
     let mine = 0
     const touched = new Set<string>()
+    const corrections = new Set<string>()
     const edit = (commit = true): void => {
       const there = held(repo).filter((token) => token.startsWith('landed'))
       mine += 1
@@ -136,13 +147,17 @@ for (let seed = first; seed <= last; seed += 1) {
       const kind = below(5)
       if (target && there.length > 1 && kind < 2) {
         touched.add(target)
+        corrections.add(`mine-${mine}`)
         for (const file of files) {
           const text = repo.read(file)!
           const line = new RegExp(`^${target} .*\n`, 'm')
           repo.write({ [file]: text.replace(line, kind === 0 ? '' : `mine-${mine} says something\n`) })
         }
-      } else if (kind === 2) repo.write({ list: `${repo.read('list')}mine-${mine} is new\n` })
-      else if (kind === 3) repo.write({ app: `mine-${mine} begins\n${repo.read('app')}` })
+      } else if (kind === 2) {
+        // Git can't part it from what has landed on the line above.
+        corrections.add(`mine-${mine}`)
+        repo.write({ list: `${repo.read('list')}mine-${mine} is new\n` })
+      } else if (kind === 3) repo.write({ app: `mine-${mine} begins\n${repo.read('app')}` })
       if (commit) repo.commit('Correct')
     }
     const user: User = {
@@ -157,6 +172,7 @@ for (let seed = first; seed <= last; seed += 1) {
       revert: () => void repo.git('revert', '--no-edit', ...(isMerge(repo) ? ['-m', '1'] : []), 'HEAD'),
     }
 
+    if (!name.startsWith('revert') && chance(40)) edit()
     const begun = chance(65)
     let start = ''
     if (begun) {
@@ -166,11 +182,16 @@ for (let seed = first; seed <= last; seed += 1) {
       expect((await core.settled(id)).statusText).toContain('approved')
     }
     way.go(user)
-    if (!way.gone || chance(50)) user.edit()
-
-    const ran = core.played(repo.path).length
     const commit = (await core.settled(id)).appliedCommit!
     const redo = `git grep -q landed- || { git diff ${commit}~ ${commit} | git apply --3way; sed -i '/^[<=>]\\{7\\}/d' $(git ls-files); }`
+    if (way.later) {
+      run(redo, 'echo word-2 comes between > between')
+      await tasks.requestChanges(id, 'Make it red')
+      expect((await core.settled(id)).statusText).toContain('approved')
+      way.later(user)
+    }
+    if (!way.gone || chance(50)) user.edit()
+    const ran = core.played(repo.path).length
     run(...(way.gone ? [redo] : []), 'echo word-1 is last > word')
     await tasks.requestChanges(id, 'Make it green')
     const settled = await core.settled(id)
@@ -183,20 +204,24 @@ for (let seed = first; seed <= last; seed += 1) {
     }
 
     const main = held(repo)
-    const plain = !begun
-      ? undefined
-      : way.gone
-        ? merge(repo, `${commit}~`, 'HEAD', commit)
-        : merge(repo, start, 'HEAD', settled.branch!)
+    const plain =
+      !begun || way.later
+        ? undefined
+        : way.gone
+          ? merge(repo, `${commit}~`, 'HEAD', commit)
+          : merge(repo, start, 'HEAD', settled.branch!)
     const result = await tasks.apply(id)
     expect(result).toMatchObject(plain?.conflicts ? { reason: 'conflict' } : { ok: true })
     if (plain?.conflicts) return
     if (plain && !way.gone) expect(repo.git('rev-parse', 'HEAD^{tree}')).toBe(plain.tree)
     const back = way.gone ? landed.filter((token) => !touched.has(token)) : []
-    const follow = begun ? ['follow-1', 'follow-2'] : []
-    const replaced = back.includes('landed-4') ? ['base-12'] : []
-    const expected = [...new Set([...main, ...back, ...follow, 'word-1'])].filter((token) => !replaced.includes(token))
-    expect(held(repo)).toEqual(expected.toSorted())
+    const follow = [...(begun ? ['follow-1', 'follow-2'] : []), ...(way.later ? ['word-2'] : [])]
+    const expected = new Set([...main, ...back, ...follow, 'word-1'])
+    // What is done again can be as it had landed, or as the user had corrected it by then.
+    const either = way.gone ? ['base-12', ...touched, ...corrections] : []
+    const certain = (tokens: Iterable<string>): readonly string[] =>
+      [...tokens].filter((token) => !either.includes(token)).toSorted()
+    expect(certain(held(repo))).toEqual(certain(expected))
   })
 }
 
