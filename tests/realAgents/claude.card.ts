@@ -59,14 +59,16 @@ test('after a usage limit Claude Code goes on in its session', async () => {
   await app.quit()
 })
 
-test('the work of a Claude Code that asks for a worktree of its own lands all the same', async () => {
+test('a Claude Code that asks for a worktree of its own, or for a stash, gets none, and its work lands all the same', async () => {
   const enter: ModelTurn = { tool: 'EnterWorktree', input: { name: 'mine' } }
-  const { app, repo, id, settled } = await startCard(
+  const stashing = [run('git stash; git stash pop'), run('git stash list; echo seen')]
+  const { app, repo, id, settled, toolOutputs } = await startCard(
     'claude',
-    await play([enter, hello('Hello\n'), 'Added hello.txt.']),
+    await play([enter, ...stashing, hello('Hello\n'), 'Added hello.txt.']),
   )
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
   expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect((await toolOutputs()).slice(1, 3)).toEqual([expect.stringContaining('has been denied'), 'seen'])
   expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
   expect(repo.read('hello.txt')).toBe('Hello\n')
   await app.quit()

@@ -56,6 +56,18 @@ test.each<[string, (user: TestRepo, worker: TestRepo) => void | Promise<void>, b
     true,
   ],
   [
+    'a worker that has taken the user’s stash and then stashes again',
+    async (user, worker) => {
+      user.git('stash', 'pop')
+      worker.git('stash', '-u')
+      await noticed(user, () => user.git('stash', '-u'))
+      worker.git('stash', 'pop')
+      await noticed(user, () => worker.git('stash', '-u'))
+      worker.git('stash', 'pop')
+    },
+    true,
+  ],
+  [
     'a worker during whose tests the user unpacks its stash',
     async (user, worker) => {
       await noticed(user, () => worker.git('stash', '-u'))

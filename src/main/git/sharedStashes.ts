@@ -45,6 +45,11 @@ export async function watchStashes(
       branches.some((name) => wasMadeOn(name, subject)) || (!before.has(commit) && wasMadeOn('(no branch)', subject))
     const entries = Array.from(seen, ([commit, subject]) => ({ commit, subject }))
     const notes: string[] = []
+    const missing: StashEntry[] = []
+    for (const entry of entries) {
+      if (before.has(entry.commit) || !isOwn(entry)) continue
+      if ((await unpackedIn(worktree, entry.commit, start)) === '') missing.push(entry)
+    }
     for (const entry of entries) {
       const { commit, subject } = entry
       if (listed.has(commit) || isOwn(entry)) continue
@@ -54,10 +59,14 @@ export async function watchStashes(
       if (unpacked !== '') await git(worktree, [...APPLY, '--reverse'], { input: unpacked })
       notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
     }
-    const own = entries.findLast((entry) => isOwn(entry) && !before.has(entry.commit))
-    // Else it was unpacked as it should, or the worker has left it there.
-    const swapped = own && (listed.has(own.commit) ? notes.length > 0 : await isWithUser(worktree, own.commit))
-    if (swapped) notes.push(...(await bringBack(worktree, own, start)))
+    const tookAnother = notes.length > 0
+    // The newest first: it may hold what is in earlier ones.
+    for (const own of missing.reverse()) {
+      if ((await unpackedIn(worktree, own.commit, start)) !== '') continue
+      const isWithUser = !listed.has(own.commit) && (await isUnpackedInMain(worktree, own.commit))
+      // Else the worker wanted it no longer.
+      if (tookAnother || isWithUser) notes.push(await bringBack(worktree, own, isWithUser))
+    }
     return notes
   }
 }
@@ -66,20 +75,18 @@ export function wasMadeOn(branch: string, subject: string): boolean {
   return [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
 }
 
-async function isWithUser(worktree: string, stash: string): Promise<boolean> {
+async function isUnpackedInMain(worktree: string, stash: string): Promise<boolean> {
   const checkout = dirname(commonGitDir(worktree))
   return existsSync(join(checkout, '.git')) && (await unpackedIn(checkout, stash, 'HEAD')) !== ''
 }
 
 /** What the worker had wanted to unpack when it took the user's changes, or the user took its own. */
-async function bringBack(worktree: string, { commit, subject }: StashEntry, start: string): Promise<readonly string[]> {
-  if ((await unpackedIn(worktree, commit, start)) !== '') return []
-  const input = (await patchesOf(worktree, commit)).join('')
-  const { ok } = await runGit(worktree, APPLY, { input })
-  if (!ok)
-    return [`The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`]
+async function bringBack(worktree: string, { commit, subject }: StashEntry, isWithUser: boolean): Promise<string> {
+  const { ok } = await runGit(worktree, APPLY, { input: (await patchesOf(worktree, commit)).join('') })
+  if (!ok) return `The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`
   await dropStash(worktree, commit)
-  return [`The worker's stash "${subject}" was unpacked in its worktree again.`]
+  const copy = isWithUser ? ' You have unpacked it in the main checkout, where its changes are still.' : ''
+  return `The worker's stash "${subject}" was unpacked in its worktree again.${copy}`
 }
 
 const APPLY = ['apply', '--whitespace=nowarn']
