@@ -149,12 +149,14 @@ interface ReportInPlace {
   readonly text: string
 }
 
-/** Of all that were at work after that time. */
+/** Of all that were at work after that time. Read from the end, as the figures below. */
 export function reportsInPlace(projectId: string, since: number): readonly ReportInPlace[] {
   return sql(
-    `SELECT title, started_at AS startedAt, document_path AS documentPath, json_extract(event, '$.text') AS text
-     FROM tasks JOIN runs ON task_id = tasks.id JOIN run_events ON run_id = runs.id
-     WHERE project_id = ? AND ended_at > ? AND json_extract(event, '$.type') = 'result'
+    `SELECT title, started_at AS startedAt, document_path AS documentPath, coalesce(
+       (SELECT json_extract(event, '$.text') FROM run_events
+        WHERE run_id = runs.id AND json_extract(event, '$.type') = 'result' ORDER BY id DESC LIMIT 1), '') AS text
+     FROM tasks JOIN runs ON task_id = tasks.id
+     WHERE project_id = ? AND ended_at > ? AND status = 'succeeded'
        AND (document_path IS NOT NULL OR (repo = ? AND role = 'worker'))`,
   ).all(projectId, since, WORKSPACE_TARGET) as ReportInPlace[]
 }
