@@ -9,6 +9,7 @@ test.each([
   ['Steps:\n- open the page\n  and wait', '<li>open the page<br/>\nand wait</li>'],
   ['`a`\n`b`  \nc', '<p><code>a</code><br/>\n<code>b</code><br/>\nc</p>'],
   ['<table> is empty\nThen', 'is empty\n<br/>'],
+  ['1. שלום', '<ol dir="auto"'],
   ['![a dot](data:image/png;base64,AAAA)', 'src="data:image/png;base64,AAAA"'],
 ])('%s shows %s', (text, attribute) => {
   expect(renderToStaticMarkup(<Markdown>{text}</Markdown>)).toContain(attribute)
