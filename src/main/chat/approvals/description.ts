@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { LISTED, QUOTED } from '../../../shared/previewMarks.ts'
 import { cut, LINE_BREAK_RE, visibleText } from '../../../shared/texts.ts'
 import { sha256 } from '../../base/digest.ts'
@@ -19,7 +20,7 @@ type Piece = string | { readonly list: string }
 const SHORTENED = 'Shortened: some lists above are too long to be shown whole.'
 
 /** Each build of kIVO lies in a folder of its own. */
-const BUILD = basename(import.meta.dirname)
+const BUILD = basename(dirname(fileURLToPath(import.meta.url)))
 
 /** Fingerprints are compared with those from before a restart: the members of a state always come in the same order. */
 export function description(state: object, pieces: readonly Piece[]): ApprovalDescription {
