@@ -26,7 +26,7 @@ export function CommitForm(props: CommitFormProps) {
   }
   return (
     // In a low window the message has one line, and the files have the rest.
-    <div className="flex min-h-[93px] shrink-1000 flex-col gap-2 border-t border-line p-2.5">
+    <div data-message-field className="flex min-h-[93px] shrink-1000 flex-col gap-2 border-t border-line p-2.5">
       <Textarea
         className="min-h-8"
         rows={3}
