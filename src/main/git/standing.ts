@@ -134,11 +134,15 @@ export async function followLanding(repo: string, worktree: string, commit: stri
   const standing = await standingOf(repo, commit)
   const inWorktree = await withWorktreeLock(worktree, async () => {
     const landing = await readLanding(worktree, commit)
-    if (!landing || !(await holds(worktree, 'HEAD', landing))) return false
+    if (!landing) return false
     const isOwn = standing === 'taken back'
     const fork = await forkPoint(repo, worktree)
-    const counts = (await holds(worktree, fork.commit, landing)) === isOwn
-    if (counts && (isOwn || (await holds(repo, 'HEAD', landing)))) await moveBase(repo, worktree, fork, landing, isOwn)
+    const isInBase = await holds(worktree, fork.commit, landing)
+    if (isInBase && !isOwn) return true
+    if (!(await holds(worktree, 'HEAD', landing))) return false
+    if (isInBase || (!isOwn && (await holds(repo, 'HEAD', landing)))) {
+      await moveBase(repo, worktree, fork, landing, isOwn)
+    }
     return true
   })
   return { commit, standing, inWorktree }
