@@ -2,12 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { copyIndex } from '../src/main/git/indexCopy.ts'
-import { applyToMain, checkConflicts } from '../src/main/git/landing/landing.ts'
+import { checkConflicts } from '../src/main/git/landing/foresee.ts'
+import { applyToMain } from '../src/main/git/landing/landing.ts'
 import { diffSummary } from '../src/main/git/taskDiff.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'
 
 const FILES = 20_000
+const MANY_FILES = 50_000
 const ROUNDS = 7
 const BRANCH = 'kivo/work-abcde'
 /** What git has to read again depends on the part of a second in which a worktree was made. */
@@ -16,8 +18,7 @@ const SETTLED_MS = 3000
 
 /** The git work of a task in a large repository, beside the bare git commands that do the same. */
 export async function rows(): Promise<readonly BenchRow[]> {
-  const names = Array.from({ length: FILES }, (_, n) => `folder${n % 200}/file${n}.txt`)
-  const repo = makeRepo(Object.fromEntries(names.map((name, n) => [name, `${n}\n`.repeat(20)])))
+  const repo = makeLargeRepo(FILES)
   const tree = makeWorktree(repo, BRANCH)
   tree.commit('Task', { 'folder1/file1.txt': 'changed\n' })
   repo.commit('Main', { 'folder2/file2.txt': 'changed\n' })
@@ -37,7 +38,41 @@ export async function rows(): Promise<readonly BenchRow[]> {
       () => apply(repo, tree),
       () => applyByHand(repo, tree),
     ),
+    await compareBesideEdits(),
   ]
+}
+
+function makeLargeRepo(files: number): TestRepo {
+  const names = Array.from({ length: files }, (_, n) => `folder${n % 200}/file${n}.txt`)
+  return makeRepo(Object.fromEntries(names.map((name, n) => [name, `${n}\n`.repeat(20)])))
+}
+
+/** The user has edited three files, and the task one of them as well. */
+async function compareBesideEdits(): Promise<BenchRow> {
+  const repo = makeLargeRepo(MANY_FILES)
+  const tree = makeWorktree(repo, BRANCH)
+  const shared = 'folder1/file1.txt'
+  tree.commit('Task', { [shared]: `task\n${repo.read(shared)}`, 'new.txt': 'new\n' })
+  const start = repo.git('rev-parse', 'HEAD')
+  const prepare = (): void => {
+    repo.git('reset', '--quiet', '--hard', start)
+    for (const path of [shared, 'folder2/file2.txt', 'folder3/file3.txt']) {
+      repo.write({ [path]: `${repo.read(path)}mine\n` })
+    }
+    repo.git('status')
+  }
+  const row = await compare(
+    'apply beside edits',
+    () => land(repo, tree, true),
+    () => {
+      repo.git('stash')
+      repo.git('merge', '--squash', BRANCH)
+      repo.git('commit', '--quiet', '-m', 'Work')
+      repo.git('stash', 'pop')
+    },
+    prepare,
+  )
+  return { ...row, name: row.name.replace(FILES.toLocaleString('en'), MANY_FILES.toLocaleString('en')), limit: 2 }
 }
 
 async function compareSummaries(repo: TestRepo): Promise<BenchRow> {
@@ -67,10 +102,14 @@ function stageAndDiff(tree: TestRepo): void {
 
 async function apply(repo: TestRepo, tree: TestRepo): Promise<void> {
   change(tree)
-  const task = { branch: BRANCH, title: 'Work', taskId: 'task1', strategy: 'squash' } as const
+  await land(repo, tree)
+  repo.git('reset', '--quiet', '--hard', 'HEAD~1')
+}
+
+async function land(repo: TestRepo, tree: TestRepo, stash = false): Promise<void> {
+  const task = { branch: BRANCH, title: 'Work', taskId: 'task1', strategy: 'squash', stash } as const
   const result = await applyToMain({ repo: repo.path, worktree: tree.path, ...task })
   if (!result.ok) throw new Error(`Nothing landed: ${JSON.stringify(result)}`)
-  repo.git('reset', '--quiet', '--hard', 'HEAD~1')
 }
 
 function applyByHand(repo: TestRepo, tree: TestRepo): void {
@@ -89,15 +128,22 @@ function change(tree: TestRepo): void {
 }
 
 /** The best of several rounds each, taken in turns: other work on the machine then burdens both alike. */
-async function compare(name: string, ours: () => Promise<unknown>, bare: () => void): Promise<BenchRow> {
+async function compare(
+  name: string,
+  ours: () => Promise<unknown>,
+  bare: () => void,
+  prepare: () => void = () => undefined,
+): Promise<BenchRow> {
+  const measure = async (act: () => unknown): Promise<number> => {
+    prepare()
+    const start = performance.now()
+    await act()
+    return performance.now() - start
+  }
   let [oursMs, bareMs] = [Infinity, Infinity]
   for (let round = 0; round < ROUNDS; round += 1) {
-    const start = performance.now()
-    await ours()
-    const middle = performance.now()
-    bare()
-    oursMs = Math.min(oursMs, middle - start)
-    bareMs = Math.min(bareMs, performance.now() - middle)
+    oursMs = Math.min(oursMs, await measure(ours))
+    bareMs = Math.min(bareMs, await measure(bare))
   }
   return {
     name: `${name} in ${FILES.toLocaleString('en')} files, beside bare git`,

@@ -196,7 +196,13 @@ export interface ConflictReport {
 
 export type LandingRefusal =
   | { readonly ok: false; readonly reason: 'dirty'; readonly files: readonly string[] }
-  | { readonly ok: false; readonly reason: 'error'; readonly message: string }
+  | {
+      readonly ok: false
+      readonly reason: 'error'
+      readonly message: string
+      /** The main checkout is still to be taken back: by the next Apply, or the next start. */
+      readonly unsettled?: true
+    }
 
 export type ApplyResult =
   | { readonly ok: true; readonly commit: string }

@@ -5,7 +5,6 @@ import { createTask, updateTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { ApplyResult } from '../../src/shared/types.ts'
 import { startCore } from '../support/core.ts'
-import { fakeGit } from '../support/fakeGit.ts'
 import { PATIENCE } from '../support/patience.ts'
 import { type Files, makeRepo, makeWorktree, type TestRepo } from '../support/repos.ts'
 
@@ -45,14 +44,13 @@ test('all tasks land beside a server that writes a tracked list anew whenever a 
   expect(repo.git('stash', 'list')).toBe('')
 })
 
-test('what the user was told to unpack by hand is never unpacked for them', async () => {
+test('what the user was told of and has resolved stays as it is', async () => {
   const repo = makeRepo({ a: '1\n' })
   const { id } = core.project(repo.path)
-  repo.write({ a: 'mine\n', '.git/busy': '' })
-  fakeGit('case "$*" in *merge.directoryRenames*) test ! -e .git/busy || exit 1;; esac; exec "$GIT" "$@"')
-  const told = { message: expect.stringContaining('run `git stash pop` manually') }
+  repo.write({ a: 'mine\n' })
+  const told = { message: expect.stringContaining('Resolve the conflicts in a. The stash is kept as a copy.') }
   expect(await land(repo, id, 'first', { a: '2\n' })).toMatchObject(told)
-  repo.commit('Merged by hand', { a: 'both\n', '.git/busy': null })
+  repo.commit('Merged by hand', { a: 'both\n' })
   expect(await land(repo, id, 'second', { b: '1\n' })).toMatchObject({ ok: true })
   expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['both\n', ''])
   expect(repo.git('stash', 'list').split('\n')).toHaveLength(1)

@@ -4,7 +4,6 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import { filesAsCommitted } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { blobIds } from './landing/originals.ts'
 import { readRawChanges } from './rawChanges.ts'
 import {
   git,
@@ -33,11 +32,6 @@ const OPERATIONS = [
 export function operationInProgress(repo: string): string | undefined {
   const gitDir = resolveGitDir(repo)
   return OPERATIONS.find(([mark]) => existsSync(join(gitDir, mark)))?.[1]
-}
-
-/** Takes back a merge that was not committed. Users who have git reset submodules as well would lose their work in them. */
-export async function resetMerge(repo: string): Promise<void> {
-  await gitWithoutHooks(repo, ['reset', '--merge', '--no-recurse-submodules'])
 }
 
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
@@ -90,30 +84,23 @@ export async function announcedFiles(repo: string): Promise<readonly string[]> {
   return splitNul(await readGit(repo, diff))
 }
 
-export interface ChangesInTheWay {
-  /** Files with changes of the user's that the landing would write. */
-  readonly files: readonly string[]
-  readonly isStaged: boolean
-}
+export const FEW_PATHS = 100
 
-/**
- * What has to be set aside for a landing that touches these paths: git merges beside changes in other files, but beside
- * nothing that is staged. Without paths it may touch anything.
- */
-export async function changesInTheWay(repo: string, touched?: readonly string[]): Promise<ChangesInTheWay> {
+/** Those of the paths in which the user has changed or staged something. */
+export async function changedAmong(repo: string, paths: readonly string[]): Promise<readonly string[]> {
+  // Of a few, git need not look at all the others.
+  const few = paths.length > FEW_PATHS ? [] : paths
+  const diff = ['--literal-pathspecs', 'diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z']
   const changed = async (...args: readonly string[]): Promise<readonly string[]> =>
-    splitNul(await readGit(repo, ['diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z', ...args, '--']))
+    splitNul(await readGit(repo, [...diff, ...args, '--', ...few]))
   const [all, staged] = await Promise.all([changed('HEAD'), changed('--cached', 'HEAD')])
-  const known = touched && new Set(touched)
-  const files = [...new Set([...all, ...staged])].filter((path) => known?.has(path) ?? true)
+  const known = new Set(paths)
+  const files = [...new Set([...all, ...staged])].filter((path) => known.has(path))
   const unchanged = await filesAsCommitted(
     repo,
     files.filter((path) => !staged.includes(path)),
   )
-  return {
-    files: files.filter((path) => !unchanged.has(path)),
-    isStaged: staged.length > 0,
-  }
+  return files.filter((path) => !unchanged.has(path))
 }
 
 /** Beside the files themselves and the copies of the index: what git notes of each step. */
@@ -203,6 +190,19 @@ export async function copiesAmong(
   return files.filter((_, at) => ids[at] !== '' && brought.split('\n')[at] === ids[at])
 }
 
+const AT_ONCE = 200
+
+/** Under which names git would keep these files now. */
+async function blobIds(repo: string, files: readonly string[]): Promise<readonly string[]> {
+  const ids: string[] = []
+  for (let start = 0; start < files.length; start += AT_ONCE) {
+    const some = files.slice(start, start + AT_ONCE)
+    const hashes = await readGit(repo, ['hash-object', '--', ...some]).catch(() => '')
+    ids.push(...some.map((_, at) => hashes.split('\n')[at] ?? ''))
+  }
+  return ids
+}
+
 type IsKnown = (path: string) => boolean
 
 /** A tracked folder gives way to a file with all that is in it. A file in the place of such a folder is not tracked. */
@@ -224,14 +224,24 @@ function occupied(repo: string, path: string): string | undefined {
   }
 }
 
-/**
- * Files with edits that the user has told git to overlook ("update-index --assume-unchanged"). No status shows them,
- * and a stash resets them without keeping the edits; so does a merge that stumbles over them.
- */
-export async function overlookedEdits(repo: string): Promise<readonly string[]> {
-  // Marked by a small letter. Those of "--skip-worktree", an "s", git leaves alone.
+export interface UnseenFiles {
+  /** Outside the chosen folders of a sparse checkout, or marked with "--skip-worktree": git leaves them alone. */
+  readonly skipped: ReadonlySet<string>
+  /**
+   * With edits that the user has told git to overlook ("update-index --assume-unchanged"). No status shows them, and a merge
+   * that stumbles over them loses them.
+   */
+  readonly overlooked: readonly string[]
+}
+
+export async function unseenFiles(repo: string): Promise<UnseenFiles> {
   const entries = splitNul(await readGit(repo, ['ls-files', '-v', '-z']))
-  const overlooked = new Set(entries.flatMap((entry) => (entry.startsWith('h ') ? entry.slice(2) : [])))
+  const marked = (mark: RegExp): ReadonlySet<string> =>
+    new Set(entries.flatMap((entry) => (mark.test(entry) ? entry.slice(2) : [])))
+  return { skipped: marked(/^S /i), overlooked: await editedAmong(repo, marked(/^h /)) }
+}
+
+async function editedAmong(repo: string, overlooked: ReadonlySet<string>): Promise<readonly string[]> {
   if (overlooked.size === 0) return []
   return withIndexCopy(repo, async (env) => {
     const input = [...overlooked].join('\0')

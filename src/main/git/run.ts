@@ -41,11 +41,6 @@ export function failureText(error: unknown): string {
   return (error instanceof GitError ? `${error.stdout}\n${error.message}` : errorText(error)).trim()
 }
 
-/** Whether git is too old for what it was asked: it prints its usage then. */
-export function isUnknownToGit(error: unknown): boolean {
-  return error instanceof GitError && /unknown option|usage:/i.test(error.message)
-}
-
 export interface GitOptions {
   readonly env?: Readonly<Record<string, string>>
   /** Given to git on its standard input. */

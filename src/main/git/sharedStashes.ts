@@ -10,7 +10,7 @@ import {
   resolveGitDir,
   runGit,
 } from './run.ts'
-import { dropStash, type StashEntry } from './landing/stash.ts'
+import { dropStash, type StashEntry } from './stash.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them

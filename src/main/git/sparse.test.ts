@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
-import { applyToMain, mergeMainIntoWorktree } from './landing/landing.ts'
+import { applyToMain } from './landing/landing.ts'
+import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
 import { discard, stage } from './repoActions.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './commitAll.ts'

@@ -1,5 +1,5 @@
 import { withIndexCopy } from './indexCopy.ts'
-import { foreseeMerge } from './landing/landing.ts'
+import { foreseeMerge } from './landing/foresee.ts'
 import {
   checkedOutBranch,
   commitArgs,
@@ -153,16 +153,14 @@ async function moveBase(
   repo: string,
   worktree: string,
   fork: ForkPoint,
-  { before, commit, files }: Landing,
+  { before, commit }: Landing,
   isOwn: boolean,
 ): Promise<void> {
   const [from, to] = isOwn ? [commit, before] : [before, commit]
   const message = `kivo: ${commit.slice(0, 10)} is ${isOwn ? 'no longer ' : ''}on main`
   const commitTree = [...(await commitArgs(worktree)), 'commit-tree', '-m', message]
   const merged = await foreseeMerge(worktree, to, { commit: from, main: fork.commit, isCommon: false })
-  // An old git merges nothing without a checkout.
-  const { tree, conflicts } = merged.tree === undefined ? { tree: `${fork.commit}^{tree}`, conflicts: files } : merged
-  const settled = await withFilesOf(worktree, tree!, to, conflicts)
+  const settled = await withFilesOf(worktree, merged.tree, to, merged.conflicts)
   const base = (await git(worktree, [...commitTree, '-p', fork.commit, settled])).trim()
   const head = await headCommit(worktree)
   const joined = (await git(worktree, [...commitTree, '-p', head, '-p', base, `${head}^{tree}`])).trim()

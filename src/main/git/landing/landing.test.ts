@@ -12,7 +12,9 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../../tests/support/repos.ts'
-import { type ApplyOptions, applyToMain, checkConflicts, copyToMain, mergeMainIntoWorktree } from './landing.ts'
+import { checkConflicts } from './foresee.ts'
+import { type ApplyOptions, applyToMain, copyToMain } from './landing.ts'
+import { mergeMainIntoWorktree } from './mergeMain.ts'
 import { rememberBase } from '../taskBase.ts'
 import { appliedDiff, diffSummary, fullDiff, parseNumstat } from '../taskDiff.ts'
 
@@ -293,7 +295,6 @@ describe('applying', () => {
 
   test.each<readonly [string, string, string, string]>([
     ['saves a file', 'checkout-index --prefix', 'echo mine > a', 'a was saved at this very moment'],
-    ['stages a file', 'batch-check', 'echo mine > a; "$GIT" add a', 'a was saved at this very moment'],
     ['commits', 'checkout-index --prefix', '"$GIT" update-ref HEAD side', 'Something else was committed'],
   ])('changes nothing when the user %s at the very moment', async (_, when, act, message) => {
     const [repo, tree] = diverged({ a: '1', 'd/x': '1' }, { a: '2', 'd/': null, d: '2', 'e/y': '1' }, { b: '1' })
@@ -358,7 +359,7 @@ describe('applying', () => {
     )
     repo.write({ own: 'mine' })
     fakeGit(`case "$*" in
-  *"read-tree -m -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; "$GIT" show kivo/work-abcde:cut | head -c 4096 > cut; touch .git/failed; exit 1; } ;;
+  *"submodules -u"*) [ -e .git/failed ] || { echo half > new; printf 2 > a; "$GIT" show kivo/work-abcde:cut | head -c 4096 > cut; touch .git/failed; exit 1; } ;;
 esac
 exec "$GIT" "$@"`)
     expect(await apply(repo, tree, { strategy, stash: true })).toMatchObject({ reason: 'error' })
@@ -381,18 +382,17 @@ exec "$GIT" "$@"`)
     },
   )
 
-  test('says where the user’s changes are when they can’t be brought back', async () => {
-    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+  test.each([
+    ['goes', '2\n'],
+    ['collides', '1\n2\n'],
+  ])('that a hook refuses changes nothing, also where it %s with the user’s own', async (_, task) => {
+    const [repo, tree] = diverged({ a: '1\n' }, { a: task, new: '1' }, { b: '1' })
     addHook(repo.path, 'pre-merge-commit', 'echo Not today; exit 1')
-    fakeGit('case "$*" in *merge.directoryRenames*) exit 1;; esac; exec "$GIT" "$@"')
-    repo.write({ a: 'mine' })
-    expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({
-      reason: 'error',
-      message: expect.stringMatching(
-        /Not today[^]*\nCould not restore your stashed changes\. They are still in the stash;/,
-      ),
-    })
-    expect([repo.read('a'), repo.git('show', 'stash@{0}:a')]).toEqual(['1', 'mine'])
+    repo.write({ a: task.startsWith('1') ? '1\nmine\n' : '1\n', b: 'mine' })
+    repo.git('add', 'b')
+    const before = snapshot(repo)
+    expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({ message: 'Not today' })
+    expect(snapshot(repo)).toEqual(before)
   })
 
   test('does not lose changes that git was told to overlook', async () => {
@@ -580,14 +580,14 @@ describe('copying', () => {
     expect(await apply(repo, tree, { stash: true })).toMatchObject({ message })
   })
 
-  test('is taken back when it leaves no room for the user’s own changes', async () => {
+  test('changes nothing when there is no room for it', async () => {
     const [repo, tree] = diverged({ a: '1\n2\n3\n' }, { a: '0\n1\n2\n3\n', brought: '1' }, { b: '1' })
     repo.write({ a: '1\n2\n3\nmine\n' })
-    fakeGit(`case "$*" in *merge.directoryRenames*) test ! -e brought || { echo No space left on device >&2; exit 1; };; esac
+    const before = snapshot(repo)
+    fakeGit(`case "$*" in *"checkout-index --prefix"*) echo No space left on device >&2; exit 1;; esac
 exec "$GIT" "$@"`)
     expect(await copy(repo, tree, true)).toMatchObject({ message: 'The disk is full. Free some space and try again.' })
-    expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M a', ''])
-    expect(repo.read('a')).toBe('1\n2\n3\nmine\n')
+    expect(snapshot(repo)).toEqual(before)
   })
 
   test('leaves conflicts to be resolved, and the stash with a warning', async () => {

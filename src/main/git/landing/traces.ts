@@ -4,11 +4,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { probe } from '../../base/processes.ts'
 import { processTableArgs } from '../../base/processTable.ts'
-import { deleteFile, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { lookInside } from '../checkoutFiles.ts'
 import { copyIndex } from '../indexCopy.ts'
-import { isAsKept, keptIndex, keptOriginals, type Original, putBackOriginals, withoutSide } from './originals.ts'
-import { commonGitDir, gitWithoutHooks as git, readGit, resolveGitDir, splitNul } from '../run.ts'
-import { skippedFiles } from '../sparse.ts'
+import { isAsKept, keptIndex, keptOriginals, type Original, restoreOriginals } from './originals.ts'
+import { commonGitDir, gitWithoutHooks as git, resolveGitDir, splitNul } from '../run.ts'
 
 // What a git that was killed leaves behind: its locks, and files of which only some were written.
 
@@ -97,13 +96,12 @@ function isWritten(repo: string, path: string, versions: readonly Version[]): bo
     const found = lookInside(folder, name)
     if (found?.isSymbolicLink()) return `link ${readlinkSync(join(folder, name))}`
     if (!found?.isFile()) return undefined
-    // In conflicts git names the sides by the words of each command, and may write other line ends than the tree has.
-    return readFileSync(join(folder, name), 'latin1').replace(/\r$|(?<=^(?:<{7}|\|{7}|>{7}) ).*/gm, '')
+    return readFileSync(join(folder, name), 'latin1')
   }
   const text = read(repo, path) ?? ''
   const isCutOff = entry.size % PAGE === 0
   return versions
-    .flatMap(({ folders }) => folders.flatMap((folder) => [read(folder, path), read(folder, withoutSide(path))]))
+    .flatMap(({ folders }) => folders.map((folder) => read(folder, path)))
     .some((version) => version === text || (isCutOff && version?.startsWith(text)))
 }
 
@@ -118,7 +116,7 @@ interface Traces {
  * Tells what a landing has written from what the user has saved or staged since. It may have written any of these trees, and
  * the index may still be as it was before.
  */
-export async function findTraces(
+async function findTraces(
   repo: string,
   originals: readonly Original[],
   trees: readonly string[],
@@ -127,7 +125,7 @@ export async function findTraces(
   const folder = makePrivateTemp('written')
   try {
     const changed = new Set(originals.filter((original) => !isAsKept(repo, original)))
-    const paths = [...new Set([...changed].flatMap(({ path }) => [path, withoutSide(path)]))]
+    const paths = [...changed].map(({ path }) => path)
     const versions: Version[] = []
     const names = new Set<string>()
     for (const [at, tree] of [...new Set(trees)].entries()) {
@@ -153,37 +151,18 @@ const indexOf = (repo: string): string => join(resolveGitDir(repo), 'index')
 
 /**
  * Takes the checkout back to how it was before a landing that may have written these trees. What the user has saved since
- * stays, and everything does where they have staged something: then they go on from what is there. Tells whether all of
- * their earlier changes are back.
+ * stays, and everything does where they have staged something: then they go on from what is there. Tells whether all is as
+ * before.
  */
-export async function takeBackLanding(repo: string, trees: readonly string[]): Promise<boolean> {
+export async function undoWritten(repo: string, trees: readonly string[]): Promise<boolean> {
   const originals = keptOriginals(repo)
   const { ours, isAllOurs } = await findTraces(repo, originals, trees, await entriesIn(repo, keptIndex(repo)))
   if (!isAllOurs) return false
-  putBackOriginals(repo, ours)
+  restoreOriginals(repo, ours)
   // Forgets a merge that had begun.
   await git(repo, ['reset', '--quiet', '--no-recurse-submodules'])
   const lock = `${indexOf(repo)}.lock`
   copyIndex(keptIndex(repo), lock)
   renameSync(lock, indexOf(repo))
-  return originals.every((original) => !original.isSetAside || ours.includes(original))
-}
-
-/** Takes the user's changes that were set aside for a landing out of the checkout again, to bring them back from the start. */
-export async function takeBackRestored(repo: string, trees: readonly string[]): Promise<void> {
-  // Not only those set aside: the landing may have renamed a file that the user had changed.
-  const { ours, isAllOurs } = await findTraces(repo, keptOriginals(repo), trees)
-  if (!isAllOurs) return
-  const skipped = await skippedFiles(repo)
-  const written = ours
-    .filter((original) => original.isSetAside || !isAsKept(repo, original))
-    .flatMap(({ path }) => (skipped.has(path) ? [] : [path]))
-  for (const path of written) {
-    deleteFile(repo, path)
-    removeEmptyFolders(repo, path)
-  }
-  await git(repo, ['read-tree', '--reset', '-i', '--no-recurse-submodules', 'HEAD'])
-  const committed = new Set(splitNul(await readGit(repo, ['ls-files', '-z'])))
-  const input = written.filter((path) => committed.has(path)).join('\0')
-  await git(repo, ['checkout-index', '--index', '-z', '--stdin'], { input })
+  return ours.length === originals.length
 }

@@ -153,16 +153,17 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
   expect(existsSync(log) ? readFileSync(log, 'utf8') : '').toBe('')
 })
 
-test.each<readonly [string, string, boolean]>([
-  ['before theirs is set aside', 'case "$*" in *"stash store"*) save;; esac; exec "$GIT" "$@"', false],
-  ['while the task lands', 'case "$*" in *"read-tree -m -u"*) test -e new || save new;; esac; exec "$GIT" "$@"', true],
-  ['when theirs is back', '"$GIT" "$@" || exit; case "$GIT_INDEX_FILE" in *staged) save;; esac', true],
-])('what the user saves %s stays', async (_, script, lands) => {
+test.each([
+  ['while both are joined', 'merge.directoryRenames'],
+  ['while the new files are written', 'checkout-index --prefix'],
+  ['when all is written', 'update-ref -m'],
+])('what the user saves %s stays', async (_, moment) => {
   const [repo, tree] = withTask({ notes: '1\n2\n3\n' }, { notes: '1 task\n2\n3\n' })
   repo.write({ notes: '1\n2\n3\nmine\n', other: 'mine\n' })
-  fakeGit(`save() { echo saved >> '${repo.path}'/"\${1:-notes}"; }\n${script}`)
-  expect(await apply(repo, tree)).toMatchObject({ ok: lands })
-  expect(`${repo.read('notes')}${repo.read('new') ?? ''}`).toBe(`1${lands ? ' task' : ''}\n2\n3\nmine\nsaved\n`)
+  const save = `test -e .git/saved || echo saved | tee -a .git/saved '${repo.path}/notes'`
+  fakeGit(`case "$*" in *"${moment}"*) ${save};; esac >&2; exec "$GIT" "$@"`)
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect(repo.read('notes')).toBe('1 task\n2\n3\nmine\nsaved\n')
   expect([repo.read('other'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
 })
 
@@ -184,11 +185,11 @@ test.each(['squash', 'merge'] as const)('neither takes in nor names what the use
   repo.git('config', 'user.name', 'User')
   repo.git('config', 'user.email', 'user@localhost')
   repo.write({ b: '1\n2\n3\nmine\n' })
-  fakeGit(`"$GIT" "$@" || exit
-case "$*" in
-  *"read-tree -m -u"*) echo mine > new; "$GIT" add new ;;
-  *"stash drop"*) echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine ;;
-esac`)
+  fakeGit(`case "$*" in
+  *batch-check*) echo mine > new; "$GIT" add new ;;
+  *"rev-parse --short"*) test -e newer || { echo mine > newer; "$GIT" add newer; "$GIT" commit --quiet -m Mine; } ;;
+esac
+exec "$GIT" "$@"`)
   const result = await apply(repo, tree, { strategy })
   expect(result).toEqual({ ok: true, commit: repo.git('rev-parse', '--short', 'HEAD~1') })
   expect(repo.git('diff', '--name-only', 'HEAD~2', 'HEAD~1')).toBe('a\nb')
@@ -224,11 +225,14 @@ test('a new file stays in its folder when the task has renamed that', async () =
   expect([repo.read('d/new'), repo.git('status', '--porcelain')]).toEqual(['mine', 'A  d/new'])
 })
 
-test('a file that is only announced to git is named', async () => {
+test('a file that is only announced to git stays so, and is named where the task brings it too', async () => {
   const [repo, tree] = withTask({ b: '1' }, { a: '2' })
   repo.write({ b: 'mine', new: 'mine' })
   repo.git('add', 'b')
   repo.git('add', '--intent-to-add', 'new')
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect(repo.git('status', '--porcelain')).toBe('M  b\n A new')
+  tree.commit('More', { new: '2' })
   const message = expect.stringContaining('new is marked with `git add -N`. Stage it or unstage it first.')
   expect(await apply(repo, tree)).toMatchObject({ message })
 })

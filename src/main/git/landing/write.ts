@@ -1,5 +1,6 @@
 import {
   type BigIntStats,
+  chmodSync,
   copyFileSync,
   constants,
   existsSync,
@@ -17,53 +18,128 @@ import {
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { shellWord } from '../../base/shellQuote.ts'
 import { filesAsCommitted } from '../asCommitted.ts'
-import { isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
-import { copyOriginals, placesToKeep, savedMeanwhile } from './originals.ts'
+import { FEW_PATHS } from '../mainCheckout.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
-import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, NO_HOOKS, resolveGitDir, runGit } from '../run.ts'
-import { skippedFiles, sparseArgs } from '../sparse.ts'
-
-// Takes the main checkout from one tree to another while its user goes on working in it.
+import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, PATHS_FROM_INPUT, resolveGitDir } from '../run.ts'
+import { sparseArgs } from '../sparse.ts'
+import { dropStash, storeStash } from '../stash.ts'
+import { type Collisions, withoutRewritten } from './collisions.ts'
+import { type Merge, pathOf } from './foresee.ts'
+import { type LandingNote, noteLanding } from './note.ts'
+import { copyOriginals, forgetOriginals, keepOriginals, keptIndex, placesToKeep } from './originals.ts'
+import { joinOwn } from './own.ts'
 
 /** A landing that has failed, and has left files, index and branch as they were. */
 export class NothingLanded extends GitError {}
 
-/**
- * Takes files and index from one tree to another, and then calls `record`, which moves the branch. Whatever else the user
- * has changed or staged stays. Meanwhile git lets nobody stage or commit, so that no commit of theirs takes in half of it.
- */
-export async function moveFiles(
-  repo: string,
-  from: string,
-  to: string,
-  record: () => Promise<void> = async () => undefined,
-): Promise<void> {
-  await withLockedIndex(repo, async (index, next) => {
-    const before = `${next}-before`
-    copyIndex(index, before)
-    const undoFiles = await replaceFiles(repo, from, to, { GIT_INDEX_FILE: next })
-    renameSync(next, index)
-    try {
-      await record()
-    } catch (error) {
-      copyIndex(index, next)
-      await undoFiles()
-      renameSync(before, index)
-      throw new NothingLanded(failureText(error))
-    }
-  })
+/** Only because somebody has just written this file. */
+export class SavedMeanwhile extends NothingLanded {
+  constructor(path: string) {
+    super(`${path} was saved at this very moment. Try again.`)
+  }
 }
 
-/** Stages another tree than the one that the files were just taken to. Only to be called as `record`. */
-export async function stageInstead(repo: string, moved: string, staged: string): Promise<void> {
-  const index = join(resolveGitDir(repo), 'index')
-  const next = join(workFolder(repo), 'staged')
-  copyIndex(index, next)
-  const args = ['read-tree', '-i', '-m', '--no-recurse-submodules', moved, staged]
-  await git(repo, args, { env: { GIT_INDEX_FILE: next } })
-  renameSync(next, index)
+/** What git says before it writes anything, of a file that is not as the index has it. */
+const NOT_AS_KNOWN =
+  /Entry '(.+)' (?:not uptodate|would be overwritten)|Untracked working tree file '(.+)' would be overwritten/
+
+/** What a failure means that has changed nothing; nothing where git may have begun to write. */
+function refusalOf(error: unknown, skipped: ReadonlySet<string>): NothingLanded | undefined {
+  if (error instanceof NothingLanded) return error
+  const [, known, untracked] = NOT_AS_KNOWN.exec(failureText(error)) ?? []
+  const path = known ?? untracked
+  if (path === undefined) return undefined
+  if (!skipped.has(path)) return new SavedMeanwhile(path)
+  // No stash takes such changes, and git writes over none.
+  return new NothingLanded(
+    `The task changes ${path}, where git was told to skip your changes. Run \`git update-index --no-skip-worktree ${shellWord(path)}\` and apply again.`,
+  )
+}
+
+export interface Landing {
+  readonly note: LandingNote
+  /** What it makes of the last commit. */
+  readonly merge: Merge
+  /** The files that this changes. */
+  readonly changes: readonly RawChange[]
+  /** Those of them that the user has changed as well, and untracked ones that are already what the task brings. */
+  readonly own: readonly string[]
+  /** What an earlier copy of the task has made of the checkout. */
+  readonly copied: string | undefined
+  /** Files that git leaves alone. */
+  readonly skipped: ReadonlySet<string>
+  /** Names the copy of the user's changes in git's list, should they collide with the landing's. */
+  readonly subject: string
+}
+
+/**
+ * Writes files and index, and then calls `record`, which moves the branch. Whatever else the user has changed or staged stays.
+ * Meanwhile git lets nobody stage or commit, so that no commit of theirs takes in half of it.
+ */
+export async function writeLanding(
+  repo: string,
+  { note, merge, changes, own, copied, skipped, subject }: Landing,
+  record: () => Promise<void> = async () => undefined,
+): Promise<Collisions> {
+  forgetOriginals(repo)
+  noteLanding(repo, note)
+  const [collisions, written] = await withLockedIndex(repo, async (index, next) => {
+    const env = { GIT_INDEX_FILE: next }
+    const joined = own.length === 0 ? undefined : await joinOwn(repo, next, note.head, merge, own, copied)
+    const { from, to, entries } = joined ?? { from: note.head, to: merge.tree, entries: merge.entries }
+    const replaced = joined ? await changesBetween(repo, from, to) : changes
+    const { conflicts: marked = [], left = [], stash } = joined ?? {}
+    const paths = replaced.map(({ path }) => path)
+    keepOriginals(repo, paths, index)
+    noteLanding(repo, { ...note, trees: [from, to, ...(joined?.staged ?? [])], stash })
+    if (stash !== undefined) await storeStash(repo, { commit: stash, subject })
+    let undoFiles: (() => void) | undefined
+    try {
+      undoFiles = await replaceFiles(repo, from, to, replaced, skipped, env)
+      if (joined) {
+        rmSync(next)
+        copyIndex(index, next)
+        await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', ...joined.staged], { env })
+      }
+      await stageConflicts(repo, entries, env)
+      await refresh(repo, replaced, env)
+      renameSync(next, index)
+      await record()
+      return [{ marked, left, outdated: [], stash }, to] as const
+    } catch (error) {
+      // Git has written, and only the originals tell what.
+      if (!undoFiles && !(error instanceof NothingLanded)) throw error
+      undoFiles?.()
+      rmSync(next, { force: true })
+      copyIndex(keptIndex(repo), next)
+      renameSync(next, index)
+      if (stash !== undefined) await dropStash(repo, stash)
+      throw error instanceof NothingLanded ? error : new NothingLanded(failureText(error))
+    }
+  })
+  return withoutRewritten(repo, collisions, written, merge.tree).catch(() => collisions)
+}
+
+/** Tells git that the files which were just written are those of the index. */
+async function refresh(repo: string, changes: readonly RawChange[], env: Env): Promise<void> {
+  const written = changes.flatMap(({ path, state }) => (state === 'D' ? [] : path))
+  if (written.length === 0) return
+  // Of a few, git need not look at all the others.
+  const isFew = written.length <= FEW_PATHS && sparseArgs(repo).length === 0
+  const some = ['--literal-pathspecs', 'add', '--refresh', ...PATHS_FROM_INPUT]
+  const args = isFew ? some : ['update-index', '-q', '--refresh']
+  // It fails where a file differs, such as one with the user's own changes.
+  await git(repo, args, { env, ...(isFew ? { input: written.join('\0') } : {}) }).catch(() => undefined)
+}
+
+async function stageConflicts(repo: string, entries: readonly string[], env: Env): Promise<void> {
+  if (entries.length === 0) return
+  const gone = [...new Set(entries.map(pathOf))].map((path) => `0 ${'0'.repeat(40)}\t${path}`)
+  await git(repo, ['update-index', '-z', '--index-info'], { env, input: [...gone, ...entries, ''].join('\0') })
 }
 
 const LOCK_ATTEMPTS = 20
@@ -73,7 +149,7 @@ const lockOf = (repo: string): string => join(resolveGitDir(repo), 'index.lock')
 const workFolder = (repo: string): string => join(resolveGitDir(repo), 'kivo-moving')
 
 /** Gives `fn` the index and a copy of it to change. The lock says whose it is, for the case that this process is killed. */
-async function withLockedIndex(repo: string, fn: (index: string, copy: string) => Promise<void>): Promise<void> {
+async function withLockedIndex<T>(repo: string, fn: (index: string, copy: string) => Promise<T>): Promise<T> {
   const lock = lockOf(repo)
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -99,7 +175,7 @@ async function withLockedIndex(repo: string, fn: (index: string, copy: string) =
     mkdirSync(folder, { mode: 0o700 })
     const index = join(resolveGitDir(repo), 'index')
     copyIndex(index, join(folder, 'index'))
-    await fn(index, join(folder, 'index'))
+    return await fn(index, join(folder, 'index'))
   } finally {
     rmSync(lock, { force: true })
     rmSync(folder, { recursive: true, force: true })
@@ -117,14 +193,19 @@ type Env = Readonly<Record<string, string>>
 
 /**
  * Git looks whether a file is unchanged and replaces it later: what is saved in between would be lost. So each file is moved
- * aside, compared, and followed by the new one only where nothing stands. Gives what takes all back.
+ * aside, compared, and followed by the new one only where nothing stands. Gives what undoes all, unless git itself had to write.
  */
-async function replaceFiles(repo: string, from: string, to: string, env: Env): Promise<() => Promise<void>> {
-  const changes = await changesBetween(repo, from, to)
+async function replaceFiles(
+  repo: string,
+  from: string,
+  to: string,
+  changes: readonly RawChange[],
+  skipped: ReadonlySet<string>,
+  env: Env,
+): Promise<(() => void) | undefined> {
   // A new name may be another spelling of an old one, and then the same file to the disk.
   const before = new Map(changes.map(({ path, state }) => [path, state === 'A' ? undefined : stateOf(repo, path)]))
   const device = statSync(workFolder(repo), { bigint: true }).dev
-  const skipped = await skippedFiles(repo)
   const isPlain = ({ path, isLink }: RawChange): boolean =>
     !isLink &&
     !isGarbled(path) &&
@@ -132,18 +213,22 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     basename(path) !== '.gitattributes' &&
     (before.get(path)?.dev ?? device) === device
   const move = (...args: readonly string[]): Promise<string> =>
-    git(repo, ['read-tree', '-m', ...args.slice(0, -2), '--no-recurse-submodules', ...args.slice(-2)], { env })
+    git(repo, ['read-tree', '-m', '--no-recurse-submodules', ...args], { env })
   if (sparseArgs(repo).length > 0 || !changes.every(isPlain)) {
     // Only git knows all the rules by which it writes these.
     await copyOriginals(repo)
-    await move('-u', from, to)
-    return async () => {
-      await move('-u', to, from)
-    }
+    await move('-u', from, to).catch((error: unknown) => {
+      const refusal = refusalOf(error, skipped)
+      if (refusal) throw refusal
+      // There was nothing in these places, and a full disk needs their room.
+      for (const { path, state } of changes) if (state === 'A') deleteFile(repo, path)
+      throw error
+    })
+    return undefined
   }
   const steps: (() => void)[] = []
   // One file that can't be taken back must not keep the others from it.
-  const undo = async (): Promise<void> => {
+  const undo = (): void => {
     const failures = steps.reverse().flatMap((step) => {
       try {
         step()
@@ -155,22 +240,19 @@ async function replaceFiles(repo: string, from: string, to: string, env: Env): P
     if (failures.length > 0) throw failures[0]
   }
   try {
-    await move('-u', '-n', from, to).catch(async (error: unknown) => {
-      const unchanged = await filesAsCommitted(
-        repo,
-        changes.flatMap(({ path }) => (before.get(path) ? path : [])),
-      )
+    await move(from, to).catch(async (error: unknown) => {
+      const present = changes.flatMap(({ path }) => (before.get(path) ? path : []))
+      const unchanged = await filesAsCommitted(repo, present)
       if (unchanged.size === 0) throw error
-      await move('-u', '-n', from, await withFilesOf(repo, to, from, [...unchanged]))
+      await move('-n', from, await withFilesOf(repo, to, from, [...unchanged]))
+      await move('-i', from, to)
     })
-    await move('-i', from, to)
     const input = changes.flatMap(({ path, state }) => (state === 'D' ? [] : [path])).join('\0')
     await git(repo, ['checkout-index', `--prefix=${workFolder(repo)}/new/`, '-z', '--stdin'], { env, input })
     exchange(repo, changes, before, steps)
-    await runGit(repo, [...NO_HOOKS, 'update-index', '-q', '--refresh'], { env })
   } catch (error) {
-    await undo()
-    throw new NothingLanded(failureText(error))
+    undo()
+    throw refusalOf(error, skipped) ?? new NothingLanded(failureText(error))
   }
   return undo
 }
@@ -185,7 +267,7 @@ function exchange(
   const asides: [string, string][] = []
   const places = placesToKeep(repo)
   const check = ([path, aside]: readonly [string, string]): void => {
-    if (!isSameState(before.get(path), lstatSync(aside, { bigint: true }))) throw new GitError(savedMeanwhile(path))
+    if (!isSameState(before.get(path), lstatSync(aside, { bigint: true }))) throw new SavedMeanwhile(path)
   }
   // A folder may follow in the place of a file, and a file in that of a folder.
   const [gone, written] = [true, false].map((isGone) => changes.filter(({ state }) => (state === 'D') === isGone))
@@ -194,14 +276,16 @@ function exchange(
     if (before.get(path)) {
       const aside = places.get(path) ?? join(workFolder(repo), `old-${asides.length}`)
       renameSync(file, aside)
-      steps.push(() => putBack(repo, path, aside))
+      steps.push(() => restore(repo, path, aside))
       asides.push([path, aside])
       check([path, aside])
     }
     if (state === 'D') removeEmptyFolders(repo, path)
     else {
       mkdirSync(dirname(file), { recursive: true })
-      placeNew(join(workFolder(repo), 'new', path), file)
+      const written = join(workFolder(repo), 'new', path)
+      keepPrivate(written, before.get(path))
+      placeNew(written, file, path)
       const placed = stateOf(repo, path)
       steps.push(() => {
         if (!isSameState(placed, stateOf(repo, path))) return
@@ -216,6 +300,13 @@ function exchange(
 
 type State = BigIntStats | undefined
 
+/** Git knows nothing of who may read a file. */
+function keepPrivate(written: string, before: State): void {
+  const entry = lstatSync(written)
+  const others = 0o066
+  if (before?.isFile() && entry.isFile()) chmodSync(written, (entry.mode & ~others) | (Number(before.mode) & others))
+}
+
 function stateOf(repo: string, path: string): State {
   const entry = lookInside(repo, path)
   return entry && !entry.isDirectory() ? lstatSync(join(repo, path), { bigint: true }) : undefined
@@ -226,19 +317,19 @@ function isSameState(one: State, other: State): boolean {
 }
 
 /** Unless the user has saved the file anew since. */
-function putBack(repo: string, path: string, aside: string): void {
+function restore(repo: string, path: string, aside: string): void {
   if (look(repo, path)) return
   mkdirSync(dirname(join(repo, path)), { recursive: true })
   renameSync(aside, join(repo, path))
 }
 
 /** Fails when something stands there. */
-function placeNew(written: string, file: string): void {
+function placeNew(written: string, file: string, path: string): void {
   if (lstatSync(written).isSymbolicLink()) return symlinkSync(readlinkSync(written), file)
   try {
     linkSync(written, file)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw new SavedMeanwhile(path)
     // Not every disk knows hard links.
     copyFileSync(written, file, constants.COPYFILE_EXCL)
   }

@@ -12,18 +12,15 @@ import type {
 } from '../../../shared/types.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
-import { forgetLanding, interruptedLanding, settleLanding } from '../../git/landing/interrupted.ts'
-import {
-  applyToMain,
-  checkConflicts,
-  type CopyOptions,
-  copyToMain as copyBranchToMain,
-  isUnsettled,
-  mergeMainIntoWorktree,
-} from '../../git/landing/landing.ts'
+import { STASH_KEPT } from '../../git/landing/collisions.ts'
+import { checkConflicts } from '../../git/landing/foresee.ts'
+import { settleLanding } from '../../git/landing/interrupted.ts'
+import { applyToMain, copyToMain as copyBranchToMain } from '../../git/landing/landing.ts'
+import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
+import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
+import type { CopyOptions } from '../../git/landing/prepare.ts'
 import { changesToSetAside } from '../../git/mainCheckout.ts'
 import { failureText, isMerging } from '../../git/run.ts'
-import { STASH_KEPT } from '../../git/landing/stash.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeBasePlace } from '../../git/basePlace.ts'
@@ -136,7 +133,7 @@ export async function apply(
     const statusText = `Conflicts with main in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
   }
-  if (!isUnsettled(result)) forgetLanding(repo)
+  if (!('unsettled' in result)) forgetLanding(repo)
   return result
 }
 
@@ -190,6 +187,9 @@ export async function settleOwnLanding(taskId: string): Promise<boolean> {
   })
 }
 
+const COLLIDED =
+  'Applied to main, where your own changes conflict with it. Resolve that there; the stash is kept as a copy.'
+
 /** Finishes or takes back what was landing when the core was killed. Nobody else may work on the repositories. */
 export async function settleLandings(tasks = tasksWithWorktree()): Promise<void> {
   for (const task of tasks) {
@@ -199,7 +199,7 @@ export async function settleLandings(tasks = tasksWithWorktree()): Promise<void>
       if (note === undefined || note.branch !== task.branch) continue
       const { commit, stashKept } = await settleLanding(repo, note)
       if (commit !== undefined) await finishTask(task, commit)
-      if (stashKept) updateTask(task.id, { statusText: STASH_KEPT })
+      if (stashKept) updateTask(task.id, { statusText: commit === undefined ? STASH_KEPT : COLLIDED })
       forgetLanding(repo)
     } catch (error) {
       console.warn('An interrupted landing could not be settled', error)
@@ -232,7 +232,7 @@ export async function copyToMain(
         : 'Copied to main checkout (uncommitted) — review and commit in your main repo'
     updateTask(taskId, { runState: 'waiting', statusText })
   }
-  if (!isUnsettled(result)) forgetLanding(repo)
+  if (!('unsettled' in result)) forgetLanding(repo)
   return result
 }
 

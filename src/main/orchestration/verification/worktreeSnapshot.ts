@@ -24,7 +24,7 @@ import {
 } from '../../git/run.ts'
 import { wasMadeOn, watchStashes } from '../../git/sharedStashes.ts'
 import { stageAll } from '../../git/sparse.ts'
-import { dropStash, stashEntries } from '../../git/landing/stash.ts'
+import { dropStash, stashEntries } from '../../git/stash.ts'
 
 /**
  * Remembers the worktree's changes and gives what brings them back, and undoes everything else that has changed since.

@@ -1,0 +1,46 @@
+import { commitAll, ConflictMarkersError } from '../commitAll.ts'
+import { unmergedFiles } from '../conflicts.ts'
+import { commitArgs, currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
+import { writeConflicts } from '../sparse.ts'
+import { forkPoint, forkSinceCopy, mergeFrom, rememberBase } from '../taskBase.ts'
+import { assertWorktree } from '../validateWorktree.ts'
+import { withWorktreeLock } from '../worktreeLock.ts'
+import { readTask } from './prepare.ts'
+
+/** Merges the main checkout's commit into the worktree. Gives the conflicting paths and leaves those to be resolved. */
+export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<readonly string[]> {
+  return withWorktreeLock(worktree, async () => {
+    await assertWorktree(repo, worktree)
+    const unmerged = await unmergedFiles(worktree)
+    if (unmerged.length > 0) return unmerged
+    try {
+      await commitAll(worktree, 'kivo: work in progress')
+    } catch (error) {
+      if (error instanceof ConflictMarkersError) return error.files
+      throw error
+    }
+    // The name that git itself finds unambiguous; on no branch it would mean the worktree's own HEAD.
+    const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
+    const main = name === 'HEAD' ? await headCommit(repo) : name
+    // As for all that we commit on the task's branch: hooks judge what lands.
+    const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
+    const branch = await currentBranch(worktree)
+    const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
+    await rememberBase(repo, branch, await headCommit(repo))
+    try {
+      await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
+        git(worktree, [...settings, 'merge', '--ff', '--no-edit', main], options),
+      )
+      return []
+    } catch (error) {
+      const conflicts = await unmergedFiles(worktree)
+      await writeConflicts(worktree, conflicts)
+      if (conflicts.length > 0) return conflicts
+      if (!isMerging(worktree)) throw error
+      const { marked } = await readTask(repo, worktree)
+      // Where git remembers how such a conflict was resolved, it resolves it again and fails all the same.
+      if (marked.length === 0) await git(worktree, [...settings, 'commit', '--quiet', '--no-edit', '--cleanup=strip'])
+      return marked
+    }
+  })
+}

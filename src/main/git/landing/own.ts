@@ -1,0 +1,105 @@
+import { withFilesOf } from '../indexCopy.ts'
+import { commitArgs, gitWithoutHooks as git, readGit, splitNul } from '../run.ts'
+import { type Merge, mergeCommits, pathOf } from './foresee.ts'
+
+// What the user has changed in the very files that a landing writes.
+
+/** What the user has added to a folder stays there, also when the task has renamed it. */
+const KEEP_FOLDERS = ['-c', 'merge.directoryRenames=false']
+
+export interface Joined {
+  /** The trees that the files are to be taken from and to. */
+  readonly from: string
+  readonly to: string
+  /** The same for what is staged. */
+  readonly staged: readonly [from: string, to: string]
+  /** Files in which the user's changes and the landing's collide, with both marked. */
+  readonly conflicts: readonly string[]
+  /** Files that the landing itself has left in conflict, without the user's changes. */
+  readonly left: readonly string[]
+  readonly entries: readonly string[]
+  /** The user's changes as git stashes them, where some collide. */
+  readonly stash: string | undefined
+}
+
+/**
+ * Joins the user's changes in these files, and all that is staged, with a merge into the last commit. `index` is a copy of
+ * theirs, which knows the files as they are afterwards. `copied` is what an earlier copy of the task has made of the
+ * checkout: that is no change of the user's.
+ */
+export async function joinOwn(
+  repo: string,
+  index: string,
+  head: string,
+  merge: Merge,
+  files: readonly string[],
+  copied: string | undefined,
+): Promise<Joined> {
+  const env = { GIT_INDEX_FILE: index }
+  const commit = async (tree: string, ...parents: readonly string[]): Promise<string> =>
+    commitTree(repo, 'Own', tree, ...parents)
+  const writeTree = async (): Promise<string> => (await git(repo, ['write-tree'], { env })).trim()
+  const staged = await writeTree()
+  const isStaged = staged !== (await readGit(repo, ['rev-parse', `${head}^{tree}`])).trim()
+  if (isStaged) await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', head], { env })
+  await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input: files.join('\0') })
+  const from = await writeTree()
+  const landed = await commit(merge.tree, head)
+  let joined = await mergeCommits(repo, landed, await commit(from, head), KEEP_FOLDERS)
+  if (joined.conflicts.length > 0 && copied !== undefined) {
+    const since = await changedMoreThanCopy(repo, head, copied, from, joined.conflicts).catch(() => [])
+    if (since.length > 0) {
+      const base = await commit(await withFilesOf(repo, head, copied, since), head)
+      joined = await mergeCommits(repo, await commit(merge.tree, base), await commit(from, base), KEEP_FOLDERS)
+    }
+  }
+  const stagedCommit = isStaged || joined.conflicts.length > 0 ? await commit(staged, head) : head
+  const left = joined.conflicts.filter((path) => merge.conflicts.includes(path))
+  const entries = [...merge.entries, ...joined.entries.filter((entry) => !left.includes(pathOf(entry)))]
+  return {
+    from,
+    to: left.length === 0 ? joined.tree : await withFilesOf(repo, joined.tree, merge.tree, left),
+    staged: [staged, isStaged ? await joinStaged(repo, head, merge.tree, landed, stagedCommit) : merge.tree],
+    conflicts: joined.conflicts.filter((path) => !left.includes(path)),
+    left,
+    entries,
+    stash: joined.conflicts.length > 0 ? await commit(from, head, stagedCommit) : undefined,
+  }
+}
+
+/** Those of the files that are nearer to the copy than to the last commit. Where the user has taken it back, it's their text. */
+async function changedMoreThanCopy(
+  repo: string,
+  head: string,
+  copied: string,
+  own: string,
+  files: readonly string[],
+): Promise<readonly string[]> {
+  const changedLines = async (from: string): Promise<ReadonlyMap<string, number>> => {
+    const diff = await readGit(repo, ['diff', '--numstat', '--no-renames', '-z', from, own, '--'])
+    return new Map(
+      splitNul(diff).map((line) => {
+        const [added, deleted, ...path] = line.split('\t')
+        return [path.join('\t'), added === '-' ? 1 : Number(added) + Number(deleted)]
+      }),
+    )
+  }
+  const [sinceHead, since] = await Promise.all([changedLines(head), changedLines(copied)])
+  return files.filter((path) => (since.get(path) ?? 0) < (sinceHead.get(path) ?? 0))
+}
+
+/** What is to be staged afterwards. Where the two don't go together, what has landed stands in the index. */
+async function joinStaged(repo: string, head: string, tree: string, landed: string, staged: string): Promise<string> {
+  const joined = await mergeCommits(repo, landed, staged, KEEP_FOLDERS)
+  if (joined.conflicts.length === 0) return joined.tree
+  const changed = splitNul(await readGit(repo, ['diff', '--no-renames', '--name-only', '-z', head, tree, '--']))
+  const withLanded = await withFilesOf(repo, joined.tree, tree, joined.conflicts)
+  // Such as the new name of a file that is gone under its old one.
+  const beside = joined.conflicts.filter((path) => !changed.includes(path))
+  return beside.length === 0 ? withLanded : withFilesOf(repo, withLanded, staged, beside)
+}
+
+async function commitTree(repo: string, message: string, tree: string, ...parents: readonly string[]): Promise<string> {
+  const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
+  return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
+}

@@ -1,0 +1,189 @@
+import { NO_ROOM } from '../../../shared/texts.ts'
+import type { LandingRefusal } from '../../../shared/types.ts'
+import { brokenParent, closedFolder, isGarbled, look } from '../checkoutFiles.ts'
+import { commitAll } from '../commitAll.ts'
+import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
+import {
+  announcedFiles,
+  changedAmong,
+  changesToSetAside,
+  copiesAmong,
+  hasRoomFor,
+  operationInProgress,
+  pathsNewToMain,
+  unseenFiles,
+  untrackedInTheWay,
+} from '../mainCheckout.ts'
+import { changesBetween, type RawChange } from '../rawChanges.ts'
+import { innerReposAround } from '../repos.ts'
+import { branchRevision, commitArgs, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
+import { linksToNowhere } from '../submodules.ts'
+import { copiedTree, type ForkPoint, forkPoint, forkSinceCopy } from '../taskBase.ts'
+import { foreseeMerge, type Merge } from './foresee.ts'
+
+export interface CopyOptions {
+  /** The main checkout. */
+  readonly repo: string
+  readonly worktree: string
+  readonly branch: string
+  readonly title: string
+  /** Land beside the main checkout's uncommitted changes. */
+  readonly stash?: boolean
+  /** Land only what is committed by now: more than that nobody has agreed to. */
+  readonly asCommitted?: boolean
+  /** The main checkout's branch that the landing was agreed to for. Absent: whichever it is on. */
+  readonly onto?: string | undefined
+}
+
+export function refusal(message: string): LandingRefusal & { readonly reason: 'error' } {
+  return { ok: false, reason: 'error', message }
+}
+
+export function nameSome(paths: readonly string[]): string {
+  const more = paths.length > 10 ? ` and ${paths.length - 10} more` : ''
+  return paths.slice(0, 10).join(', ') + more
+}
+
+export interface TaskState {
+  readonly fork: ForkPoint
+  readonly pending: PendingChanges
+  /** Files of the task that still hold conflict markers, whether committed or not. */
+  readonly marked: readonly string[]
+}
+
+export async function readTask(repo: string, worktree: string): Promise<TaskState> {
+  const changedSince = async ({ commit }: ForkPoint): Promise<string> =>
+    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', commit, 'HEAD', '--'])
+  const finding = forkPoint(repo, worktree)
+  const [pending, fork, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
+  // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
+  const merges = ['rev-list', '--merges', '--max-count=1', `${fork.commit}..HEAD`, '--']
+  const hasMerged = isMerging(worktree) || (await readGit(worktree, merges)) !== ''
+  const suspected = hasMerged ? [...splitNul(committed), ...pending.paths] : []
+  return { fork, pending, marked: await scanForMarkers(worktree, suspected) }
+}
+
+export interface SafeMain {
+  readonly ok: true
+  readonly committer: readonly string[]
+  /** The task's branch, for git. */
+  readonly revision: string
+  /** The last commit, and the branch that it is on. */
+  readonly head: string
+  readonly mainBranch: string
+  /** What the landing makes of it. */
+  readonly merge: Merge
+  readonly changes: readonly RawChange[]
+  /** Files among them that the user has changed as well, and untracked ones that are already what the task brings. */
+  readonly own: readonly string[]
+  /** What an earlier copy has made of the checkout. */
+  readonly copied: string | undefined
+  /** Files that git leaves alone. */
+  readonly skipped: ReadonlySet<string>
+}
+
+/** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
+export async function prepareMain(
+  { repo, worktree, branch, title, stash, asCommitted, onto }: CopyOptions,
+  { fork: begun, pending }: TaskState,
+  { onBranch = false } = {},
+): Promise<SafeMain | LandingRefusal> {
+  const merging = isMerging(worktree)
+  // Processes start one after the other, so the longest way comes first.
+  const [, mainBranch, head, dirty, { skipped, overlooked }, committer] = await Promise.all([
+    asCommitted || commitAll(worktree, `kivo: ${title}`, pending),
+    currentBranch(repo),
+    headCommit(repo),
+    changesToSetAside(repo),
+    unseenFiles(repo),
+    commitArgs(repo),
+  ])
+  if (onto !== undefined && mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
+  const operation = operationInProgress(repo)
+  if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
+  // Such as those of a copied task. Git can't stash them.
+  const unmerged = dirty.length > 0 ? await unmergedFiles(repo) : []
+  if (unmerged.length > 0) {
+    return refusal(`The main checkout has conflicts in ${nameSome(unmerged)}. Resolve them and run \`git add\` first.`)
+  }
+  if (onBranch && mainBranch === 'HEAD') {
+    return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
+  }
+  const revision = await branchRevision(repo, branch)
+  // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
+  const fork = merging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
+  const ofBranch = await pathsNewToMain(repo, fork.commit, revision)
+  const links = await linksToNowhere(worktree, ofBranch)
+  if (links.length > 0) {
+    return refusal(
+      `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
+    )
+  }
+  const others = await innerReposAround(
+    repo,
+    ofBranch.map(({ path }) => path),
+  )
+  if (others.length > 0) {
+    return refusal(
+      `The task brings files into ${nameSome(others)}, which is a git repository of its own. Have the task put them elsewhere, or run it in a project for that folder.`,
+    )
+  }
+  if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
+  // The user may commit meanwhile; what they do is never the task's.
+  const merge = await foreseeMerge(repo, revision, await forkSinceCopy(repo, branch, fork))
+  const changes = await changesBetween(repo, head, merge.tree)
+  const touched = [...new Set([...changes.map(({ path }) => path), ...merge.conflicts])]
+  // Where the task has renamed a folder, git moves what main has added there.
+  const [untracked, files] = await Promise.all([
+    untrackedInTheWay(repo, [...ofBranch, ...changes.filter(({ state }) => state === 'A')]),
+    changedAmong(repo, touched),
+  ])
+  const copies = await copiesAmong(repo, revision, untracked)
+  const occupied = untracked.filter((path) => !copies.includes(path))
+  if (occupied.length > 0) {
+    return refusal(
+      `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
+    )
+  }
+  const atRisk = overlooked.filter((path) => touched.includes(path))
+  if (atRisk.length > 0) {
+    return refusal(
+      `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Run \`git update-index --no-assume-unchanged\` for these files, or commit the changes first.`,
+    )
+  }
+  const submodules = changes.filter(({ path, isLink }) => isLink && files.includes(path)).map(({ path }) => path)
+  if (submodules.length > 0) {
+    return refusal(
+      `The task changes the submodule ${nameSome(submodules)}, of which another commit is checked out. Run \`git submodule update\`, or commit it first.`,
+    )
+  }
+  const reason = files.length === 0 ? undefined : await notToBeJoined(repo, files)
+  if (reason !== undefined) return refusal(reason)
+  const closed = closedFolder(repo, touched)
+  if (closed !== undefined) {
+    return refusal(
+      `The task changes files in ${closed}/, which is write-protected or belongs to another user. Make it writable first.`,
+    )
+  }
+  if (!(await hasRoomFor(repo, merge.tree, touched, files))) return refusal(NO_ROOM)
+  const own = [...files, ...copies]
+  const copied = own.length === 0 ? undefined : await copiedTree(repo, branch)
+  return { ok: true, committer, revision, head, mainBranch, merge, changes, own, copied, skipped }
+}
+
+/** Why the user's changes in these files can't be brought together with those of a landing. */
+async function notToBeJoined(repo: string, files: readonly string[]): Promise<string | undefined> {
+  const garbled = files.filter(isGarbled)
+  if (garbled.length > 0) {
+    return `The task changes ${nameSome(garbled)} as well, and your changes can’t be set aside: the name is no UTF-8. Commit them first.`
+  }
+  const replaced = files.find((path) => brokenParent(repo, path)?.exists || look(repo, path)?.isDirectory())
+  if (replaced !== undefined) {
+    return `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`
+  }
+  const announced = (await announcedFiles(repo)).find((path) => files.includes(path))
+  if (announced !== undefined) {
+    return `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`
+  }
+  return undefined
+}
