@@ -3,7 +3,7 @@ import type { OpenRouterCatalog, OpenRouterConnection } from '../../shared/openr
 import type { ModelOption } from '../../shared/types.ts'
 import { getMigratedOpenRouterModels } from '../db/workers.ts'
 import { openSecureStorage } from '../mcp/secrets.ts'
-import { cachedModels, refreshCatalog } from '../openrouter/catalog.ts'
+import { cachedModels, refreshCatalog, renewCatalog } from '../openrouter/catalog.ts'
 import { connection, removeKey, saveKey, testConnection } from '../openrouter/connection.ts'
 import { budget, setBudget } from '../openrouter/ledger.ts'
 import {
@@ -35,7 +35,7 @@ async function saveKeyAndRefresh(input: unknown): Promise<OpenRouterConnection> 
   await openSecureStorage(true)
   const saved = saveKey(input)
   // The settings show by themselves whether the models have come.
-  refreshCatalog(true).catch((error: unknown) => console.error('Could not refresh the models of OpenRouter', error))
+  renewCatalog()
   return saved
 }
 

@@ -8,6 +8,7 @@ import { modelMetadata } from './catalog.ts'
 import { credential, openKey } from './connection.ts'
 import { runOpenRouter } from './loop.ts'
 
+const STOPPED = 'Stopped by you.'
 const WEB_ADDRESS = /https?:\/\/\S/i
 
 /** Hosted models. They have no tool of their own: the core gives them files, a shell and MCP servers. */
@@ -37,8 +38,8 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
       if (!options.guard) throw new Error('Agent guard is required for writing agent runs')
     }
     await requireKey()
-    const metadata = await modelMetadata(options.model)
-    if (signal.aborted) return failed('Stopped by you.')
+    const metadata = await modelMetadata(options.model, { signal, onEvent: emit })
+    if (signal.aborted) return failed(STOPPED)
     const { jsonSchema, images = [], profile, webSearch, prompt } = options
     validateCapabilities(metadata, { images, tools: profile !== 'title', ...(jsonSchema ? { jsonSchema } : {}) })
     if (webSearch && WEB_ADDRESS.test(prompt)) {
@@ -49,6 +50,7 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
     }
     return await runOpenRouter({ options, metadata, onEvent: emit, signal })
   } catch (error) {
+    if (signal.aborted) return failed(STOPPED)
     const text = errorText(error) || 'OpenRouter could not start.'
     emit({ type: 'stderr', text })
     return failed(text)

@@ -1,5 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../shared/json.ts'
 import type { ModelOption, OpenRouterModelMetadata } from '../../shared/types.ts'
+import type { AgentListener } from '../agents/contract.ts'
+import { withTimeLimit } from '../base/timeLimit.ts'
 import { settingText, writeSetting } from '../db/settings.ts'
 import { parseCatalog } from './catalogParsing.ts'
 import { changed } from './connection.ts'
@@ -16,7 +19,13 @@ const STATUS = 'openrouter.catalogStatus'
 
 /** Older prices pay for nothing. */
 const TTL = 15 * 60_000
+/** While somebody uses them they are heard anew from this age on, so that nobody has to wait for them. */
+const RENEWAL_AGE = 10 * 60_000
 const FETCH_LIMIT_MS = 10_000
+
+/** So long a run waits for the catalog when it can't be had: to end would cost it all that it has read. */
+const MAX_WAIT_MS = 3 * 60_000
+const RETRY_MS = 2000
 
 const NO_CATALOG: CatalogCache = { fetchedAt: 0, models: [] }
 
@@ -38,8 +47,8 @@ function isCatalog(value: unknown): value is CatalogCache {
 }
 
 /** A catalog from ahead was fetched while the clock was wrong. */
-function isFresh({ fetchedAt }: CatalogCache): boolean {
-  return Math.abs(Date.now() - fetchedAt) < TTL
+function isFresh({ fetchedAt }: CatalogCache, limit = TTL): boolean {
+  return Math.abs(Date.now() - fetchedAt) < limit
 }
 
 /** None when the store can't be read: the models of the subscriptions must stay choosable. */
@@ -86,13 +95,39 @@ async function fetchCatalog(cache: CatalogCache, signal: AbortSignal): Promise<r
   return models.length > 0 ? models : cache.models
 }
 
+interface MetadataRequest {
+  readonly signal?: AbortSignal | undefined
+  /** Hears that the run has to wait. */
+  readonly onEvent?: AgentListener | undefined
+  readonly maxWaitMs?: number
+}
+
 /** What a model can do and costs. Fails unless that was heard from the provider within the last minutes. */
-export async function modelMetadata(model: string): Promise<OpenRouterModelMetadata> {
-  const models = await refreshCatalog()
-  const metadata = models.find((entry) => entry.model === model)?.openrouter
-  // A refresh that has failed gives the old models.
-  if (!metadata || !isFresh(storedCatalog())) {
-    throw new Error('OpenRouter pricing unavailable. Refresh the catalog in OpenRouter settings and retry.')
-  }
+export async function modelMetadata(model: string, request: MetadataRequest = {}): Promise<OpenRouterModelMetadata> {
+  if (!isFresh(storedCatalog())) await waitForCatalog(request)
+  else if (!isFresh(storedCatalog(), RENEWAL_AGE)) renewCatalog()
+  const metadata = storedCatalog().models.find((entry) => entry.model === model)?.openrouter
+  if (!metadata) throw new Error(NO_PRICES)
   return metadata
+}
+
+const NO_PRICES = 'OpenRouter pricing unavailable. Refresh the catalog in OpenRouter settings and retry.'
+
+function waitForCatalog({ signal, onEvent, maxWaitMs = MAX_WAIT_MS }: MetadataRequest): Promise<void> {
+  const hearFresh = async (over: AbortSignal): Promise<void> => {
+    await refreshCatalog()
+    while (!over.aborted && !isFresh(storedCatalog())) {
+      onEvent?.({ type: 'status', text: 'Waiting for the prices of OpenRouter' })
+      await sleep(RETRY_MS, undefined, { signal: over })
+      await refreshCatalog()
+    }
+  }
+  const ended = (over: AbortSignal): Promise<never> =>
+    new Promise((_resolve, reject) => over.addEventListener('abort', () => reject(over.reason as Error)))
+  return withTimeLimit(maxWaitMs, signal, (over) => Promise.race([hearFresh(over), ended(over)]), NO_PRICES)
+}
+
+/** Beside the work. */
+export function renewCatalog(): void {
+  refreshCatalog(true).catch((error: unknown) => console.error('Could not refresh the models of OpenRouter', error))
 }

@@ -18,7 +18,7 @@ export interface CompletionParams {
   /** A Chat Completions request; it is sent only within bounds that can be priced. */
   readonly request: JsonRecord
   readonly signal?: AbortSignal
-  /** Hears what was billed. */
+  /** Hears what was billed, and what is waited for. */
   readonly onEvent?: AgentListener
 }
 
@@ -65,7 +65,8 @@ class OpenRouterClient {
   async complete({ model, request, signal, onEvent }: CompletionParams): Promise<CompletionResult> {
     this.#stopKeyWatcher ??= onOpenRouterChanged(() => this.#endWithoutKey())
     if (signal?.aborted) throw abortError()
-    const metadata = await modelMetadata(model).catch((error: unknown) => {
+    const metadata = await modelMetadata(model, { signal, onEvent }).catch((error: unknown) => {
+      if (signal?.aborted) throw abortError()
       const reason = error instanceof Error ? error.message : ''
       throw new OpenRouterRefusal('kivo_pricing_unavailable', reason || 'OpenRouter pricing unavailable.')
     })

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
 import { MODELS } from '../../../tests/support/openrouter/models.ts'
+import { PATIENCE } from '../../../tests/support/patience.ts'
 import { getDb } from '../db/open.ts'
 import { modelMetadata } from './catalog.ts'
 import { openRouterClient } from './client.ts'
@@ -48,17 +49,25 @@ test('what a request did cost is booked later when the disk has no room for it',
   expect(budget()).toMatchObject({ spentUsd: 0.25, reservedUsd: 0, pendingRequests: 0 })
 })
 
+test('prices in use are heard anew before they are too old', async () => {
+  const heard = (): number => hosted.service().requests.filter(({ call }) => call === 'GET /models').length
+  const before = heard()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+  await modelMetadata('qwen/stand-in')
+  await vi.waitUntil(() => heard() > before, PATIENCE)
+})
+
 test('prices that are too old pay for nothing, until they are heard again', async () => {
   const model = 'qwen/stand-in'
   hosted.service().list([])
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 14 * 60_000 })
   expect(await modelMetadata(model)).toMatchObject({ contextLength: 1_000_000 })
   vi.setSystemTime(Date.now() + 60_000)
-  await expect(modelMetadata(model)).rejects.toThrow('OpenRouter pricing unavailable.')
+  await expect(modelMetadata(model, { maxWaitMs: 100 })).rejects.toThrow('OpenRouter pricing unavailable.')
   hosted.service().list(MODELS)
   expect(await modelMetadata(model)).toMatchObject({ contextLength: 1_000_000 })
   // It was heard while the clock was a year ahead.
   hosted.service().list([])
   vi.setSystemTime(Date.now() - 365 * DAY)
-  await expect(modelMetadata(model)).rejects.toThrow('OpenRouter pricing unavailable.')
+  await expect(modelMetadata(model, { maxWaitMs: 100 })).rejects.toThrow('OpenRouter pricing unavailable.')
 })

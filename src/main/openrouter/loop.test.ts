@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
+import { MODELS } from '../../../tests/support/openrouter/models.ts'
 import type { Script, Step } from '../../../tests/support/openrouter/service.ts'
 import { PATIENCE } from '../../../tests/support/patience.ts'
 import { isAlive } from '../../../tests/support/processes.ts'
@@ -14,7 +15,10 @@ import { openRouterClient } from './client.ts'
 import { budget, setBudget } from './ledger.ts'
 
 const hosted = playHostedModels()
-afterEach(() => openRouterClient.close())
+afterEach(async () => {
+  vi.useRealTimers()
+  await openRouterClient.close()
+})
 
 const MODEL = 'anthropic/stand-in'
 
@@ -139,6 +143,19 @@ describe('a run', () => {
     const endless = start([cut('Hm. ')])
     expect(await endless.result).toMatchObject({ isError: true, errorMessage: expect.stringContaining('were cut') })
     expect(endless.requests()).toHaveLength(4)
+  })
+
+  test('waits while nobody can tell it the prices', async () => {
+    const command = 'until [ -e go ]; do sleep 0.02; done'
+    const run = start([{ calls: [{ name: 'Bash', args: { command } }] }, { text: 'Done.' }])
+    const has = (type: AgentEvent['type']): boolean => run.events.some((event) => event.type === type)
+    await vi.waitUntil(() => has('tool'), PATIENCE)
+    hosted.service().list([])
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 })
+    write('go', '')
+    await vi.waitUntil(() => has('status'), PATIENCE)
+    hosted.service().list(MODELS)
+    expect(await run.result).toMatchObject({ isError: false, finalText: 'Done.' })
   })
 
   test('for a title is one question without tools, of which nothing is kept', async () => {
