@@ -159,6 +159,16 @@ describe('the budget', () => {
     )
   })
 
+  test('follows a price that has just risen', async () => {
+    const at = (prompt: string): void => hosted.service().list([listModel(MODEL, { prompt, completion: '0.000001' })])
+    at('0.000001')
+    await refreshCatalog(true)
+    at('0.000002')
+    hosted.service().play([{ text: 'Hello', cost: 0.5 }])
+    expect(await ask()).toMatchObject({ content: 'Hello' })
+    expect(budget()).toMatchObject({ spentUsd: 0.5, reservedUsd: 0 })
+  })
+
   test("is not charged for an answer that was another request's", async () => {
     hosted.service().play([{ text: 'One', id: 'gen-one', cost: 0.5 }])
     await ask()

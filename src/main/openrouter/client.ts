@@ -1,10 +1,11 @@
 import type { IncomingMessage } from 'node:http'
+import { isDeepStrictEqual } from 'node:util'
 import { asRecord, isRecord, parseJson, type JsonRecord } from '../../shared/json.ts'
-import type { UsageCounters } from '../../shared/types.ts'
+import type { OpenRouterModelMetadata, UsageCounters } from '../../shared/types.ts'
 import type { AgentListener } from '../agents/contract.ts'
 import { AnswerAssembly, errorIn, type Answer, type UsageTokens } from './answer.ts'
 import { boundChatRequest, type BoundedChatRequest } from './bounding.ts'
-import { modelMetadata } from './catalog.ts'
+import { modelMetadata, refreshCatalog } from './catalog.ts'
 import { Charge } from './charge.ts'
 import { credential, onOpenRouterChanged, type OpenRouterCredential } from './connection.ts'
 import { errorReason } from './errorReason.ts'
@@ -56,13 +57,14 @@ interface ActiveCall {
   ended: Promise<unknown>
 }
 
-/** Performs the requests to hosted models: each within the weekly budget, each tried once. */
+/** Performs the requests to hosted models: each within the weekly budget, and none repeated that may have to be paid. */
 class OpenRouterClient {
   readonly #active = new Set<ActiveCall>()
   #stopKeyWatcher: (() => void) | undefined
 
   /** Fails with an `OpenRouterRefusal` when nothing was sent, with an `OpenRouterHttpError`, or because it was aborted. */
-  async complete({ model, request, signal, onEvent }: CompletionParams): Promise<CompletionResult> {
+  async complete(params: CompletionParams): Promise<CompletionResult> {
+    const { model, signal, onEvent } = params
     this.#stopKeyWatcher ??= onOpenRouterChanged(() => this.#endWithoutKey())
     if (signal?.aborted) throw abortError()
     const metadata = await modelMetadata(model, { signal, onEvent }).catch((error: unknown) => {
@@ -70,6 +72,19 @@ class OpenRouterClient {
       const reason = error instanceof Error ? error.message : ''
       throw new OpenRouterRefusal('kivo_pricing_unavailable', reason || 'OpenRouter pricing unavailable.')
     })
+    try {
+      return await this.#completeAt(metadata, params)
+    } catch (error) {
+      // Nobody serves a request at a price that has risen since the catalog was fetched.
+      if (!(error instanceof OpenRouterHttpError) || error.status !== 404) throw error
+      const current = (await refreshCatalog(true)).find((entry) => entry.model === model)?.openrouter
+      if (!current || isDeepStrictEqual(current, metadata)) throw error
+      return this.#completeAt(current, params)
+    }
+  }
+
+  async #completeAt(metadata: OpenRouterModelMetadata, params: CompletionParams): Promise<CompletionResult> {
+    const { model, request, signal, onEvent } = params
     const bounded = boundChatRequest(request, model, metadata)
     if (signal?.aborted) throw abortError()
     const key = credential()
