@@ -8,7 +8,7 @@ import { type Step, standInAgents } from '../support/agents/standIns.ts'
 import { type App, startApp } from '../support/app.ts'
 import { startKeychain } from '../support/keychain.ts'
 import { PATIENCE } from '../support/patience.ts'
-import { makeFolder, makeRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
 const home = makeFolder()
 const agents = standInAgents(makeFolder())
@@ -33,12 +33,13 @@ afterAll(() => app.quit())
 const tab = (name: string): Locator => app.page.getByRole('tab', { name })
 const card = (title: string): Locator => app.page.getByRole('region', { name: `Approval: ${title}` })
 
-async function tell(text: string, steps: readonly Step[]): Promise<void> {
+/** The later steps are those of the turns in which the chat goes on by itself. */
+async function tell(text: string, ...turns: readonly (readonly Step[])[]): Promise<void> {
   await app.page.getByLabel('Message', { exact: true }).fill(text)
   const send = app.page.getByRole('button', { name: 'Send' })
   // Waits for the reply before, whose agent would do these steps in its place.
   await send.click({ trial: true })
-  agents.play({ rules: [{ times: 1, do: steps }] })
+  agents.play({ rules: turns.map((steps) => ({ times: 1, do: steps })) })
   await send.click()
 }
 
@@ -199,6 +200,20 @@ test('a schedule is made, changed and run by hand, and one that an agent wants w
   for (const { id, purpose } of await saved()) {
     if (purpose === 'follow_up') await app.kivo((kivo, id) => kivo.chat.removeSchedule(id), id)
   }
+})
+
+test('"commit and push" is done after two presses', async () => {
+  const remote = makeEmptyRepo()
+  remote.git('config', 'receive.denyCurrentBranch', 'ignore')
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  const push = request('Push it', { kind: 'repo_push', repo: '.' })
+  await tell('Commit and push', [...renew('bell.txt'), push], [push])
+  for (const title of ['Commit bell.txt', 'Push it']) {
+    await card(title).getByRole('button', { name: 'Approve' }).click()
+    await card(title).getByText('Executed by kIVO.').waitFor()
+  }
+  expect(remote.git('log', '-1', '--format=%s', 'main')).toBe('Renew bell.txt')
 })
 
 // Ends the application.

@@ -462,6 +462,47 @@ test('nobody is asked for what can not succeed', async () => {
   expect(await ask({ kind: 'task_apply', taskId: task.id, stash: true })).toMatchObject({ status: 'pending' })
 })
 
+test('a push or a deployment is asked for after the commits and landings that change it', async () => {
+  const repo = makeRepo()
+  const remote = makeEmptyRepo()
+  remote.git('config', 'core.bare', 'true')
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  const { id: taskId, projectId } = await core.run(repo.path, 'Write', {
+    chatMode: 'agent',
+    repos: ['.'],
+    deployCommands: { '.': 'true' },
+  })
+  const { ask, newReply } = agentOf(getProject(projectId))
+  const [push, deploy] = [{ kind: 'repo_push', repo: '.' } as const, { kind: 'repo_deploy', repo: '.' } as const]
+  await expect(ask(push)).rejects.toThrow('Nothing to push: origin has all commits of main already.')
+  repo.commit('Mine')
+  const early = [await ask(push), await ask(deploy)]
+
+  repo.write({ 'a.txt': 'new\n' })
+  const commit: ApprovalRequest['action'] = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] }
+  const cases: readonly (readonly [change: ApprovalRequest['action'], changed: readonly object[]])[] = [
+    [commit, [push, deploy]],
+    [{ kind: 'task_apply', taskId, stash: true }, [push, deploy]],
+    [{ kind: 'task_copy_to_main', taskId, stash: true }, [deploy]],
+    [{ kind: 'task_discard', taskId }, []],
+  ]
+  for (const [change, changed] of cases) {
+    const { id } = await ask(change, newReply())
+    for (const action of [push, deploy]) {
+      const asked = ask(action, newReply())
+      if (changed.includes(action)) await expect(asked).rejects.toThrow('"May I?" comes first')
+      else expect(await asked, change.kind).toMatchObject({ status: 'pending' })
+    }
+    reject(id)
+  }
+  const { id } = await ask(commit, newReply())
+  approve(id)
+  await ended(id)
+  expect(early.map((approval) => getChatApproval(approval.id)!.status)).toEqual(['stale', 'stale'])
+  expect(await ask(push, newReply())).toMatchObject({ status: 'pending' })
+})
+
 test('an address gives no login away when its server can not be reached', async () => {
   const repo = makeRepo()
   repo.git('remote', 'add', 'origin', 'http://me:token-4711@127.0.0.1:9/repo.git')

@@ -21,6 +21,7 @@ import { differenceOf } from './description.ts'
 import { executeApproval, finishApproval, withoutSecret } from './executor.ts'
 import { needsToken } from './mcpAction.ts'
 import { describeAction, describeSchedule } from './preview.ts'
+import { assertNothingComesFirst } from './sequence.ts'
 
 /** So long an agent's question stays open. */
 const APPROVAL_TTL_MS = 72 * 3_600_000
@@ -41,6 +42,7 @@ export async function requestApproval(
   const { action, ...input } = parseRequest(request)
   if (action.kind === 'schedule_activate') throw new Error('Schedule activation is internal only')
   assertTurnOf(projectId, messageId)
+  assertNothingComesFirst(projectId, action)
   const { preview, fingerprint } = await describeAction(projectId, action)
   // An agent that has waited too long for an answer asks again: what it no longer waits for must not come to be.
   authorizeOperation()

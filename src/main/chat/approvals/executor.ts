@@ -14,6 +14,7 @@ import { actionSchema } from './actions.ts'
 import { differenceOf } from './description.ts'
 import { performAction } from './perform.ts'
 import { describeAction } from './preview.ts'
+import { withdrawOvertaken } from './sequence.ts'
 import { StaleApproval } from './staleApproval.ts'
 
 /** A reply has begun in the last moment: the action waits for its end. */
@@ -128,6 +129,7 @@ export function finishApproval(
 ): ChatApproval | undefined {
   return transaction(() => {
     const finished = transitionChatApproval(id, from, status, { result, finishedAt: Date.now() })
+    if (finished?.status === 'succeeded') withdrawOvertaken(finished)
     if (finished?.continueAfter && !operationsStopping()) {
       // The action is done, whatever has become of the rights of the one who has approved it.
       operationContext.runOutside(() => continueFrom(finished))

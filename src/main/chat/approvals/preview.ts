@@ -152,6 +152,9 @@ async function describePush(projectId: string, action: ActionOf<'repo_push'>): P
   const { abs } = resolveRepo(projectId, action.repo)
   const cwd = canonicalPath(abs)
   const plan = await pushPlan(cwd)
+  if (plan.updates.every(({ flag }) => flag === '=')) {
+    throw new Error(`Nothing to push: ${withoutLogins(plan.remote)} has all commits of ${plan.branch} already.`)
+  }
   const hooks = await hooksFor(cwd, 'push')
   const settings = splitNul(await readGit(cwd, ['config', '--null', '--list']))
   const config = settings.filter((entry) => decidesPush(entry, plan.remote))
