@@ -79,6 +79,17 @@ test('a conversation that has become too long is begun afresh', async () => {
   expect(notes).toContain('The earlier Sonnet 5.5 session is full — starting a fresh one')
 })
 
+test('an agent whose conversation grows too long in its work goes on in a new one, but only once', async () => {
+  const write = { write: { path: 'half.txt', text: 'Half' } }
+  const full = { when: { role: 'worker' }, do: [write], end: 'fail', message: 'Prompt is too long' } as const
+  const outgrow = async (times: number): Promise<string | null> => {
+    core.agents.play({ rules: [{ ...full, times }] })
+    return (await core.run(makeRepo().path, 'Grow')).statusText
+  }
+  expect(await outgrow(1)).toBe('Reviewer approved: Looks good')
+  expect(await outgrow(2)).toBe('Worker · Sonnet 5.5 failed: Prompt is too long')
+})
+
 test('who has only one agent tool is told what that one has said', async () => {
   const { PATH } = process.env
   const [all = ''] = core.agents.path

@@ -263,6 +263,13 @@ describe('a run that fails', () => {
     expect(fallbackFailure(await start([step]).result)?.kind).toBe(reason)
   })
 
+  test('tells when it has outgrown its model', async () => {
+    const calls = [{ name: 'Glob', args: { pattern: '*' } }]
+    expect(await start([{ calls }, { status: 400 }]).result).toMatchObject({ refusal: { kind: 'session full' } })
+    // A new conversation would be no shorter.
+    expect(await start([{ status: 400 }]).result).not.toHaveProperty('refusal')
+  })
+
   type Refusal = [what: string, options: Partial<AgentRunOptions>, message: string]
   const unguarded: Refusal = [
     'a writing agent',

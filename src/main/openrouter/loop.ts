@@ -88,8 +88,6 @@ class Conversation {
   /** Null while nothing is kept. */
   #rawId: string | null = null
   #finalText = ''
-  /** Whether the provider takes the earlier conversation is not known yet. */
-  #resumeIsOpen = false
   /** The provider takes a schema only without tools. */
   #defersFormat = false
   /** The model was asked to put what it has found into JSON. */
@@ -161,7 +159,6 @@ class Conversation {
     if (resumed) {
       // Kept from the end of the first turn on: if that fails, the session is as it was.
       this.#rawId = resumed.rawId
-      this.#resumeIsOpen = true
       this.#messages = enforceCumulativeImageLimit([...resumed.messages, message])
       return
     }
@@ -185,7 +182,6 @@ class Conversation {
       this.#defersFormat = true
       reply = await this.#complete(tools, undefined)
     }
-    this.#resumeIsOpen = false
     const { reasoning, content, toolCalls, finishReason } = reply
     if (reasoning.trim() !== '') this.#emit({ type: 'thinking', text: reasoning })
     if (content.trim() !== '') this.#emit({ type: 'text', text: content })
@@ -250,6 +246,11 @@ class Conversation {
     return this.#rawId === null ? null : HOSTED_SESSION_PREFIX + this.#rawId
   }
 
+  /** A new one could be shorter. */
+  get #hasGrown(): boolean {
+    return this.#messages.length > 2
+  }
+
   #completed(structured: unknown): AgentResult {
     this.#emit({ type: 'result', text: this.#finalText, isError: false })
     return this.#ended({ exitCode: 0, isError: false, structured })
@@ -268,7 +269,7 @@ class Conversation {
     this.#emit({ type: 'result', text: '', isError: true })
     return this.#ended({
       finalText: '',
-      ...toldFailure('openrouter', errorMessage, refusalBy(error, this.#resumeIsOpen)),
+      ...toldFailure('openrouter', errorMessage, refusalBy(error, this.#hasGrown)),
     })
   }
 
@@ -287,11 +288,11 @@ class Conversation {
 }
 
 /** Another agent could do it; but not for want of a network, nor when the request itself is bad. */
-function refusalBy(error: unknown, isResuming: boolean): AgentFailure | undefined {
+function refusalBy(error: unknown, hasGrown: boolean): AgentFailure | undefined {
   if (error instanceof OpenRouterRefusal && error.code === 'kivo_budget_exhausted') return { kind: 'budget spent' }
   if (!(error instanceof OpenRouterHttpError)) return undefined
   const { status, code, brokeOff } = error
-  if (isResuming && LASTING_REFUSALS.has(status)) return { kind: 'session full' }
+  if (hasGrown && LASTING_REFUSALS.has(status)) return { kind: 'session full' }
   if (code === 'openrouter_unavailable' && !brokeOff) return undefined
   return status >= 500 ? { kind: 'busy', ofModel: true } : REFUSALS[status]
 }

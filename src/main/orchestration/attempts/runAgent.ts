@@ -64,6 +64,7 @@ export async function runAgent(
     unableToRead: new Set(),
     usageLimitSeen: false,
     unfinishedWork: false,
+    begunAfresh: false,
   }
   if (agentKey(first) !== agentKey(requested)) {
     walk.options = withNote(options, substitution(walk, first))
@@ -96,6 +97,8 @@ interface Walk extends Candidates {
   usageLimitSeen: boolean
   /** The next worker is told that it takes over. */
   unfinishedWork: boolean
+  /** An agent has gone on with its own work in a new session. Each reads everything again, and may have to be paid. */
+  begunAfresh: boolean
 }
 
 /** The attempt of one agent, or of the next one that can receive the review. */
@@ -116,22 +119,28 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   }
   if (!standsIn || attempt.worked) walk.options = withoutSession(walk.options)
   if (role === 'worker' && attempt.worked) walk.options = forSuccessor(walk)
-  const message = attempt.interrupted ? undefined : whyAfresh(agent, options, attempt)
+  const message = attempt.interrupted ? undefined : whyAfresh(walk, agent, options, attempt)
   if (message === undefined) return { ...attempt, index }
+  walk.begunAfresh ||= attempt.worked
   tell(walk, attempt.runId, message)
   walk.options = withNote(walk.options, message)
   return attemptFrom(walk, index)
 }
 
-/** Why the same agent could do it in a new session, after it has failed in an earlier one. */
+/** Why the same agent could do it in a new session, after it has failed in this one. */
 function whyAfresh(
+  { begunAfresh }: Walk,
   agent: AgentConfig,
   { resumeSessionId, accountId }: AgentAttemptOptions,
-  { res, silent }: Attempt,
+  { res, silent, worked }: Attempt,
 ): string | undefined {
-  if (!res.isError || !resumeSessionId) return undefined
+  if (!res.isError) return undefined
   const { provider } = agent
   const failure = failureOf(res)
+  if (failure?.kind === 'session full' && worked) {
+    return begunAfresh ? undefined : `${label(agent)} can't go on in its session — starting a fresh one`
+  }
+  if (!resumeSessionId) return undefined
   const earlier = `earlier ${label(agent)} session`
   if (failure?.kind === 'session full') return `The ${earlier} is full — starting a fresh one`
   const isElsewhere = provider !== 'openrouter' && accountId !== undefined && accountId !== activeAccountId(provider)
