@@ -6,7 +6,7 @@ import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import { validateCapabilities } from './capabilities.ts'
 import { modelMetadata } from './catalog.ts'
 import { credential, openKey } from './connection.ts'
-import { runOpenRouter } from './loop.ts'
+import { refusalBy, runOpenRouter } from './loop.ts'
 
 const STOPPED = 'Stopped by you.'
 const WEB_ADDRESS = /https?:\/\/\S/i
@@ -22,8 +22,8 @@ export const openRouterAdapter: AgentAdapter = {
 
 /** Never rejects: a run that can't begin has failed. */
 async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortSignal): Promise<AgentResult> {
-  const failed = (errorMessage: string): AgentResult => {
-    const told = toldFailure('openrouter', errorMessage)
+  const failed = (errorMessage: string, error?: unknown): AgentResult => {
+    const told = toldFailure('openrouter', errorMessage, refusalBy(error))
     const nothing = { sessionId: null, finalText: '', structured: null }
     return { exitCode: 1, ...nothing, isError: true, cancelled: signal.aborted, ...told }
   }
@@ -53,7 +53,7 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
     if (signal.aborted) return failed(STOPPED)
     const text = errorText(error) || 'OpenRouter could not start.'
     emit({ type: 'stderr', text })
-    return failed(text)
+    return failed(text, error)
   }
 }
 

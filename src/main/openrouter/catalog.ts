@@ -6,6 +6,7 @@ import { withTimeLimit } from '../base/timeLimit.ts'
 import { settingText, writeSetting } from '../db/settings.ts'
 import { parseCatalog } from './catalogParsing.ts'
 import { changed } from './connection.ts'
+import { OpenRouterRefusal } from './refusal.ts'
 import { askService } from './service.ts'
 
 interface CatalogCache {
@@ -107,7 +108,10 @@ export async function modelMetadata(model: string, request: MetadataRequest = {}
   if (!isFresh(storedCatalog())) await waitForCatalog(request)
   else if (!isFresh(storedCatalog(), RENEWAL_AGE)) renewCatalog()
   const metadata = storedCatalog().models.find((entry) => entry.model === model)?.openrouter
-  if (!metadata) throw new Error(NO_PRICES)
+  if (!metadata) {
+    const text = `OpenRouter doesn't offer ${model} any more. Choose another model in OpenRouter settings.`
+    throw new OpenRouterRefusal('kivo_unknown_model', text)
+  }
   return metadata
 }
 

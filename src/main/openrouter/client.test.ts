@@ -204,7 +204,7 @@ describe('a failure', () => {
       'a refusal that quotes',
       { status: 403, message: `No "Hello there" with ${KEY}` },
       {
-        message: `OpenRouter rejected the key. Test or replace it in desktop settings. No "[redacted]" with [redacted] (code: 403). ${RELEASED}`,
+        message: `OpenRouter request failed (HTTP 403). No "[redacted]" with [redacted] (code: 403). ${RELEASED}`,
       },
       0,
     ],
@@ -262,10 +262,16 @@ describe('a failure', () => {
     expect(rows()).toEqual([{ actual, finished: 1 }])
   })
 
+  test('tells that the model is no longer offered', async () => {
+    hosted.service().list([listModel('maker/other', { prompt: '0', completion: '0' })])
+    await expect(ask()).rejects.toMatchObject({ code: 'kivo_unknown_model' })
+    expect(rows()).toEqual([{ actual: 0, finished: 1 }])
+  })
+
   test('before anything is sent costs nothing', async () => {
     const before = hosted.service().chats().length
     await expect(ask('Hi', { model: 'openrouter/auto' })).rejects.toMatchObject({ code: 'kivo_pricing_unavailable' })
-    await expect(ask('Hi', { model: 'un/known' })).rejects.toMatchObject({ code: 'kivo_pricing_unavailable' })
+    await expect(ask('Hi', { model: 'un/known' })).rejects.toMatchObject({ code: 'kivo_unknown_model' })
     await expect(ask('Hi', { signal: AbortSignal.abort() })).rejects.toThrow('OpenRouter request aborted.')
     removeKey()
     await expect(ask()).rejects.toMatchObject({ code: 'kivo_missing_key' })

@@ -64,21 +64,18 @@ class OpenRouterClient {
 
   /** Fails with an `OpenRouterRefusal` when nothing was sent, with an `OpenRouterHttpError`, or because it was aborted. */
   async complete(params: CompletionParams): Promise<CompletionResult> {
-    const { model, signal, onEvent } = params
+    const { signal } = params
     this.#stopKeyWatcher ??= onOpenRouterChanged(() => this.#endWithoutKey())
     if (signal?.aborted) throw abortError()
-    const metadata = await modelMetadata(model, { signal, onEvent }).catch((error: unknown) => {
-      if (signal?.aborted) throw abortError()
-      const reason = error instanceof Error ? error.message : ''
-      throw new OpenRouterRefusal('kivo_pricing_unavailable', reason || 'OpenRouter pricing unavailable.')
-    })
+    const metadata = await currentMetadata(params)
     try {
       return await this.#completeAt(metadata, params)
     } catch (error) {
-      // Nobody serves a request at a price that has risen since the catalog was fetched.
-      if (!(error instanceof OpenRouterHttpError) || error.status !== 404) throw error
-      const current = (await refreshCatalog(true)).find((entry) => entry.model === model)?.openrouter
-      if (!current || isDeepStrictEqual(current, metadata)) throw error
+      // The catalog may be behind: nobody serves at a price that has risen since, or a model that has left.
+      if (!(error instanceof OpenRouterHttpError) || (error.status !== 400 && error.status !== 404)) throw error
+      await refreshCatalog(true)
+      const current = await currentMetadata(params)
+      if (isDeepStrictEqual(current, metadata)) throw error
       return this.#completeAt(current, params)
     }
   }
@@ -132,6 +129,17 @@ class OpenRouterClient {
 }
 
 export const openRouterClient = new OpenRouterClient()
+
+async function currentMetadata({ model, signal, onEvent }: CompletionParams): Promise<OpenRouterModelMetadata> {
+  try {
+    return await modelMetadata(model, { signal, onEvent })
+  } catch (error) {
+    if (signal?.aborted) throw abortError()
+    if (error instanceof OpenRouterRefusal) throw error
+    const reason = error instanceof Error ? error.message : ''
+    throw new OpenRouterRefusal('kivo_pricing_unavailable', reason || 'OpenRouter pricing unavailable.')
+  }
+}
 
 function abortError(): Error {
   return new DOMException('OpenRouter request aborted.', 'AbortError')
@@ -215,9 +223,7 @@ async function rejection(response: IncomingMessage, charge: Charge, reasonOf: Re
 }
 
 function guidance(status: number): string {
-  if (status === 401 || status === 403) {
-    return 'OpenRouter rejected the key. Test or replace it in desktop settings.'
-  }
+  if (status === 401) return 'OpenRouter rejected the key. Test or replace it in desktop settings.'
   if (status === 429) return 'OpenRouter rate limited this request. Retry later.'
   return `OpenRouter request failed (HTTP ${status}).`
 }

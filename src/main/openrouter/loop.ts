@@ -288,8 +288,11 @@ class Conversation {
 }
 
 /** Another agent could do it; but not for want of a network, nor when the request itself is bad. */
-function refusalBy(error: unknown, hasGrown: boolean): AgentFailure | undefined {
-  if (error instanceof OpenRouterRefusal && error.code === 'kivo_budget_exhausted') return { kind: 'budget spent' }
+export function refusalBy(error: unknown, hasGrown = false): AgentFailure | undefined {
+  if (error instanceof OpenRouterRefusal) {
+    if (error.code === 'kivo_budget_exhausted') return { kind: 'budget spent' }
+    return error.code === 'kivo_unknown_model' ? REFUSALS[404] : undefined
+  }
   if (!(error instanceof OpenRouterHttpError)) return undefined
   const { status, code, brokeOff } = error
   if (hasGrown && LASTING_REFUSALS.has(status)) return { kind: 'session full' }

@@ -1,5 +1,9 @@
 type RefusalCode =
-  'kivo_budget_exhausted' | 'kivo_pricing_unavailable' | 'kivo_unsupported_request' | 'kivo_missing_key'
+  | 'kivo_budget_exhausted'
+  | 'kivo_pricing_unavailable'
+  | 'kivo_unknown_model'
+  | 'kivo_unsupported_request'
+  | 'kivo_missing_key'
 
 /** A request that was refused before anything was sent. Its message is written for the user. */
 export class OpenRouterRefusal extends Error {
