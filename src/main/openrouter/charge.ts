@@ -6,7 +6,7 @@ import { extractUsageCounters, type UsageTokens } from './answer.ts'
 import { generationOwnedElsewhere, releaseRejected, rememberGeneration, settle } from './ledger.ts'
 
 /** The provider answers with these before it generates anything. */
-const REJECTED_BEFORE_GENERATION: ReadonlySet<number> = new Set([400, 401, 402, 403, 404, 413, 422, 429])
+const REJECTED_BEFORE_GENERATION: ReadonlySet<number> = new Set([400, 401, 402, 403, 404, 413, 422, 429, 503])
 
 /** What one request costs, as far as its answer tells. */
 export class Charge {

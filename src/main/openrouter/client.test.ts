@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
+import { leadServiceTo } from '../../../tests/support/openrouter/dispatcher.ts'
 import { KEY } from '../../../tests/support/openrouter/key.ts'
 import type { CallShape } from '../../../tests/support/openrouter/frames.ts'
 import { listModel } from '../../../tests/support/openrouter/models.ts'
@@ -260,6 +261,13 @@ describe('a failure', () => {
     hosted.service().play([step])
     await expect(ask()).rejects.toMatchObject(failure)
     expect(rows()).toEqual([{ actual, finished: 1 }])
+  })
+
+  test('without a connection frees its reservation', async () => {
+    const leave = leadServiceTo(1)
+    await expect(ask()).rejects.toMatchObject({ message: expect.stringMatching(`^${UNREACHABLE}.*${RELEASED}$`) })
+    leave()
+    expect(rows()).toEqual([{ actual: 0, finished: 1 }])
   })
 
   test('tells that the model is no longer offered', async () => {

@@ -9,9 +9,9 @@ import { modelMetadata, refreshCatalog } from './catalog.ts'
 import { Charge } from './charge.ts'
 import { credential, onOpenRouterChanged, type OpenRouterCredential } from './connection.ts'
 import { errorReason } from './errorReason.ts'
-import { requestFinished, reserve } from './ledger.ts'
+import { releaseRejected, requestFinished, reserve } from './ledger.ts'
 import { OpenRouterRefusal } from './refusal.ts'
-import { callService, isSuccess, readText, statusOf } from './service.ts'
+import { callService, isSuccess, readText, statusOf, UnreachedError } from './service.ts'
 import { SseDecoder } from '../base/sse.ts'
 
 export interface CompletionParams {
@@ -174,9 +174,10 @@ function readableFailure({ keyRemoved, answered, abort }: ActiveCall, error: unk
   if (error instanceof OpenRouterRefusal || error instanceof OpenRouterHttpError) return error
   if (abort.signal.aborted) return abortError()
   console.warn('A request to OpenRouter has failed', error)
+  const money = error instanceof UnreachedError ? 'The reservation was released.' : 'Unknown charges remain reserved.'
   return new OpenRouterHttpError(
     503,
-    'OpenRouter is unavailable or could not be reached. Retry or check your network connection. Unknown charges remain reserved.',
+    `OpenRouter is unavailable or could not be reached. Retry or check your network connection. ${money}`,
     true,
     answered,
   )
@@ -195,6 +196,9 @@ async function exchange(
     headers: { 'content-type': 'application/json', 'x-openrouter-title': 'kivo' },
     body: json,
     signal: call.abort.signal,
+  }).catch((error: unknown) => {
+    if (error instanceof UnreachedError) releaseRejected(reservation)
+    throw error
   })
   call.answered = true
   const charge = new Charge(reservation, headerOf(response, 'x-generation-id'), onEvent)

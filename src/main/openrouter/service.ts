@@ -17,6 +17,9 @@ interface ServiceCall {
   readonly signal?: AbortSignal
 }
 
+/** The service was not reached, as without a network: nothing was sent, and nothing can have to be paid. */
+export class UnreachedError extends Error {}
+
 /**
  * Calls the service and gives its answer as soon as that begins. Whoever doesn't read the body destroys it.
  * Not `fetch`: that one gives up after five minutes of silence, which a model that thinks can well take.
@@ -39,7 +42,9 @@ export function callService(path: string, call: ServiceCall = {}): Promise<Incom
     })
     // A network that is gone, as after a sleep, tells nobody: the call would wait for ever.
     sent.setSocketKeepAlive(true, SILENCE_MS)
-    sent.on('error', reject)
+    let isReached = false
+    sent.on('socket', (socket) => socket.once('connect', () => (isReached = true)))
+    sent.on('error', (cause) => reject(isReached ? cause : new UnreachedError(cause.message, { cause })))
     sent.on('response', (response) => {
       // Whoever reads the body hears of its failure; nobody else has to.
       response.on('error', () => undefined)
