@@ -433,6 +433,19 @@ test('a push tells of the commits that it removes, and of those in submodules', 
   expect(await ended(id)).toMatchObject({ status: 'succeeded' })
 })
 
+test('a new branch brings only what no other branch of the remote has', async () => {
+  const remote = makeEmptyRepo()
+  remote.git('config', 'receive.denyCurrentBranch', 'ignore')
+  const repo = makeRepo()
+  repo.git('remote', 'add', 'origin', remote.path)
+  repo.git('push', '--quiet', '-u', 'origin', 'main')
+  remote.commit('Of a colleague')
+  repo.git('switch', '--quiet', '--create', 'feature')
+  repo.commit('Mine')
+  const { preview } = await newProject(repo.path).ask({ kind: 'repo_push', repo: '.' })
+  expect(preview).toMatch(/Target: \(new ref\)\nOutgoing commits:\n  [\da-f]{40} Mine\n$/)
+})
+
 test('nobody is asked for what can not succeed', async () => {
   const repo = makeRepo()
   const remote = makeEmptyRepo()

@@ -1,7 +1,7 @@
 import { errorText } from '../../../shared/texts.ts'
 import { projectPath } from '../../base/paths.ts'
 import { repoStatus } from '../../git/repos.ts'
-import { GitError, NO_HOOKS, readGit, runGit } from '../../git/run.ts'
+import { git, GitError, NO_HOOKS, READ_ONLY_ENV, readGit, runGit } from '../../git/run.ts'
 
 /** All that "push" would do now. */
 interface PushPlan {
@@ -35,6 +35,8 @@ export interface PushUpdate {
   readonly removed: string
 }
 
+const BRANCHES = 'refs/heads/'
+
 /** Addresses without the names, passwords and tokens that they carry. */
 export function withoutLogins(text: string): string {
   return text.replace(/([a-z][a-z\d+.-]*:\/\/)[^/?#\s]*@/gi, '$1')
@@ -64,8 +66,7 @@ async function makePlan(folder: string): Promise<PushPlan> {
   for (const url of new Set(urls)) remoteRefs.set(url, await listRefs(folder, url))
   const updates: PushUpdate[] = []
   for (const update of planned) {
-    const targetOid = remoteRefs.get(update.url)?.get(update.target) ?? null
-    updates.push(await completed(folder, remote, update, targetOid))
+    updates.push(await completed(folder, remote, update, remoteRefs.get(update.url) ?? new Map()))
   }
   const refused = updates.find(({ flag }) => flag === '!')
   if (refused) {
@@ -115,13 +116,14 @@ async function completed(
   folder: string,
   remote: string,
   { url, source, target, flag }: PlannedUpdate,
-  targetOid: string | null,
+  remoteRefs: ReadonlyMap<string, string>,
 ): Promise<PushUpdate> {
+  const targetOid = remoteRefs.get(target) ?? null
   const sourceOid = source === '' ? null : await objectId(folder, source)
   const update = { url, source, target, sourceOid, targetOid, flag, commits: '', removed: '' }
   if (sourceOid === null || sourceOid === targetOid) return update
   const from = await objectId(folder, `${sourceOid}^{commit}`)
-  if (targetOid === null) return { ...update, commits: await listCommits(folder, [from]) }
+  if (targetOid === null) return { ...update, commits: await listCommits(folder, [from], heldBy(remote, remoteRefs)) }
   const known = await objectId(folder, `${targetOid}^{commit}`).catch(fetchFirst)
   const commits = await listCommits(folder, [from, `^${known}`])
   return { ...update, commits, removed: flag === '+' ? await listCommits(folder, [known, `^${from}`]) : '' }
@@ -131,8 +133,17 @@ async function completed(
   }
 }
 
-async function listCommits(folder: string, range: readonly string[]): Promise<string> {
-  return (await readGit(folder, ['log', '--format=%H %s', ...range, '--'])).trimEnd()
+/** What the branches of a remote hold. Of one that has moved on since the last fetch, only what it held then is known here. */
+function heldBy(remote: string, refs: ReadonlyMap<string, string>): readonly string[] {
+  const branches = [...refs].filter(([ref]) => ref.startsWith(BRANCHES))
+  return branches.flatMap(([ref, oid]) => [oid, `refs/remotes/${remote}/${ref.slice(BRANCHES.length)}`])
+}
+
+/** A repository can have more branches than a command can name. */
+async function listCommits(folder: string, range: readonly string[], without: readonly string[] = []): Promise<string> {
+  const args = ['log', '--format=%H %s', '--ignore-missing', '--stdin', ...range, '--']
+  const input = without.map((name) => `^${name}\n`).join('')
+  return (await git(folder, [...NO_HOOKS, ...args], { env: READ_ONLY_ENV, input })).trimEnd()
 }
 
 async function objectId(folder: string, name: string): Promise<string> {
