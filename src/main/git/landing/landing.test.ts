@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
 import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import {
   type Files,
@@ -590,7 +590,8 @@ exec "$GIT" "$@"`)
     expect(snapshot(repo)).toEqual(before)
   })
 
-  test('leaves conflicts to be resolved, and the stash with a warning', async () => {
+  test.each(['sha1', 'sha256'])('leaves conflicts to be resolved, and the stash with a warning (%s)', async (hash) => {
+    vi.stubEnv('GIT_DEFAULT_HASH', hash)
     const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { a: '3\n', b: '1' })
     repo.write({ a: 'mine\n', b: 'mine' })
     expect(await copy(repo, tree, true)).toEqual({

@@ -28,7 +28,7 @@ import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, PATHS_FROM_INP
 import { sparseArgs } from '../sparse.ts'
 import { dropStash, storeStash } from '../stash.ts'
 import { type Collisions, withoutRewritten } from './collisions.ts'
-import { type Merge, pathOf } from './foresee.ts'
+import type { Merge } from './foresee.ts'
 import { type LandingNote, noteLanding } from './note.ts'
 import { copyOriginals, forgetOriginals, keepOriginals, keptIndex, placesToKeep } from './originals.ts'
 import { joinOwn } from './own.ts'
@@ -138,7 +138,7 @@ async function refresh(repo: string, changes: readonly RawChange[], env: Env): P
 
 async function stageConflicts(repo: string, entries: readonly string[], env: Env): Promise<void> {
   if (entries.length === 0) return
-  const gone = [...new Set(entries.map(pathOf))].map((path) => `0 ${'0'.repeat(40)}\t${path}`)
+  const gone = entries.map((entry) => entry.replace(/^\d+ (\w+) \d/, '0 $1'))
   await git(repo, ['update-index', '-z', '--index-info'], { env, input: [...gone, ...entries, ''].join('\0') })
 }
 
