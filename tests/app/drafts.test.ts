@@ -98,3 +98,18 @@ test.each(FIELDS)('%s outlives a look at another project and a page that loads a
   // Nothing lies over the next field then.
   await page.reload()
 })
+
+test('a new task that was begun for one project comes back in no other', async () => {
+  const { page } = app
+  const open = async (shortcut: string): Promise<Locator> => {
+    await page.getByRole('tab', { name: 'Tasks' }).waitFor()
+    await page.keyboard.press(shortcut)
+    await button('New task').first().click()
+    return page.getByLabel('What should be done?')
+  }
+  await (await open('Control+1')).fill('For the first')
+  await page.reload()
+  expect(await (await open('Control+2')).inputValue()).toBe('')
+  await page.reload()
+  expect(await (await open('Control+1')).inputValue()).toBe('For the first')
+})

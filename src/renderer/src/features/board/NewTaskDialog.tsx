@@ -56,7 +56,8 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const project = useActiveProject()
   const [prefill] = useState(() => useStore.getState().newTaskPrefill)
   const [given] = useState(() => ({ title: prefill?.title ?? '', description: prefill?.description ?? '' }))
-  const place = `new ${prefill?.mode ?? 'task'} ${given.title}`
+  // The text follows the user into another project, but comes back only in the one for which it was begun.
+  const [place] = useState(() => `new ${prefill?.mode ?? 'task'} ${project?.id} ${given.title}`)
   const [texts, setTexts] = useDraft(place, given)
   const { title, description } = texts
   const [creating, setCreating] = useState<Kind | null>(null)
