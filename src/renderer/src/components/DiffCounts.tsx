@@ -3,7 +3,7 @@ import { cn } from '../lib/cn.ts'
 interface DiffCountsProps {
   readonly insertions: number
   readonly deletions: number
-  /** In a list: the deletions of all rows stand in one column. */
+  /** In a list: the deletions of all rows stand in one column, as wide as `--deletions` says. */
   readonly aligned?: boolean
   readonly className?: string
 }
@@ -13,7 +13,9 @@ export function DiffCounts({ insertions, deletions, aligned = false, className }
     <span
       className={cn(
         'whitespace-nowrap tabular-nums',
-        aligned ? 'inline-grid grid-cols-[auto_minmax(4ch,auto)] gap-x-1 text-right' : 'inline-flex gap-1',
+        aligned
+          ? 'inline-grid grid-cols-[auto_minmax(var(--deletions,4ch),auto)] gap-x-1 text-right'
+          : 'inline-flex gap-1',
         className,
       )}
     >

@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react'
 import type { DiffFile } from '../../../../shared/types.ts'
 import { DiffCounts } from '../../components/DiffCounts.tsx'
 import { PathText } from '../../kit/PathText.tsx'
@@ -10,8 +11,11 @@ export function ChangedFiles({
   readonly files: readonly DiffFile[]
   readonly className?: string
 }) {
+  // As wide as their sum, which may stand above them.
+  const digits = `${files.reduce((sum, { deletions }) => sum + deletions, 0)}`.length
+  const column = { '--deletions': `${Math.max(4, digits + 1)}ch` } as CSSProperties
   return (
-    <ul className={cn('text-sm', className)}>
+    <ul className={cn('text-sm', className)} style={column}>
       {files.map(({ path, insertions, deletions }) => (
         <li key={path} className="flex h-6 items-center gap-3">
           <PathText title={path} className="machine mr-auto text-soft">
