@@ -73,6 +73,33 @@ test('a task whose core was killed says so, and goes on with what was done', asy
   expect(summary.files.map(({ path }) => path)).toEqual(['half.txt', 'stand-in.txt'])
 })
 
+test('the next start sets right what a worker has done to git and to the user when the core was killed', async () => {
+  const repo = makeRepo({ 'plan.txt': 'old\n', 'door.jpg': 'a\0b' })
+  agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: "printf 'a\\0task' > door.jpg" }] }] })
+  await start()
+  const task = await createTask(repo.path, 'Paint')
+  await when(task, 'waiting')
+  repo.commit('Meanwhile', { 'door.jpg': 'a\0main' })
+  repo.write({ 'plan.txt': 'half a thought\n', '.git/hooks/pre-commit': '#!/bin/sh\n' })
+  repo.git('stash')
+
+  const run = `git add -A; git -c user.name=a -c user.email=a commit --quiet --no-verify -m Merged
+    echo half > half.txt; git stash --include-untracked
+    git stash apply stash@{1}; git stash drop stash@{1}
+    for name in pre-commit pre-push; do echo "$PWD/hook" > "$(git rev-parse --git-common-dir)/hooks/$name"; done`
+  agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }, { hang: true }] }] })
+  await app.kivo((kivo, id) => kivo.tasks.resolveConflicts(id, 'agent'), task.id)
+  await vi.waitUntil(() => repo.read('.git/hooks/pre-push'), PATIENCE)
+  app.process.kill('SIGKILL')
+  await vi.waitUntil(() => app.process.signalCode !== null, PATIENCE)
+
+  await start()
+  const { worktreePath } = await when(task, 'failed')
+  expect(repo.git('stash', 'list', '--format=%gs')).toMatch(/^WIP on main: .*$/)
+  expect(repo.git('-C', worktreePath!, 'status', '--porcelain')).toBe('UU door.jpg\n?? half.txt')
+  expect(['pre-commit', 'pre-push'].map((name) => repo.read(`.git/hooks/${name}`))).toEqual(['#!/bin/sh\n', null])
+})
+
 test('a start that meets a quit waits for it, and opens a window of its own', async () => {
   await start()
   const old = app.process

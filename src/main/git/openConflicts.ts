@@ -177,8 +177,9 @@ export function settleConflicts(
       }
     }
     if (!isOpen && undecided) {
-      await git(worktree, ['update-ref', '-m', 'kivo: the merge has open conflicts', 'HEAD', head])
+      // First: without it the next commit would hold main's changes as the task's own.
       writeFileSync(mergeHead(worktree), merged)
+      await git(worktree, ['update-ref', '-m', 'kivo: the merge has open conflicts', 'HEAD', head])
     }
     await git(worktree, UPDATE_INDEX, { input: entries.join('') })
     await replaceFiles(worktree, replaced)

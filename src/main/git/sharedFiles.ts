@@ -11,22 +11,28 @@ import { hooksFolder } from './worktrees.ts'
 /** Their texts before an agent has turned them. */
 const known = new Map<string, string>()
 
+/** By path. */
+export type SharedFiles = Readonly<Record<string, string>>
+
 /** To be called before an agent works in a worktree of the repository. */
-export async function rememberSharedFiles(repo: string): Promise<void> {
+export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
+  const texts: Record<string, string> = {}
   for (const file of await sharedFiles(repo)) {
     const text = readIfExists(file)
     if (text === null) continue
     const isTurned = text.includes(`/${TASK_PLACES}/`)
-    // Only a killed core has left one that nobody knows otherwise.
+    // One that led to a worktree before we first saw it can only be guessed.
     if (!isTurned || !known.has(file)) known.set(file, text.replaceAll(/\/\.kivo\/worktrees\/[^/\s"']+/g, ''))
+    texts[file] = known.get(file)!
   }
+  return texts
 }
 
 /** Brings back those that lead to the worktree now. */
-export async function returnSharedFiles(repo: string, worktree: string): Promise<void> {
+export async function returnSharedFiles(repo: string, worktree: string, before: SharedFiles): Promise<void> {
   for (const file of await sharedFiles(repo)) {
     if (!readIfExists(file)?.includes(`/${TASK_PLACES}/${basename(worktree)}`)) continue
-    const text = known.get(file)
+    const text = before[file] ?? known.get(file)
     if (text === undefined) rmSync(file)
     else writeFileSync(file, text)
   }
@@ -39,7 +45,7 @@ async function sharedFiles(repo: string): Promise<readonly string[]> {
 
 function namesIn(folder: string): readonly string[] {
   try {
-    return readdirSync(folder)
+    return readdirSync(folder).filter((name) => !name.endsWith('.sample'))
   } catch {
     return []
   }

@@ -16,59 +16,85 @@ import { dropStash, type StashEntry } from './stash.ts'
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
 // from the list.
 
+/** What has to be known of the time before somebody began to work in a worktree, and of the stashes there were since. */
+export interface KnownStashes {
+  readonly start: string
+  readonly branch: string
+  readonly before: readonly string[]
+  readonly seen: readonly StashEntry[]
+}
+
+/** Whether git has told the worker that it dropped this commit. */
+type WasTold = (commit: string) => boolean
+
 /**
  * Keeps an eye on the list while somebody works in a task's worktree. Gives what sends everybody's changes back to where they
  * belong, and tells the user of it. What they have unpacked themselves stays where it is.
  */
 export async function watchStashes(
   worktree: string,
-  /** Whether git has told the worker that it dropped this commit. */
-  wasTold: (commit: string) => boolean = () => false,
-): Promise<() => Promise<readonly string[]>> {
+  wasTold: WasTold = () => false,
+  /** For `returnStashes`, should this core not live to see the end of the work. */
+  keep: (known: KnownStashes) => void = () => undefined,
+): Promise<(wasCutShort?: boolean) => Promise<readonly string[]>> {
   const log = join(commonGitDir(worktree), 'logs/refs/stash')
   const start = await headCommit(worktree)
   const branch = await checkedOutBranch(worktree)
-  const before = readEntries(log)
-  const seen = new Map(before)
+  const entries = readEntries(log)
+  let known: KnownStashes = { start, branch, before: entries.map(({ commit }) => commit), seen: entries }
+  keep(known)
   const look = (): void => {
-    for (const [commit, subject] of readEntries(log)) seen.set(commit, subject)
+    const added = readEntries(log).filter(({ commit }) => known.seen.every((entry) => entry.commit !== commit))
+    if (added.length === 0) return
+    known = { ...known, seen: [...known.seen, ...added] }
+    keep(known)
   }
   const stopWatching = onChange(dirname(log), look)
-  return async () => {
+  return async (wasCutShort) => {
     stopWatching()
     if (!existsSync(worktree)) return []
     look()
-    const listed = readEntries(log)
-    if ([...seen.keys()].every((commit) => listed.has(commit))) return []
-    const branches = [branch, ...branchesOf(worktree)]
-    const isOwn = ({ commit, subject }: StashEntry): boolean =>
-      branches.some((name) => wasMadeOn(name, subject)) || (!before.has(commit) && wasMadeOn('(no branch)', subject))
-    const entries = Array.from(seen, ([commit, subject]) => ({ commit, subject }))
-    const notes: string[] = []
-    const missing: StashEntry[] = []
-    for (const entry of entries) {
-      if (before.has(entry.commit) || !isOwn(entry)) continue
-      if ((await unpackedIn(worktree, entry.commit, start)) === '') missing.push(entry)
-    }
-    for (const entry of entries) {
-      const { commit, subject } = entry
-      if (listed.has(commit) || isOwn(entry)) continue
-      const unpacked = await unpackedIn(worktree, commit, start)
-      if (unpacked === '' && !wasTold(commit)) continue
-      await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
-      if (unpacked !== '') await git(worktree, [...APPLY, '--reverse'], { input: unpacked })
-      notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
-    }
-    const tookAnother = notes.length > 0
-    // The newest first: it may hold what is in earlier ones.
-    for (const own of missing.reverse()) {
-      if ((await unpackedIn(worktree, own.commit, start)) !== '') continue
-      const isWithUser = !listed.has(own.commit) && (await isUnpackedInMain(worktree, own.commit))
-      // Else the worker wanted it no longer.
-      if (tookAnother || isWithUser) notes.push(await bringBack(worktree, own, isWithUser))
-    }
-    return notes
+    return returnStashes(worktree, known, wasTold, wasCutShort)
   }
+}
+
+/** Sends everybody's changes back after the work. What a worker had set aside when it was cut short is its work. */
+export async function returnStashes(
+  worktree: string,
+  { start, branch, before, seen }: KnownStashes,
+  wasTold: WasTold,
+  wasCutShort = false,
+): Promise<readonly string[]> {
+  const listed = new Set(readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(({ commit }) => commit))
+  if (!wasCutShort && seen.every(({ commit }) => listed.has(commit))) return []
+  const branches = [branch, ...branchesOf(worktree)]
+  const isOwn = ({ commit, subject }: StashEntry): boolean =>
+    branches.some((name) => wasMadeOn(name, subject)) || (!before.includes(commit) && wasMadeOn('(no branch)', subject))
+  const notes: string[] = []
+  const missing: StashEntry[] = []
+  for (const entry of seen) {
+    if (before.includes(entry.commit) || !isOwn(entry)) continue
+    if ((await unpackedIn(worktree, entry.commit, start)) === '') missing.push(entry)
+  }
+  for (const entry of seen) {
+    const { commit, subject } = entry
+    if (listed.has(commit) || isOwn(entry)) continue
+    const unpacked = await unpackedIn(worktree, commit, start)
+    if (unpacked === '' && !wasTold(commit)) continue
+    await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
+    if (unpacked !== '') await git(worktree, [...APPLY, '--reverse'], { input: unpacked })
+    notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
+  }
+  const tookAnother = notes.length > 0
+  // The newest first: it may hold what is in earlier ones.
+  for (const own of missing.reverse()) {
+    if ((await unpackedIn(worktree, own.commit, start)) !== '') continue
+    const isWithUser = !listed.has(own.commit) && (await isUnpackedInMain(worktree, own.commit))
+    // Else the worker wanted it no longer.
+    if (tookAnother || isWithUser || (wasCutShort && listed.has(own.commit)))
+      notes.push(await bringBack(worktree, own, isWithUser))
+  }
+  return notes
 }
 
 export function wasMadeOn(branch: string, subject: string): boolean {
@@ -114,9 +140,12 @@ async function patchesOf(checkout: string, stash: string): Promise<readonly stri
 }
 
 /** The oldest first: each line ends with a commit's subject. */
-function readEntries(log: string): ReadonlyMap<string, string> {
+function readEntries(log: string): readonly StashEntry[] {
   const lines = existsSync(log) ? readFileSync(log, 'utf8').split('\n') : []
-  return new Map(lines.filter(Boolean).map((line) => [line.split(' ')[1] ?? '', line.slice(line.indexOf('\t') + 1)]))
+  const subjects = lines
+    .filter(Boolean)
+    .map((line) => [line.split(' ')[1]!, line.slice(line.indexOf('\t') + 1)] as const)
+  return Array.from(new Map(subjects), ([commit, subject]) => ({ commit, subject }))
 }
 
 /** Agents like to work on branches of their own making. */

@@ -23,6 +23,8 @@ interface SavedRequest {
   readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined; readonly text?: string }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
+  /** How things stood around a worker's files when it began. There only while it works, or after a crash. */
+  readonly aroundWorker?: unknown
 }
 
 interface DiscardedWork {
@@ -143,6 +145,15 @@ export function noteDiscard(taskId: string, discarding: boolean): void {
 
 export function isBeingDiscarded(taskId: string): boolean {
   return load(taskId).discarding ?? false
+}
+
+/** Stands in the store while a worker works, so that the next start can set right what it has done. */
+export function noteAroundWorker(taskId: string, aroundWorker: unknown): void {
+  save(taskId, { ...load(taskId), aroundWorker })
+}
+
+export function aroundWorker(taskId: string): unknown {
+  return load(taskId).aroundWorker
 }
 
 /** The user has thrown the task's work away, with all that was said about it. */

@@ -30,6 +30,7 @@ import { findUnnotedWorktree } from '../../git/worktrees.ts'
 import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
 import { dropRequest, dropWork, isBeingDiscarded, noteDiscard, noteLanding } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
+import { settleKilledWorker } from '../../orchestration/turns/besideWorker.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
@@ -339,6 +340,7 @@ export async function settleWorktrees(interrupted: readonly string[]): Promise<v
     if (task.repo === null || worksInPlace(task) || !isRepoThere(task)) continue
     try {
       await removeBasePlace(taskRepo(task), task.id)
+      if (task.worktreePath) await settleKilledWorker({ task, repoPath: taskRepo(task), cwd: task.worktreePath })
       if (hasOwnWorktree(task)) continue
       const { path, branch } = await findUnnotedWorktree(taskRepo(task), task.id, task.title)
       if (path || branch) updateTask(task.id, { worktreePath: path ?? null, branch: branch ?? null })

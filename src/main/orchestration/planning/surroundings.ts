@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { lendNeighbours, strayFolders } from '../../git/neighbours.ts'
-import { rememberSharedFiles } from '../../git/sharedFiles.ts'
 import { linksIn } from '../../git/submodules.ts'
 import { logOnLatestRun } from '../control.ts'
 import type { TaskRun } from '../taskRun.ts'
@@ -10,7 +9,6 @@ import type { TaskRun } from '../taskRun.ts'
 export async function prepareSurroundings(run: TaskRun): Promise<string> {
   if (run.isWorkspace) return ''
   const { repoPath, cwd } = run
-  await rememberSharedFiles(repoPath).catch((error: unknown) => console.warn('Hooks could not be read', error))
   const lent = await orWarn(() => lendNeighbours(repoPath, cwd))
   const notes = [neighbourNote(run, lent), submoduleNote(await orWarn(() => emptySubmodules(cwd)))]
   return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')

@@ -1,15 +1,28 @@
 import { existsSync } from 'node:fs'
 import { latestRun, listRunEvents } from '../../db/runs.ts'
-import { openMerge, settleConflicts } from '../../git/openConflicts.ts'
-import { returnSharedFiles } from '../../git/sharedFiles.ts'
-import { watchStashes } from '../../git/sharedStashes.ts'
+import { type OpenMerge, openMerge, settleConflicts } from '../../git/openConflicts.ts'
+import { rememberSharedFiles, returnSharedFiles, type SharedFiles } from '../../git/sharedFiles.ts'
+import { type KnownStashes, returnStashes, watchStashes } from '../../git/sharedStashes.ts'
 import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
 import { logOnLatestRun } from '../control.ts'
 import { settleSurroundings } from '../planning/surroundings.ts'
 import { extractDecisions } from '../replies.ts'
+import { aroundWorker, noteAroundWorker } from '../request.ts'
 import type { TaskRun } from '../taskRun.ts'
 import type { AgentAttemptResult } from '../types.ts'
+
+type Place = Pick<TaskRun, 'task' | 'repoPath' | 'cwd'>
+
+/** How things stood when a worker began. */
+interface Before {
+  readonly merge?: OpenMerge | undefined
+  readonly shared: SharedFiles
+}
+
+interface Noted extends Before {
+  readonly stashes: KnownStashes
+}
 
 /**
  * Lets a worker work, and sets right what it has done to git itself. However it ends, what it has done to the files stays.
@@ -19,34 +32,71 @@ export async function besideWorker(
   work: () => Promise<AgentAttemptResult>,
 ): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
   if (run.isWorkspace) return { ...(await work()), back: undefined }
-  const merge = await openMerge(run.cwd)
-  const returnStashes = await watchStashes(run.cwd, (commit) => wasPrinted(run, commit))
-  const setRight = async (reply: string): Promise<ReturnToBranch | undefined> => {
-    const back = await repairWorktree(run)
-    for (const note of await returnStashes()) logOnLatestRun(run.task.id, note)
-    if (merge && existsSync(run.cwd)) await settleConflicts(run.cwd, merge, extractDecisions(reply))
-    return back
-  }
+  await settleKilledWorker(run)
+  const shared = await rememberSharedFiles(run.repoPath).catch((error: unknown) => {
+    console.warn('Hooks could not be read', error)
+    return {}
+  })
+  const before = { merge: await openMerge(run.cwd), shared }
+  const returnAll = await watchStashes(run.cwd, wasPrinted(run), (stashes) => note(run, { ...before, stashes }))
   let result: AgentAttemptResult
   try {
     result = await work()
   } catch (error) {
-    await setRight('').catch((failure: unknown) => console.warn('A worktree could not be set right', failure))
+    await setRight(run, before, () => returnAll(true)).catch((failure: unknown) =>
+      console.warn('A worktree could not be set right', failure),
+    )
     throw error
   }
   await settleSurroundings(run)
-  return { ...result, back: await setRight(result.res.finalText) }
+  return { ...result, back: await setRight(run, before, returnAll, result.res.finalText) }
 }
 
-function wasPrinted({ task }: TaskRun, text: string): boolean {
-  const latest = latestRun(task.id)
-  const events = latest ? listRunEvents(latest.id) : []
-  return events.some(({ event }) => event.type === 'tool_result' && event.output.includes(text))
+/** Sets right what a worker has done whose end this core's predecessor did not live to see. */
+export async function settleKilledWorker(place: Place): Promise<void> {
+  const noted = aroundWorker(place.task.id) as Noted | undefined
+  if (!noted) return
+  await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place), true)).catch(
+    (error: unknown) => console.warn('A worktree could not be set right after a crash', error),
+  )
 }
 
-async function repairWorktree({ task, repoPath, cwd }: TaskRun): Promise<ReturnToBranch | undefined> {
+async function setRight(
+  place: Place,
+  { merge, shared }: Before,
+  returnAll: () => Promise<readonly string[]>,
+  reply = '',
+): Promise<ReturnToBranch | undefined> {
+  const { task, cwd } = place
+  const back = await repairWorktree(place, shared)
+  for (const text of await returnAll()) logOnLatestRun(task.id, text)
+  if (merge && existsSync(cwd)) await settleConflicts(cwd, merge, extractDecisions(reply))
+  note(place, undefined)
+  return back
+}
+
+function note({ task }: Place, noted: Noted | undefined): void {
+  try {
+    noteAroundWorker(task.id, noted)
+  } catch (error) {
+    console.warn('What a crash would leave of a worker could not be noted', error)
+  }
+}
+
+function wasPrinted({ task }: Place): (text: string) => boolean {
+  return (text) => {
+    const latest = latestRun(task.id)
+    const events = latest ? listRunEvents(latest.id) : []
+    return events.some(({ event }) => event.type === 'tool_result' && event.output.includes(text))
+  }
+}
+
+async function repairWorktree(
+  { task, repoPath, cwd }: Place,
+  shared: SharedFiles,
+): Promise<ReturnToBranch | undefined> {
   if (!task.branch) return undefined
-  await returnSharedFiles(repoPath, cwd).catch((error: unknown) =>
+  await returnSharedFiles(repoPath, cwd, shared).catch((error: unknown) =>
     console.warn('A hook or an environment of the user may still lead to a worktree', error),
   )
   await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
