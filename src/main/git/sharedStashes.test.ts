@@ -107,3 +107,19 @@ test.each<[string, (user: TestRepo, worker: TestRepo) => void | Promise<void>, b
   user.git('stash', 'pop')
   expect([user.read('a.txt'), user.read('users.txt')]).toEqual([`user\n${LINES}`, 'user\n'])
 })
+
+test.each(['the user', 'another worker'])(
+  'a worker keeps a change that %s has made, too, and stashed for a while',
+  async (who) => {
+    const user = makeRepo({ 'packages.lock': 'old\n' })
+    const worker = makeWorktree(user)
+    const owner = who === 'the user' ? user : makeWorktree(user, 'kivo/other-abcde')
+    for (const repo of [owner, worker]) repo.write({ 'packages.lock': 'new\n' })
+    const sendBack = await watchStashes(worker.path)
+    await noticed(user, () => owner.git('stash'))
+    owner.git('stash', 'pop')
+    expect(await sendBack()).toEqual([])
+    expect(worker.read('packages.lock')).toBe('new\n')
+    expect(user.git('stash', 'list')).toBe('')
+  },
+)

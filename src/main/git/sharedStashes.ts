@@ -36,7 +36,7 @@ export async function watchStashes(
   wasTold: WasTold = () => false,
   /** For `returnStashes`, should this core not live to see the end of the work. */
   keep: (known: KnownStashes) => void = () => undefined,
-): Promise<(wasCutShort?: boolean) => Promise<readonly string[]>> {
+): Promise<() => Promise<readonly string[]>> {
   const log = join(commonGitDir(worktree), 'logs/refs/stash')
   const start = await headCommit(worktree)
   const branch = await checkedOutBranch(worktree)
@@ -50,23 +50,22 @@ export async function watchStashes(
     keep(known)
   }
   const stopWatching = onChange(dirname(log), look)
-  return async (wasCutShort) => {
+  return async () => {
     stopWatching()
     if (!existsSync(worktree)) return []
     look()
-    return returnStashes(worktree, known, wasTold, wasCutShort)
+    return returnStashes(worktree, known, wasTold)
   }
 }
 
-/** Sends everybody's changes back after the work. What a worker had set aside when it was cut short is its work. */
+/** Sends everybody's changes back after the work. */
 export async function returnStashes(
   worktree: string,
   { start, branch, before, seen }: KnownStashes,
   wasTold: WasTold,
-  wasCutShort = false,
 ): Promise<readonly string[]> {
   const listed = new Set(readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(({ commit }) => commit))
-  if (!wasCutShort && seen.every(({ commit }) => listed.has(commit))) return []
+  if (seen.every(({ commit }) => listed.has(commit))) return []
   const branches = [branch, ...branchesOf(worktree)]
   const isOwn = ({ commit, subject }: StashEntry): boolean =>
     branches.some((name) => wasMadeOn(name, subject)) || (!before.includes(commit) && wasMadeOn('(no branch)', subject))
@@ -74,25 +73,25 @@ export async function returnStashes(
   const missing: StashEntry[] = []
   for (const entry of seen) {
     if (before.includes(entry.commit) || !isOwn(entry)) continue
-    if ((await unpackedIn(worktree, entry.commit, start)) === '') missing.push(entry)
+    if ((await unpackedIn(worktree, entry.commit, start)).length === 0) missing.push(entry)
   }
   for (const entry of seen) {
     const { commit, subject } = entry
     if (listed.has(commit) || isOwn(entry)) continue
     const unpacked = await unpackedIn(worktree, commit, start)
-    if (unpacked === '' && !wasTold(commit)) continue
+    const isTaken = unpacked.length > 0 && unpacked.length > (await unpackedAtHome(worktree, entry))
+    if (!isTaken && !wasTold(commit)) continue
     await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
-    if (unpacked !== '') await git(worktree, [...APPLY, '--reverse'], { input: unpacked })
+    if (unpacked.length > 0) await git(worktree, [...APPLY, '--reverse'], { input: unpacked.join('') })
     notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
   }
   const tookAnother = notes.length > 0
   // The newest first: it may hold what is in earlier ones.
   for (const own of missing.reverse()) {
-    if ((await unpackedIn(worktree, own.commit, start)) !== '') continue
+    if ((await unpackedIn(worktree, own.commit, start)).length > 0) continue
     const isWithUser = !listed.has(own.commit) && (await isUnpackedInMain(worktree, own.commit))
     // Else the worker wanted it no longer.
-    if (tookAnother || isWithUser || (wasCutShort && listed.has(own.commit)))
-      notes.push(await bringBack(worktree, own, isWithUser))
+    if (tookAnother || isWithUser) notes.push(await bringBack(worktree, own, isWithUser))
   }
   return notes
 }
@@ -103,7 +102,23 @@ export function wasMadeOn(branch: string, subject: string): boolean {
 
 async function isUnpackedInMain(worktree: string, stash: string): Promise<boolean> {
   const checkout = dirname(commonGitDir(worktree))
-  return existsSync(join(checkout, '.git')) && (await unpackedIn(checkout, stash, 'HEAD')) !== ''
+  return existsSync(join(checkout, '.git')) && (await unpackedIn(checkout, stash, 'HEAD')).length > 0
+}
+
+/**
+ * How much of a stash lies where its owner works. The worker may have made some of the same changes itself: to a file that a
+ * tool writes, for one.
+ */
+async function unpackedAtHome(worktree: string, { commit, subject }: StashEntry): Promise<number> {
+  const [main, ...others] = (await readGit(worktree, ['worktree', 'list', '--porcelain'])).trim().split('\n\n')
+  const isHome = (place: string): boolean => wasMadeOn(/^branch refs\/heads\/(.*)$/m.exec(place)?.[1] ?? '', subject)
+  let most = 0
+  for (const place of [main, ...others.filter(isHome)]) {
+    const checkout = /^worktree (.*)$/m.exec(place ?? '')?.[1] ?? ''
+    if (!existsSync(join(checkout, '.git'))) continue
+    most = Math.max(most, (await unpackedIn(checkout, commit, `${commit}^1`)).length)
+  }
+  return most
 }
 
 /** What the worker had wanted to unpack when it took the user's changes, or the user took its own. */
@@ -117,8 +132,8 @@ async function bringBack(worktree: string, { commit, subject }: StashEntry, isWi
 
 const APPLY = ['apply', '--whitespace=nowarn']
 
-/** The part of a stash that lies in the files of a checkout, but not in the commit with which they began, as a patch. */
-async function unpackedIn(checkout: string, stash: string, start: string): Promise<string> {
+/** The part of a stash that lies in the files of a checkout, but not in the commit with which they began, as patches. */
+async function unpackedIn(checkout: string, stash: string, start: string): Promise<readonly string[]> {
   const patches = await patchesOf(checkout, stash)
   return withIndexCopy(checkout, async (env) => {
     await git(checkout, ['read-tree', start], { env })
@@ -126,7 +141,7 @@ async function unpackedIn(checkout: string, stash: string, start: string): Promi
       (await runGit(checkout, [...APPLY, '--reverse', '--check', ...where], { env, input })).ok
     const found: string[] = []
     for (const patch of patches) if ((await holds(patch)) && !(await holds(patch, '--cached'))) found.push(patch)
-    return found.join('')
+    return found
   })
 }
 

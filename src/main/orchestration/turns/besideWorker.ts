@@ -43,7 +43,7 @@ export async function besideWorker(
   try {
     result = await work()
   } catch (error) {
-    await setRight(run, before, () => returnAll(true)).catch((failure: unknown) =>
+    await setRight(run, before, returnAll).catch((failure: unknown) =>
       console.warn('A worktree could not be set right', failure),
     )
     throw error
@@ -56,7 +56,7 @@ export async function besideWorker(
 export async function settleKilledWorker(place: Place): Promise<void> {
   const noted = aroundWorker(place.task.id) as Noted | undefined
   if (!noted) return
-  await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place), true)).catch(
+  await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place))).catch(
     (error: unknown) => console.warn('A worktree could not be set right after a crash', error),
   )
 }
