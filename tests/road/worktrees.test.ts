@@ -106,6 +106,22 @@ test.each(['pop', 'drop'])('a worker that stashes nothing and then says "%s" lea
   expect(notes?.[0]).toMatch(/^The worker had taken your stash "WIP on main: /)
 })
 
+test('what a worker has stashed is in its worktree again when it is stopped, and when another takes over', async () => {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  const begin = { run: 'echo two > a.txt; git stash' }
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [begin, { hang: true }] }] })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Stop', description: 'Do it.' })
+  await tasks.start(id)
+  await expect.poll(() => repo.git('stash', 'list')).toContain('WIP on kivo/')
+  await tasks.cancel(id)
+  const { worktreePath } = await core.settled(id)
+  expect([openRepo(worktreePath!).read('a.txt'), repo.git('stash', 'list')]).toEqual(['two\n', ''])
+
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [begin], end: 'quota' }] })
+  const taken = await core.run(repo.path, 'Take over')
+  expect((await tasks.diffSummary(taken.id)).files.map(({ path }) => path)).toEqual(['a.txt', 'stand-in.txt'])
+})
+
 test('agents hear of a repository inside the user’s own, and no file lands in it', async () => {
   const repo = makeRepo()
   makeEmptyRepo(join(repo.path, 'shop')).commit('Template', { 'src/app.css': 'a' })

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readIfExists } from '../base/files.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import {
   checkedOutBranch,
@@ -56,6 +57,18 @@ export async function watchStashes(
     look()
     return returnStashes(worktree, known, wasTold)
   }
+}
+
+/** For after a worker was broken off: it may have been about to unpack what it had stashed since then. Tells the user of it. */
+export async function unpackOwnStashes(worktree: string, since: number): Promise<readonly string[]> {
+  const listed = readEntries(join(commonGitDir(worktree), 'logs/refs/stash'), since)
+  if (listed.length === 0) return []
+  const branch = await checkedOutBranch(worktree)
+  const notes: string[] = []
+  for (const entry of listed.toReversed()) {
+    if (wasMadeOn(branch, entry.subject)) notes.push(await bringBack(worktree, entry, false))
+  }
+  return notes
 }
 
 /** Sends everybody's changes back after the work. */
@@ -154,13 +167,12 @@ async function patchesOf(checkout: string, stash: string): Promise<readonly stri
   return texts.flatMap((text) => text.split(/^(?=diff --git )/m)).filter(Boolean)
 }
 
-/** The oldest first: each line ends with a commit's subject. */
-function readEntries(log: string): readonly StashEntry[] {
-  const lines = existsSync(log) ? readFileSync(log, 'utf8').split('\n') : []
-  const subjects = lines
-    .filter(Boolean)
-    .map((line) => [line.split(' ')[1]!, line.slice(line.indexOf('\t') + 1)] as const)
-  return Array.from(new Map(subjects), ([commit, subject]) => ({ commit, subject }))
+/** Those made since then, the oldest first. */
+function readEntries(log: string, since = 0): readonly StashEntry[] {
+  const lines = (readIfExists(log) ?? '').matchAll(/^\S+ (\S+) .*?> (\d+) \S+\t(.*)$/gm)
+  const made = [...lines].filter(([, , seconds]) => Number(seconds) >= Math.floor(since / 1000))
+  const subjects = new Map(made.map(([, commit = '', , subject = '']) => [commit, subject]))
+  return Array.from(subjects, ([commit, subject]) => ({ commit, subject }))
 }
 
 /** Agents like to work on branches of their own making. */

@@ -25,6 +25,7 @@ import { installedAgents, isInstalled } from '../../launch/installed.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, activeAccountId, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
+import { unpackLeftStashes } from './leftStashes.ts'
 import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
 import { ReviewDeliveryUnsupportedError } from '../../review/errors.ts'
@@ -109,6 +110,7 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   const options = { ...(standsIn ? withoutSession(walk.options) : walk.options), standsIn }
   // It stands in the timeline once.
   walk.options = { ...walk.options, note: undefined }
+  if (role === 'worker' && options.repoPath !== undefined) await unpackLeftStashes(task.id, options.cwd)
   let attempt: Attempt
   try {
     // The user may have edited the card since the last agent began.

@@ -5,6 +5,7 @@ import { rememberSharedFiles, returnSharedFiles, type SharedFiles } from '../../
 import { type KnownStashes, returnStashes, watchStashes } from '../../git/sharedStashes.ts'
 import { returnToBranch, type ReturnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktreeLink.ts'
+import { unpackLeftStashes } from '../attempts/leftStashes.ts'
 import { logOnLatestRun } from '../control.ts'
 import { settleSurroundings } from '../planning/surroundings.ts'
 import { extractDecisions } from '../replies.ts'
@@ -70,6 +71,7 @@ async function setRight(
   const { task, cwd } = place
   const back = await repairWorktree(place, shared)
   for (const text of await returnAll()) logOnLatestRun(task.id, text)
+  await unpackLeftStashes(task.id, cwd)
   if (merge && existsSync(cwd)) await settleConflicts(cwd, merge, extractDecisions(reply))
   note(place, undefined)
   return back
