@@ -209,7 +209,11 @@ export async function statusAll(projectId: string): Promise<readonly RepoStatus[
       next += together
       // Finding out where they lie takes a while too.
       await nextLoop()
-      const some = shown.slice(start, start + together).map((path) => resolveRepo(projectId, path))
+      const known = getProject(projectId).settings.repos ?? []
+      const some = shown
+        .slice(start, start + together)
+        .filter((path) => known.includes(path))
+        .map((path) => resolveRepo(projectId, path))
       const answers = await readStatuses(some.map(({ abs }) => abs))
       for (const [at, { abs, repoPath, nested }] of some.entries()) {
         states[start + at] = withDeployment(projectId, await repoStatus(abs, repoPath, nested, answers[at]))
@@ -217,7 +221,8 @@ export async function statusAll(projectId: string): Promise<readonly RepoStatus[
     }
   }
   await inBackground(() => Promise.all(Array.from({ length: READ_AT_ONCE }, readOn)))
-  return states
+  // Without those that have left the project meanwhile.
+  return states.flatMap((state) => state)
 }
 
 function withDeployment(projectId: string, status: RepoStatus): RepoStatus {
