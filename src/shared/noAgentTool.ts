@@ -9,3 +9,7 @@ export const NO_AGENT_TOOL = `No agent tool is installed. Install ${all}, log in
 /** Without the picture, a hosted model could. */
 export const NO_PICTURE_READER =
   'None of the enabled OpenRouter models can read pictures. Enable one with image input, or remove the picture and try again.'
+
+/** The key is gone, the models are no longer offered, or they may not step in. */
+export const NO_HOSTED_MODEL =
+  'No agent tool is installed, and none of the enabled OpenRouter models can be used. Check key and models in OpenRouter settings, and try again.'

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { NO_AGENT_TOOL } from '../../src/shared/noAgentTool.ts'
+import { NO_AGENT_TOOL, NO_HOSTED_MODEL } from '../../src/shared/noAgentTool.ts'
 import { standInAgents, type Rule } from '../support/agents/standIns.ts'
 import { startApp } from '../support/app.ts'
 import { makeEmptyRepo, makeFolder, type TestRepo } from '../support/repos.ts'
@@ -143,5 +143,14 @@ test('a newcomer without any agent tool is told what to install, and nothing els
   await page.keyboard.press('Enter')
   // A notice may say the same of the task.
   await page.getByRole('log').getByText(NO_AGENT_TOOL).waitFor()
+
+  // Who works with hosted models alone has nothing to install.
+  await app.kivo(async (kivo) => {
+    await kivo.openrouter.setEnabledModels({ models: ['maker/gone'] })
+    const [project] = await kivo.projects.list()
+    const [task] = await kivo.tasks.list(project!.id)
+    await kivo.tasks.start(task!.id)
+  })
+  await page.getByText(NO_HOSTED_MODEL).first().waitFor()
   await app.quit()
 })

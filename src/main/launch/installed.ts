@@ -1,11 +1,11 @@
 import { fallbackChain } from '../../shared/fallback.ts'
-import { NO_AGENT_TOOL, NO_PICTURE_READER } from '../../shared/noAgentTool.ts'
+import { NO_AGENT_TOOL, NO_HOSTED_MODEL, NO_PICTURE_READER } from '../../shared/noAgentTool.ts'
 import type { OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig, AgentRole, Project } from '../../shared/types.ts'
 import { findProgram } from '../base/findProgram.ts'
 import { resolveWorkers } from '../db/workers.ts'
-import { onlyImagesAreTooMuch } from '../openrouter/settings.ts'
+import { enabledModelIds, onlyImagesAreTooMuch } from '../openrouter/settings.ts'
 
 /** Looks anew each time: the user may install or remove a program at any moment. */
 export function isInstalled({ provider }: AgentConfig): boolean {
@@ -19,7 +19,8 @@ export function installedAgents(
 ): readonly AgentConfig[] {
   const installed = chain.filter(isInstalled)
   if (installed.length > 0) return installed
-  throw new Error(onlyImagesAreTooMuch(requirements) ? NO_PICTURE_READER : NO_AGENT_TOOL)
+  if (onlyImagesAreTooMuch(requirements)) throw new Error(NO_PICTURE_READER)
+  throw new Error(enabledModelIds().length > 0 ? NO_HOSTED_MODEL : NO_AGENT_TOOL)
 }
 
 /** The project as it can be worked on here: in place of an agent whose program is missing stands another program's. */
