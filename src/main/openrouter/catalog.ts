@@ -2,12 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../shared/json.ts'
 import type { ModelOption, OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener } from '../agents/contract.ts'
-import { withTimeLimit } from '../base/timeLimit.ts'
 import { settingText, writeSetting } from '../db/settings.ts'
 import { parseCatalog } from './catalogParsing.ts'
 import { changed } from './connection.ts'
 import { OpenRouterRefusal } from './refusal.ts'
-import { askService } from './service.ts'
+import { askService, UnreachedError } from './service.ts'
 
 interface CatalogCache {
   /** When it was last fetched whole. */
@@ -67,6 +66,8 @@ interface Refresh {
 }
 
 let running: Refresh | undefined
+/** Whether the latest refresh found a connection. */
+let isReached = true
 
 /** The models of the catalog, fetched anew when it is too old or when `force` asks for it; the stored ones when that fails. */
 export async function refreshCatalog(force = false): Promise<readonly ModelOption[]> {
@@ -88,7 +89,10 @@ export async function stopCatalogRefresh(): Promise<void> {
 async function fetchCatalog(cache: CatalogCache, signal: AbortSignal): Promise<readonly ModelOption[]> {
   const models = await askService('/models', FETCH_LIMIT_MS, { signal })
     .then(parseCatalog)
-    .catch((): readonly ModelOption[] => [])
+    .catch((error: unknown): readonly ModelOption[] => {
+      isReached = !(error instanceof UnreachedError)
+      return []
+    })
   if (signal.aborted) return cache.models
   if (models.length > 0) writeSetting(CATALOG, { fetchedAt: Date.now(), models } satisfies CatalogCache)
   writeSetting(STATUS, models.length > 0 ? 'ready' : 'unavailable')
@@ -115,20 +119,32 @@ export async function modelMetadata(model: string, request: MetadataRequest = {}
   return metadata
 }
 
-const NO_PRICES = 'OpenRouter pricing unavailable. Refresh the catalog in OpenRouter settings and retry.'
-
-function waitForCatalog({ signal, onEvent, maxWaitMs = MAX_WAIT_MS }: MetadataRequest): Promise<void> {
-  const hearFresh = async (over: AbortSignal): Promise<void> => {
-    await refreshCatalog()
-    while (!over.aborted && !isFresh(storedCatalog())) {
-      onEvent?.({ type: 'status', text: 'Waiting for the prices of OpenRouter' })
-      await sleep(RETRY_MS, undefined, { signal: over })
-      await refreshCatalog()
+async function waitForCatalog({ signal, onEvent, maxWaitMs = MAX_WAIT_MS }: MetadataRequest): Promise<void> {
+  const end = performance.now() + maxWaitMs
+  for (;;) {
+    await unlessStopped(refreshCatalog(), signal)
+    if (isFresh(storedCatalog())) return
+    if (performance.now() >= end) {
+      throw new OpenRouterRefusal(
+        isReached ? 'kivo_pricing_unavailable' : 'kivo_unreachable',
+        'OpenRouter pricing unavailable. Refresh the catalog in OpenRouter settings and retry.',
+      )
     }
+    onEvent?.({ type: 'status', text: 'Waiting for the prices of OpenRouter' })
+    await sleep(RETRY_MS, undefined, signal ? { signal } : {})
   }
-  const ended = (over: AbortSignal): Promise<never> =>
-    new Promise((_resolve, reject) => over.addEventListener('abort', () => reject(over.reason as Error)))
-  return withTimeLimit(maxWaitMs, signal, (over) => Promise.race([hearFresh(over), ended(over)]), NO_PRICES)
+}
+
+/** Others may wait for the same. */
+async function unlessStopped(work: Promise<unknown>, signal: AbortSignal | undefined): Promise<void> {
+  let stop = (): void => undefined
+  const stopped = new Promise<never>((_resolve, reject) => (stop = () => reject(signal?.reason as Error)))
+  signal?.addEventListener('abort', stop)
+  try {
+    await Promise.race([work, stopped])
+  } finally {
+    signal?.removeEventListener('abort', stop)
+  }
 }
 
 /** Beside the work. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { leadServiceTo } from '../../../tests/support/openrouter/dispatcher.ts'
 import { playHostedModels } from '../../../tests/support/openrouter/hosted.ts'
 import { MODELS } from '../../../tests/support/openrouter/models.ts'
 import { PATIENCE } from '../../../tests/support/patience.ts'
@@ -63,11 +64,14 @@ test('prices that are too old pay for nothing, until they are heard again', asyn
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 14 * 60_000 })
   expect(await modelMetadata(model)).toMatchObject({ contextLength: 1_000_000 })
   vi.setSystemTime(Date.now() + 60_000)
-  await expect(modelMetadata(model, { maxWaitMs: 100 })).rejects.toThrow('OpenRouter pricing unavailable.')
+  await expect(modelMetadata(model, { maxWaitMs: 0 })).rejects.toMatchObject({ code: 'kivo_pricing_unavailable' })
+  const leave = leadServiceTo(1)
+  await expect(modelMetadata(model, { maxWaitMs: 0 })).rejects.toMatchObject({ code: 'kivo_unreachable' })
+  leave()
   hosted.service().list(MODELS)
   expect(await modelMetadata(model)).toMatchObject({ contextLength: 1_000_000 })
   // It was heard while the clock was a year ahead.
   hosted.service().list([])
   vi.setSystemTime(Date.now() - 365 * DAY)
-  await expect(modelMetadata(model, { maxWaitMs: 100 })).rejects.toThrow('OpenRouter pricing unavailable.')
+  await expect(modelMetadata(model, { maxWaitMs: 0 })).rejects.toThrow('OpenRouter pricing unavailable.')
 })

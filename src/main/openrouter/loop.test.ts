@@ -158,6 +158,15 @@ describe('a run', () => {
     expect(await run.result).toMatchObject({ isError: false, finalText: 'Done.' })
   })
 
+  test('can be stopped while it waits for the prices', async () => {
+    hosted.service().list([])
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 })
+    const run = start([])
+    await vi.waitUntil(() => run.events.length > 0, PATIENCE)
+    run.cancel()
+    expect(await run.result).toMatchObject({ cancelled: true, errorMessage: 'Stopped by you.' })
+  })
+
   test('for a title is one question without tools, of which nothing is kept', async () => {
     const run = start([{ text: 'A title' }], { profile: 'title', readOnly: true, jsonSchema: { type: 'object' } })
     expect(await run.result).toMatchObject({ isError: false, sessionId: null, finalText: 'A title', structured: null })

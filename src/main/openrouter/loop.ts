@@ -56,6 +56,9 @@ const REFUSALS: Readonly<Record<number, AgentFailure>> = {
   429: { kind: 'usage limit' },
 }
 
+/** The model itself can't be used, or not be paid. */
+const UNUSABLE: ReadonlySet<OpenRouterRefusal['code']> = new Set(['kivo_pricing_unavailable', 'kivo_unknown_model'])
+
 /** Bad or too large: the same request would be refused again. */
 const LASTING_REFUSALS: ReadonlySet<number> = new Set([400, 413])
 
@@ -291,7 +294,7 @@ class Conversation {
 export function refusalBy(error: unknown, hasGrown = false): AgentFailure | undefined {
   if (error instanceof OpenRouterRefusal) {
     if (error.code === 'kivo_budget_exhausted') return { kind: 'budget spent' }
-    return error.code === 'kivo_unknown_model' ? REFUSALS[404] : undefined
+    return UNUSABLE.has(error.code) ? REFUSALS[404] : undefined
   }
   if (!(error instanceof OpenRouterHttpError)) return undefined
   const { status, code, brokeOff } = error

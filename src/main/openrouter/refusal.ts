@@ -1,6 +1,7 @@
 type RefusalCode =
   | 'kivo_budget_exhausted'
   | 'kivo_pricing_unavailable'
+  | 'kivo_unreachable'
   | 'kivo_unknown_model'
   | 'kivo_unsupported_request'
   | 'kivo_missing_key'
