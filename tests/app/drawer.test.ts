@@ -249,6 +249,21 @@ test('changes of the user in main are set aside and come back beside the new com
   expect(repo.git('stash', 'list')).toBe('')
 })
 
+test('a task lands on the branch that is checked out by then, and the window names it', async () => {
+  const repo = await openProject({ 'a.txt': 'one\n' })
+  await reviewed('For the hotel', 'echo two > a.txt')
+  await button(/^Apply to main/).click()
+  await dialog().getByText('As a squash commit on main').waitFor()
+  repo.git('switch', '--quiet', '--create', 'kunde/hôtel-d’or')
+  await app.page.evaluate("dispatchEvent(new Event('focus'))")
+  await dialog().getByText('As a squash commit on kunde/hôtel-d’or').waitFor()
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  const landed = 'Applied to kunde/hôtel-d’or as'
+  await dialog().getByText(landed).waitFor()
+  await app.page.keyboard.press('Escape')
+  await app.page.getByRole('article', { name: 'For the hotel', exact: true }).getByText(landed).waitFor()
+})
+
 test('a conflict is foreseen, an attempt leaves main alone, and the terminal opens on the markers', async () => {
   const repo = await openProject({ 'a.txt': 'one\n' })
   const task = await reviewed('Change it', 'echo theirs > a.txt')

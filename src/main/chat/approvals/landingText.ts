@@ -1,11 +1,11 @@
 import type { ApplyResult, CopyResult, RepoActionResult } from '../../../shared/types.ts'
+import { getTask } from '../../db/tasks.ts'
 
 // What has come of a landing, for the user and for the agent that goes on from it.
 
-export function applyText(result: ApplyResult): RepoActionResult {
+export function applyText(taskId: string, result: ApplyResult): RepoActionResult {
   if (!result.ok) return { ok: false, message: refusalText(result) }
-  const { commit } = result
-  return { ok: true, message: commit ? `Applied to main as ${commit}` : 'Changes are already in the workspace.' }
+  return { ok: true, message: getTask(taskId).statusText ?? '' }
 }
 
 export function copyText(result: CopyResult): RepoActionResult {

@@ -48,7 +48,7 @@ export async function performAction(projectId: string, action: TypedAction, exec
     case 'repo_push':
       return push(projectId, action, execution)
     case 'task_apply':
-      return applyText((await executeTaskApproval(action, claim)) as ApplyResult)
+      return applyText(action.taskId, (await executeTaskApproval(action, claim)) as ApplyResult)
     case 'task_copy_to_main':
       return copyText((await executeTaskApproval(action, claim)) as CopyResult)
     case 'task_discard':

@@ -20,7 +20,7 @@ import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
 import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
 import type { CopyOptions } from '../../git/landing/prepare.ts'
 import { changesToSetAside } from '../../git/mainCheckout.ts'
-import { failureText, isMerging } from '../../git/run.ts'
+import { currentBranch, failureText, isMerging } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeBasePlace } from '../../git/basePlace.ts'
@@ -141,12 +141,13 @@ export async function apply(
 async function finishTask(task: Task, commit: string): Promise<void> {
   noteLanding(task)
   killTerminal(worktreeTerminalId(task.id))
+  const target = await currentBranch(taskRepo(task))
   await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
   updateTask(task.id, {
     column: 'done',
     runState: 'idle',
     appliedCommit: commit,
-    statusText: `Applied to main as ${commit}`,
+    statusText: `Applied to ${target} as ${commit}`,
     worktreePath: null,
     branch: null,
   })

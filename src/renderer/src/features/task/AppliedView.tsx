@@ -15,13 +15,15 @@ const MAX_OUTPUT = 204_800
 interface AppliedViewProps {
   readonly task: Task
   readonly project: Project
+  /** Where it has landed. */
+  readonly branch: string
   /** Empty when main held the changes already. */
   readonly commit: string
   readonly onClose: () => void
 }
 
 /** The task has landed. Its repository can be pushed and deployed from here. */
-export function AppliedView({ task, project, commit, onClose }: AppliedViewProps) {
+export function AppliedView({ task, project, branch, commit, onClose }: AppliedViewProps) {
   const { repoPath, canPush, canDeploy } = applyFollowUp(task.repo, project.settings)
   const push = useFollowUp(async (repository) => {
     const { ok, message } = await kivo.repos.push(project.id, repository).catch(asRefusal)
@@ -45,8 +47,9 @@ export function AppliedView({ task, project, commit, onClose }: AppliedViewProps
     <>
       <p className="flex items-center gap-2">
         <CircleCheck size={16} aria-hidden className="flex-none text-success" />
-        <span className="select-text">
-          Applied to main{commit !== '' && ' as '}
+        <span className="wrap-anywhere select-text">
+          Applied to {branch}
+          {commit !== '' && ' as '}
           <span className="machine">{commit}</span>
         </span>
       </p>

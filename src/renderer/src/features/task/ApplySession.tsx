@@ -19,7 +19,7 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
   const close = (): void => useStore.getState().set({ applyTaskId: null })
   const applying = useApply(task)
   const actions = useConflictActions(task, close)
-  const { summary, applied } = applying
+  const { summary, applied, target } = applying
   const hasChanges = applied === null && summary?.hasChanges === true
   const strategy = project?.settings.applyStrategy === 'merge' ? 'merge commit' : 'squash commit'
   return (
@@ -31,12 +31,20 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
       description={task.title}
       foot={
         hasChanges && (
-          <DialogFoot note={`As a ${strategy} on the current branch`}>{footActions(applying, actions)}</DialogFoot>
+          <DialogFoot
+            note={
+              <span className="wrap-anywhere">
+                As a {strategy} on {target?.branch ?? 'the current branch'}
+              </span>
+            }
+          >
+            {footActions(applying, actions)}
+          </DialogFoot>
         )
       }
     >
       {applied !== null && project ? (
-        <AppliedView task={task} project={project} commit={applied} onClose={close} />
+        <AppliedView task={task} project={project} branch={target?.branch ?? 'main'} commit={applied} onClose={close} />
       ) : summary === null ? (
         <Loading className="justify-center py-6" />
       ) : summary.hasChanges ? (

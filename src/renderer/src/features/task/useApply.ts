@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import type { ApplyResult, ConflictReport, DiffSummary, Task } from '../../../../shared/types.ts'
+import { useEffect, useState } from 'react'
+import type { ApplyResult, ConflictReport, DiffSummary, RepoStatus, Task } from '../../../../shared/types.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
@@ -12,6 +12,8 @@ interface Conflicts {
 }
 
 export interface Applying {
+  /** Where the task lands. Undefined while nobody knows. */
+  readonly target: RepoStatus | undefined
   /** Null while it is on its way, and when it can't be told. */
   readonly summary: DiffSummary | null
   readonly conflicts: Conflicts | null
@@ -23,7 +25,8 @@ export interface Applying {
 }
 
 /** One task's way into the main checkout: what it brings, what stands against it, and the attempts. */
-export function useApply({ id }: Task): Applying {
+export function useApply(task: Task): Applying {
+  const { id } = task
   // Without an answer the dialog goes on loading, and can be closed.
   const summary = useAnswer(() => kivo.tasks.diffSummary(id), [id]).answer ?? null
   // Without an answer the attempt itself will tell.
@@ -31,9 +34,11 @@ export function useApply({ id }: Task): Applying {
   const [result, setResult] = useState<ApplyResult | null>(null)
   const [running, run] = useOneAtATime()
   const [answered, setAnswered] = useState(false)
+  const target = useTarget(task, running)
 
   const refusal = result && !result.ok ? result : null
   return {
+    target,
     summary,
     conflicts: currentConflicts(refusal, known),
     refusal,
@@ -47,6 +52,19 @@ export function useApply({ id }: Task): Applying {
         setAnswered(true)
       }),
   }
+}
+
+/** Read again at each attempt, and when the user comes back from where they may have switched branches. */
+function useTarget({ projectId, repo }: Task, attempt: boolean): RepoStatus | undefined {
+  const path = repo || '.'
+  const { answer, askAgain } = useAnswer(() => kivo.repos.status(projectId, path), [projectId, path, attempt], {
+    keepWithin: path,
+  })
+  useEffect(() => {
+    addEventListener('focus', askAgain)
+    return () => removeEventListener('focus', askAgain)
+  }, [askAgain])
+  return answer
 }
 
 function knownConflicts(report: ConflictReport | undefined): Conflicts | null {
