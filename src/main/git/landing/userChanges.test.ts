@@ -245,3 +245,11 @@ test('a staged change of a file that git was told to skip comes back without a s
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
   expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['mine\n', 'M  a\n M c'])
 })
+
+test('new files outside a sparse checkout don’t count as deleted by the user', async () => {
+  const [repo, tree] = withTask({ 'in/a': '1\n2\n3\n' }, { 'in/a': '0\n2\n3\n', 'out/b': '1' })
+  repo.git('sparse-checkout', 'set', 'in')
+  repo.write({ 'in/a': '1\n2\n3\nmine\n' })
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.git('status', '--porcelain'), repo.read('out/b')]).toEqual([' M in/a', null])
+})

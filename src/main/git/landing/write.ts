@@ -104,6 +104,7 @@ export async function writeLanding(
         rmSync(next)
         copyIndex(index, next)
         await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', ...joined.staged], { env })
+        await skipLeftOut(repo, replaced, env)
       }
       await stageConflicts(repo, entries, env)
       await refresh(repo, replaced, env)
@@ -134,6 +135,13 @@ async function refresh(repo: string, changes: readonly RawChange[], env: Env): P
   const args = isFew ? some : ['update-index', '-q', '--refresh']
   // It fails where a file differs, such as one with the user's own changes.
   await git(repo, args, { env, ...(isFew ? { input: written.join('\0') } : {}) }).catch(() => undefined)
+}
+
+/** A sparse checkout holds only some of the new files. The others would count as deleted by the user. */
+async function skipLeftOut(repo: string, changes: readonly RawChange[], env: Env): Promise<void> {
+  if (sparseArgs(repo).length === 0) return
+  const input = changes.flatMap(({ path, state }) => (state === 'A' && !look(repo, path) ? path : [])).join('\0')
+  await git(repo, ['update-index', '--skip-worktree', '-z', '--stdin'], { env, input })
 }
 
 async function stageConflicts(repo: string, entries: readonly string[], env: Env): Promise<void> {
