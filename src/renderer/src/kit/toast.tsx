@@ -9,7 +9,7 @@ import { Button } from './Button.tsx'
 interface ToastOptions {
   readonly description?: string | undefined
   readonly action?: { readonly label: string; readonly onClick: () => void }
-  /** A long description shows its end first: of what programs print, the reason comes last. */
+  /** What a program has printed: a long one shows its end first, where the reason is, without empty lines. */
   readonly atEnd?: boolean
 }
 
@@ -75,7 +75,7 @@ function Toast({ icon, title, description, action, atEnd = false, close, pinned,
         <h4 className="line-clamp-2 font-title">{title}</h4>
         {description && (
           <p ref={text} className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
-            {reasonFirst(description)}
+            {reasonFirst(atEnd ? description.replace(/\n\s*\n/g, '\n') : description)}
           </p>
         )}
       </div>
