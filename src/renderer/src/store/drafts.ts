@@ -4,11 +4,32 @@ import { load, save } from './storage.ts'
 
 type Drafts = Readonly<Record<string, unknown>>
 
-/** By then those of deleted tasks pile up. */
-const MAX_SAVED = 100
+/** Characters. Those of deleted tasks pile up, and a browser takes some 5 million of all that a page keeps. */
+const MAX_SAVED = 2_000_000
+const PAUSE_MS = 300
 
 const useDrafts = create<Drafts>()(() => load('drafts', {}))
-useDrafts.subscribe((drafts) => save('drafts', Object.fromEntries(Object.entries(drafts).slice(-MAX_SAVED))))
+
+/** Long texts take so long that the user would feel it at each key. */
+let pause: ReturnType<typeof setTimeout> | undefined
+useDrafts.subscribe(() => {
+  clearTimeout(pause)
+  pause = setTimeout(saveDrafts, PAUSE_MS)
+})
+globalThis.addEventListener?.('pagehide', saveDrafts)
+
+/** The newest that find room. */
+function saveDrafts(): void {
+  let room = MAX_SAVED
+  const newest = Object.entries(useDrafts.getState()).reverse()
+  const fitting = newest.filter((draft) => {
+    const { length } = JSON.stringify(draft)
+    if (length > room) return false
+    room -= length
+    return true
+  })
+  save('drafts', Object.fromEntries(fitting.reverse()))
+}
 
 export function readDraft<Content>(place: string): Content | undefined {
   return useDrafts.getState()[place] as Content | undefined
