@@ -1,8 +1,8 @@
-import { statSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../tests/support/repos.ts'
-import { lendNeighbours, strayFolders } from './neighbours.ts'
+import { lendNeighbours, returnNeighbours, strayFolders } from './neighbours.ts'
 
 test('a worktree gets read-only copies of the neighbours that its build names, as they are now', async () => {
   const code = makeFolder({ 'go.work': 'go 1.18\nuse (\n\t./orders\n\t./tools // ours\n)\n' })
@@ -41,4 +41,22 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   await lend()
   expect(copy.read('money/generated.go')).toBeNull()
   expect(strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
+})
+
+test('copies go with the last worktree, wherever they lie, also one that was never finished', async () => {
+  const code = makeFolder()
+  makeEmptyRepo(join(code, 'libs/money')).commit('Files', { 'money.go': '' })
+  makeEmptyRepo(join(code, 'libs/time')).commit('Files', { 'time.go': '' })
+  const orders = makeEmptyRepo(join(code, 'apps/orders'))
+  orders.commit('Files', { 'go.mod': 'replace x => ../../libs/money\nreplace y => ../../libs/time\n' })
+  const worktree = makeWorktree(orders)
+  const lent = await lendNeighbours(orders.path, worktree.path)
+  expect(lent.map((path) => path.slice(orders.path.length))).toEqual(['/.kivo/libs/money', '/.kivo/libs/time'])
+  await returnNeighbours(orders.path)
+  expect(readdirSync(join(orders.path, '.kivo/libs'))).toEqual(['money', 'time'])
+
+  orders.write({ '.kivo/.copying/new/money.go': '', '.kivo/undone/mine': '' })
+  orders.git('worktree', 'remove', '--force', worktree.path)
+  await returnNeighbours(orders.path)
+  expect(readdirSync(join(orders.path, '.kivo')).sort()).toEqual(['undone', 'worktrees'])
 })

@@ -31,6 +31,15 @@ const BUILD_FILES = [
 /** Files that are copied at the same time. */
 const AT_ONCE = 50
 
+/** Around all worktrees: a neighbour further up is lent here. */
+const OWN_FOLDER = dirname(TASK_PLACES)
+
+/** Where a copy is made. A killed core leaves it unfinished. */
+const NEW_COPY = `${OWN_FOLDER}/.copying`
+
+/** Copies are made and returned one after the other. */
+const copying = <T>(checkout: string, fn: () => Promise<T>): Promise<T> => withLock(`copies:${checkout}`, fn)
+
 /** Gives the places of the copies, which hold what the user has there now. */
 export async function lendNeighbours(checkout: string, worktree: string): Promise<readonly string[]> {
   const pattern = BUILD_FILES.map((name) => `:(glob)**/${name}`)
@@ -42,11 +51,11 @@ export async function lendNeighbours(checkout: string, worktree: string): Promis
   for (const neighbour of needed) {
     const place = resolve(worktree, relative(checkout, neighbour))
     const isNeighbour = !inside(checkout, neighbour) && !inside(neighbour, checkout) && isFolder(neighbour)
-    if (!isNeighbour || !inside(join(checkout, dirname(TASK_PLACES)), place) || registration(checkout, place)) continue
+    if (!isNeighbour || !inside(join(checkout, OWN_FOLDER), place) || registration(checkout, place)) continue
     if (lent.some((outer) => inside(outer, place))) continue
     const present = await projectFiles(neighbour)
     if (present.length === 0) continue
-    await withLock(`copy:${place}`, () => lend(neighbour, present, place))
+    await copying(checkout, () => lend(neighbour, present, place, join(checkout, NEW_COPY)))
     lent.push(place)
     // What it needs itself is lent in the same round.
     for (const name of BUILD_FILES) for (const further of namedIn(join(neighbour, name), neighbour)) needed.add(further)
@@ -63,14 +72,14 @@ function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }
 
-async function lend(neighbour: string, files: readonly string[], place: string): Promise<void> {
+async function lend(neighbour: string, files: readonly string[], place: string, making: string): Promise<void> {
   const note = copyNote(neighbour, files)
   // An agent may have put a link there instead.
   const known = look(place)?.isDirectory() ? readIfExists(join(place, '.git')) : null
   const isUntouched = known?.startsWith(COPY) && known === copyNote(place, await withoutBuilt(neighbour, files, place))
   if (isUntouched && known === note) return
-  const [unfinished, outdated] = [`${place}.unfinished`, `${place}.outdated`]
-  for (const folder of [unfinished, outdated]) await rm(folder, { recursive: true, force: true })
+  const [unfinished, outdated] = [join(making, 'new'), join(making, 'old')]
+  await rm(making, { recursive: true, force: true })
   for (const folder of new Set(files.map(dirname))) await mkdir(join(unfinished, folder), { recursive: true })
   for (let at = 0; at < files.length; at += AT_ONCE) {
     const some = files.slice(at, at + AT_ONCE)
@@ -78,11 +87,12 @@ async function lend(neighbour: string, files: readonly string[], place: string):
   }
   // The user may have changed some meanwhile.
   await writeFile(join(unfinished, '.git'), copyNote(unfinished, files))
-  if (known?.startsWith(COPY)) await rm(join(place, '.git'))
+  if (known?.startsWith(COPY) && !isUntouched) await rm(join(place, '.git'))
   // Somebody may need what was written there.
   if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
+  await mkdir(dirname(place), { recursive: true })
   await rename(unfinished, place)
-  await rm(outdated, { recursive: true, force: true })
+  await rm(making, { recursive: true, force: true })
 }
 
 /** All that git doesn't ignore; nothing outside of a repository. */
@@ -165,19 +175,34 @@ export function strayFolders(checkout: string): readonly StrayFolder[] {
 
 /** For when a worktree is gone: after the last one, nobody needs the copies any more. */
 export async function returnNeighbours(checkout: string): Promise<void> {
-  const places = placesOf(checkout)
-  if (places.some((path) => registration(checkout, path))) return
-  const copies = places.filter((path) => isCopy(path) || outsideOfCopies(path).length === 0)
-  for (const path of copies) await rm(path, { recursive: true, force: true })
+  const own = join(checkout, OWN_FOLDER)
+  await copying(checkout, async () => {
+    if (placesOf(checkout).some((path) => registration(checkout, path))) return
+    const copies = copiesIn(own)
+    for (const path of [join(checkout, NEW_COPY), ...copies]) await rm(path, { recursive: true, force: true })
+    const around = copies.map(dirname).filter((path) => ![own, join(checkout, TASK_PLACES)].includes(path))
+    for (const path of new Set([...around, ...placesOf(checkout)])) {
+      if (filesIn(path).length === 0) await rm(path, { recursive: true })
+    }
+  })
+}
+
+/** Few builds name a neighbour that lies deeper. */
+function copiesIn(folder: string, levels = 4): readonly string[] {
+  if (isCopy(folder)) return [folder]
+  return levels === 0 ? [] : foldersIn(folder).flatMap((inner) => copiesIn(inner, levels - 1))
 }
 
 /** The folders beside a worktree, with itself; but for those that are being removed. */
 function placesOf(checkout: string): readonly string[] {
-  const places = join(checkout, TASK_PLACES)
-  if (!existsSync(places)) return []
-  return readdirSync(places, { withFileTypes: true })
+  return foldersIn(join(checkout, TASK_PLACES))
+}
+
+function foldersIn(folder: string): readonly string[] {
+  if (!existsSync(folder)) return []
+  return readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map(({ name }) => join(places, name))
+    .map(({ name }) => join(folder, name))
 }
 
 function isCopy(folder: string): boolean {
