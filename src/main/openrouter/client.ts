@@ -21,6 +21,8 @@ export interface CompletionParams {
   readonly signal?: AbortSignal
   /** Hears what was billed, and what is waited for. */
   readonly onEvent?: AgentListener
+  /** The caller has another request to try if this one is refused. */
+  readonly hasSubstitute?: boolean
 }
 
 export interface CompletionResult extends Answer {
@@ -48,6 +50,11 @@ export class OpenRouterHttpError extends Error {
   }
 }
 
+/** The provider doesn't know such a request, or nobody serves it. */
+export function isRefusedAsBad(error: unknown): boolean {
+  return error instanceof OpenRouterHttpError && (error.status === 400 || error.status === 404)
+}
+
 interface ActiveCall {
   readonly abort: AbortController
   keyRemoved: boolean
@@ -72,7 +79,7 @@ class OpenRouterClient {
       return await this.#completeAt(metadata, params)
     } catch (error) {
       // The catalog may be behind: nobody serves at a price that has risen since, or a model that has left.
-      if (!(error instanceof OpenRouterHttpError) || (error.status !== 400 && error.status !== 404)) throw error
+      if (params.hasSubstitute || !isRefusedAsBad(error)) throw error
       await refreshCatalog(true)
       const current = await currentMetadata(params)
       if (isDeepStrictEqual(current, metadata)) throw error

@@ -8,7 +8,7 @@ import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/cont
 import { toldFailure } from '../agents/failure.ts'
 import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
 import { AGENT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
-import { type CompletionResult, openRouterClient, OpenRouterHttpError } from './client.ts'
+import { type CompletionResult, isRefusedAsBad, openRouterClient, OpenRouterHttpError } from './client.ts'
 import { filterPermittedMcpServers, OpenRouterMcpHub } from './mcpHub.ts'
 import {
   assistantMessage,
@@ -176,12 +176,12 @@ class Conversation {
     this.#messages = enforceCumulativeImageLimit(this.#messages)
     const hasTools = tools.length > 0
     const sendsFormat = format !== undefined && !(this.#defersFormat && hasTools)
+    const sendsBoth = sendsFormat && hasTools
     let reply: CompletionResult
     try {
-      reply = await this.#complete(tools, sendsFormat ? format : undefined)
+      reply = await this.#complete(tools, sendsFormat ? format : undefined, sendsBoth)
     } catch (error) {
-      const refusesBoth = error instanceof OpenRouterHttpError && (error.status === 400 || error.status === 404)
-      if (!refusesBoth || !sendsFormat || !hasTools) throw error
+      if (!sendsBoth || !isRefusedAsBad(error)) throw error
       this.#defersFormat = true
       reply = await this.#complete(tools, undefined)
     }
@@ -194,7 +194,7 @@ class Conversation {
     return reply
   }
 
-  #complete(tools: RequestTools, format: JsonRecord | undefined): Promise<CompletionResult> {
+  #complete(tools: RequestTools, format: JsonRecord | undefined, hasSubstitute = false): Promise<CompletionResult> {
     const { options, metadata, signal } = this.#run
     const { model } = options
     const reasoning = reasoningRequest(options, metadata)
@@ -206,7 +206,7 @@ class Conversation {
       ...(format ? { response_format: format } : {}),
       ...(reasoning ? { reasoning } : {}),
     }
-    return openRouterClient.complete({ model, request, signal, onEvent: this.#emit })
+    return openRouterClient.complete({ model, request, signal, onEvent: this.#emit, hasSubstitute })
   }
 
   /** Tells whether the run goes on. */
