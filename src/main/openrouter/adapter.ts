@@ -1,5 +1,5 @@
 import { errorText } from '../../shared/texts.ts'
-import type { AgentAdapter, AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
+import type { AgentAdapter, AgentListener, AgentResult, AgentRunOptions, LaunchProfile } from '../agents/contract.ts'
 import { toldFailure } from '../agents/failure.ts'
 import { isGuardedRun, safeListener } from '../agents/run.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
@@ -9,6 +9,9 @@ import { credential, openKey } from './connection.ts'
 import { refusalBy, runOpenRouter } from './loop.ts'
 
 const STOPPED = 'Stopped by you.'
+/** Somebody sits before them and waits, and wants to hear soon that nothing will come. */
+const AWAITED: ReadonlySet<LaunchProfile> = new Set(['title', 'chat', 'agent'])
+const BRIEF_WAIT_MS = 10_000
 const WEB_ADDRESS = /https?:\/\/\S/i
 
 /** Hosted models. They have no tool of their own: the core gives them files, a shell and MCP servers. */
@@ -38,7 +41,9 @@ async function run(options: AgentRunOptions, emit: AgentListener, signal: AbortS
       if (!options.guard) throw new Error('Agent guard is required for writing agent runs')
     }
     await requireKey()
-    const metadata = await modelMetadata(options.model, { signal, onEvent: emit })
+    const isAwaited = AWAITED.has(options.profile ?? 'agent')
+    const patience = isAwaited ? { maxWaitMs: BRIEF_WAIT_MS } : {}
+    const metadata = await modelMetadata(options.model, { signal, onEvent: emit, ...patience })
     if (signal.aborted) return failed(STOPPED)
     const { jsonSchema, images = [], profile, webSearch, prompt } = options
     validateCapabilities(metadata, { images, tools: profile !== 'title', ...(jsonSchema ? { jsonSchema } : {}) })
