@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -163,5 +163,19 @@ test('what an agent asks for happens once, as the user has read it', async () =>
   expect(followUps).toMatchObject([{ approvalId: interrupted.id, status: 'finished' }])
   expect(readFileSync(deployed, 'utf8')).toBe('run\n')
   expect(agents.runs().filter(({ prompt }) => prompt.includes(TOKEN))).toEqual([])
+
+  const hooked = join(repo.path, '.git/hooked')
+  repo.write({ '.git/hooks/pre-commit': `#!/bin/sh\ntouch ${hooked}; sleep 600\n` })
+  chmodSync(join(repo.path, '.git/hooks/pre-commit'), 0o755)
+  repo.write({ 'a.txt': 'half\n' })
+  repo.git('add', 'a.txt')
+  const write = { write: { path: 'a.txt', text: 'whole\n' } }
+  await tell(app, [write, ask({ kind: 'repo_commit', repo: '.', message: 'All', files: ['a.txt'] })])
+  await approve(app, await newest(app, 'pending'))
+  await vi.waitUntil(() => existsSync(hooked), PATIENCE)
+  app.process.kill('SIGKILL')
+  await vi.waitUntil(() => app.process.signalCode !== null, PATIENCE)
+  app = await start()
+  expect([repo.git('show', ':a.txt'), repo.read('a.txt')]).toEqual(['half', 'whole\n'])
   await app.quit()
 })

@@ -39,9 +39,16 @@ interface ResolvedRepo {
   readonly nested: readonly string[]
 }
 
+interface CommitAction {
+  readonly kind: 'repo_commit'
+  readonly repo: string
+  readonly message: string
+  readonly files: readonly string[]
+}
+
 /** A repository action that the user has approved in the chat. */
 type RepoApprovalAction =
-  | { readonly kind: 'repo_commit'; readonly repo: string; readonly message: string; readonly files: readonly string[] }
+  | CommitAction
   | { readonly kind: 'repo_push'; readonly repo: string }
   | { readonly kind: 'repo_deploy'; readonly repo: string }
 
@@ -255,14 +262,14 @@ function deploy(projectId: string, { abs, repoPath }: ResolvedRepo): Promise<Rep
 async function commitApproved(
   projectId: string,
   { abs, repoPath }: ResolvedRepo,
-  { message, files }: Extract<RepoApprovalAction, { readonly kind: 'repo_commit' }>,
+  { message, files }: CommitAction,
   approved: string | undefined,
 ): Promise<RepoActionResult> {
   for (const file of files) assertRepoFile(projectId, repoPath, file)
   const stagedPaths = async (...filter: readonly string[]): Promise<readonly string[]> =>
     splitNul(await git(abs, ['diff', '--cached', '--no-renames', '--name-only', '-z', ...filter]))
   const index = join(resolveGitDir(abs), 'index')
-  const before = `${index}.before-commit`
+  const before = indexBeforeCommit(abs)
   rmSync(before, { force: true })
   if (existsSync(index)) copyIndex(index, before)
   const newest = (): Promise<string> => headCommit(abs).catch(() => '')
@@ -287,6 +294,30 @@ async function commitApproved(
       await unstageCommitted(abs)
     } else if (existsSync(before)) renameSync(before, index)
     else rmSync(index, { force: true })
+  }
+}
+
+function indexBeforeCommit(folder: string): string {
+  return join(resolveGitDir(folder), 'index.before-commit')
+}
+
+/** After a crash in the middle of an approved commit: what was staged for it goes, and what the user had staged is back. */
+export async function settleCommit(projectId: string, { repo, files }: CommitAction): Promise<void> {
+  try {
+    const { abs } = resolveRepo(projectId, repo)
+    const before = indexBeforeCommit(abs)
+    if (!existsSync(before)) return
+    const ask = (args: readonly string[], env = {}): Promise<string> =>
+      gitWithoutHooks(abs, ['--literal-pathspecs', ...args, '-z', '--', ...files], { env })
+    // Else git has made the commit.
+    if ((await ask(['diff', '--cached', '--name-only'])) !== '') {
+      const input = await ask(['ls-files', '--stage'], { GIT_INDEX_FILE: before })
+      await gitWithoutHooks(abs, ['update-index', '--force-remove', '-z', '--stdin'], { input: files.join('\0') })
+      await gitWithoutHooks(abs, ['update-index', '-z', '--index-info'], { input })
+    }
+    rmSync(before)
+  } catch (error) {
+    console.warn('What was staged for an interrupted commit could not be taken back', error)
   }
 }
 

@@ -16,6 +16,7 @@ import { getChatMessage } from '../../db/chatMessages.ts'
 import { updateChatSchedule } from '../../db/chatSchedules.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
+import { settleCommit } from '../../operations/repos.ts'
 import { actionSchema, type ApprovalRequest, requestSchema } from './actions.ts'
 import { differenceOf } from './description.ts'
 import { executeApproval, finishApproval, withoutSecret } from './executor.ts'
@@ -199,9 +200,20 @@ export function expireApprovals(now = Date.now()): void {
 }
 
 /** Ends what the last run of the application has left half done. Nobody knows how far it came, so it never runs again. */
-export function recoverApprovals(): void {
-  for (const status of ['approved', 'running'] as const) {
-    for (const { id } of chatApprovalsIn(status)) finishApproval(id, status, 'failed', INTERRUPTED_BY_RESTART)
-  }
+export function recoverApprovals(): readonly ChatApproval[] {
+  const interrupted = (['approved', 'running'] as const).flatMap((status) => {
+    const found = chatApprovalsIn(status)
+    for (const { id } of found) finishApproval(id, status, 'failed', INTERRUPTED_BY_RESTART)
+    return found
+  })
   expireApprovals()
+  return interrupted
+}
+
+/** What was prepared for interrupted actions would go with the user's own next step. */
+export async function settleActions(interrupted: readonly ChatApproval[]): Promise<void> {
+  for (const { projectId, action } of interrupted) {
+    const { data } = actionSchema.safeParse(action)
+    if (data?.kind === 'repo_commit') await settleCommit(projectId, data)
+  }
 }
