@@ -55,7 +55,12 @@ export async function lendNeighbours(checkout: string, worktree: string): Promis
     if (lent.some((outer) => inside(outer, place))) continue
     const present = await projectFiles(neighbour)
     if (present.length === 0) continue
-    await copying(checkout, () => lend(neighbour, present, place, join(checkout, NEW_COPY)))
+    await copying(checkout, async () => {
+      const making = join(checkout, NEW_COPY)
+      // What is left of a copy may be what fills the disk.
+      const removeRest = (): Promise<void> => rm(making, { recursive: true, force: true, maxRetries: 3 })
+      await lend(neighbour, present, place, making).finally(removeRest)
+    })
     lent.push(place)
     // What it needs itself is lent in the same round.
     for (const name of BUILD_FILES) for (const further of namedIn(join(neighbour, name), neighbour)) needed.add(further)
@@ -92,7 +97,6 @@ async function lend(neighbour: string, files: readonly string[], place: string, 
   if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
   await mkdir(dirname(place), { recursive: true })
   await rename(unfinished, place)
-  await rm(making, { recursive: true, force: true })
 }
 
 /** All that git doesn't ignore; nothing outside of a repository. */

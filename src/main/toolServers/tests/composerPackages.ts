@@ -20,6 +20,8 @@ export async function copyComposerPackages(folder: string, original: string): Pr
   if (installed === null || present === installed || isOwn) return
   const [source, target] = [join(original, 'vendor'), join(folder, 'vendor')]
   try {
+    // First: what is left when this is cut short must not look whole.
+    await rm(join(folder, INSTALLED), { force: true })
     await rm(target, { recursive: true, force: true })
     const mode = constants.COPYFILE_FICLONE
     const filter = (path: string): boolean => path !== join(original, INSTALLED)
@@ -28,5 +30,7 @@ export async function copyComposerPackages(folder: string, original: string): Pr
     for (const note of [COPIED, INSTALLED]) writeFileSync(join(folder, note), installed)
   } catch (error) {
     console.warn('Could not copy the installed PHP packages', error)
+    // They may be what fills the disk.
+    await rm(target, { recursive: true, force: true })
   }
 }

@@ -1,4 +1,5 @@
-import { lstatSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, lstatSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
@@ -18,6 +19,16 @@ test('a worktree gets copies of the PHP packages, until somebody installs others
   install(main, 'one')
   expect(await borrowed()).toBe('one')
   expect(lstatSync(join(worktree.path, 'api/vendor/acme')).isDirectory()).toBe(true)
+  install(main, 'two')
+  expect(await borrowed()).toBe('two')
+
+  // Nothing is left of a copy that fails: it may have filled the disk.
+  const pipe = join(main.path, 'api/vendor/pipe')
+  execFileSync('mkfifo', [pipe])
+  install(main, 'three')
+  expect(await borrowed()).toBeNull()
+  expect(existsSync(join(worktree.path, 'api/vendor'))).toBe(false)
+  rmSync(pipe)
   install(main, 'two')
   expect(await borrowed()).toBe('two')
 
