@@ -23,7 +23,8 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
     (await lendNeighbours(orders.path, worktree.path)).map((path) =>
       path.slice(join(orders.path, '.kivo/worktrees/').length),
     )
-  const strays = (): readonly string[] => strayFolders(orders.path).map(({ path }) => basename(path))
+  const strays = async (): Promise<readonly string[]> =>
+    (await strayFolders(orders.path)).map(({ path }) => basename(path))
 
   expect(await lend()).toEqual(['common', 'tools', 'libs/base'])
   const copy = openRepo(join(worktree.path, '../common'))
@@ -34,13 +35,13 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   copy.write({ 'built/x': '' })
   openRepo(join(code, 'common')).write({ 'money/money.go': 'new\n' })
   await lend()
-  expect([copy.read('money/money.go'), strays()]).toEqual(['new\n', []])
+  expect([copy.read('money/money.go'), await strays()]).toEqual(['new\n', []])
 
   copy.write({ 'money/generated.go': 'work\n' })
   worktree.write({ '../billing/generated.go': 'work\n', '../libs/generated.go': 'work\n' })
   await lend()
   expect(copy.read('money/generated.go')).toBeNull()
-  expect(strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
+  expect(await strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
 })
 
 test('copies go with the last worktree, wherever they lie, also one that was never finished', async () => {

@@ -1,6 +1,19 @@
 import { constants, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
-import { chmod, copyFile, lstat, mkdir, readlink, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import {
+  chmod,
+  copyFile,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
+import { dirname, join, relative, resolve } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { sha256 } from '../base/digest.ts'
 import { readIfExists } from '../base/files.ts'
 import { withLock } from '../base/locks.ts'
@@ -78,10 +91,11 @@ function isFolder(path: string): boolean {
 }
 
 async function lend(neighbour: string, files: readonly string[], place: string, making: string): Promise<void> {
-  const note = copyNote(neighbour, files)
+  const note = await copyNote(neighbour, files)
   // An agent may have put a link there instead.
   const known = look(place)?.isDirectory() ? readIfExists(join(place, '.git')) : null
-  const isUntouched = known?.startsWith(COPY) && known === copyNote(place, await withoutBuilt(neighbour, files, place))
+  const isUntouched =
+    known?.startsWith(COPY) && known === (await copyNote(place, await withoutBuilt(neighbour, files, place)))
   if (isUntouched && known === note) return
   const [unfinished, outdated] = [join(making, 'new'), join(making, 'old')]
   await rm(making, { recursive: true, force: true })
@@ -91,7 +105,7 @@ async function lend(neighbour: string, files: readonly string[], place: string, 
     await Promise.all(some.map((file) => copyReadOnly(join(neighbour, file), join(unfinished, file))))
   }
   // The user may have changed some meanwhile.
-  await writeFile(join(unfinished, '.git'), copyNote(unfinished, files))
+  await writeFile(join(unfinished, '.git'), await copyNote(unfinished, files))
   if (known?.startsWith(COPY) && !isUntouched) await rm(join(place, '.git'))
   // Somebody may need what was written there.
   if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
@@ -110,7 +124,7 @@ async function projectFiles(folder: string): Promise<readonly string[]> {
 /** What lies in a copy, without what the neighbour's repository ignores: some tools build it where it lies. */
 async function withoutBuilt(neighbour: string, files: readonly string[], place: string): Promise<readonly string[]> {
   const copied = new Set(files)
-  const present = filesIn(place)
+  const present = await filesIn(place)
   const { root, within } = repositoryOf(neighbour)
   const input = present.flatMap((file) => (copied.has(file) ? [] : [join(within, file)])).join('\0')
   if (input === '') return present
@@ -140,16 +154,20 @@ async function copyReadOnly(from: string, to: string): Promise<void> {
 const COPY = 'gitdir: none, for this is a copy'
 
 /** Stands in place of a copy's git folder: git would look further up, and commit to the main checkout. */
-function copyNote(folder: string, files: readonly string[]): string {
-  const state = files.map((file) => {
+async function copyNote(folder: string, files: readonly string[]): Promise<string> {
+  const state: string[] = []
+  for (const [index, file] of files.entries()) {
+    // The core goes on meanwhile.
+    if (index % 1000 === 999) await setImmediate()
     const entry = look(join(folder, file))
-    return [file, entry?.size, entry?.isFile() && Math.round(entry.mtimeMs)].join(' ')
-  })
+    state.push([file, entry?.size, entry?.isFile() && Math.round(entry.mtimeMs)].join(' '))
+  }
   return `${COPY} ${sha256(state.sort().join('\n'))}\n`
 }
 
-function filesIn(folder: string): readonly string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
+async function filesIn(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  return entries
     .filter((entry) => !entry.isDirectory())
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
     .filter((file) => file !== '.git')
@@ -158,6 +176,8 @@ function filesIn(folder: string): readonly string[] {
 function look(path: string): Stats | undefined {
   return lstatSync(path, { throwIfNoEntry: false })
 }
+
+const MOST_STRAYS = 1000
 
 interface StrayFolder {
   readonly path: string
@@ -169,12 +189,14 @@ interface StrayFolder {
  * What was written beside the worktrees, as if the neighbours were there. It belongs to no task and to no repository, and no
  * landing brings it anywhere.
  */
-export function strayFolders(checkout: string): readonly StrayFolder[] {
-  return placesOf(checkout)
-    .filter((path) => !registration(checkout, path) && !isCopy(path))
-    .map((path) => ({ path, files: outsideOfCopies(path) }))
-    .filter(({ files }) => files.length > 0)
-    .map(({ path, files }) => ({ path, state: copyNote(path, files) }))
+export async function strayFolders(checkout: string): Promise<readonly StrayFolder[]> {
+  const strays: StrayFolder[] = []
+  for (const path of placesOf(checkout)) {
+    if (registration(checkout, path) || isCopy(path)) continue
+    const files = outsideOfCopies(path).map((file) => relative(path, file))
+    if (files.length > 0) strays.push({ path, state: await copyNote(path, files) })
+  }
+  return strays
 }
 
 /** For when a worktree is gone: after the last one, nobody needs the copies any more. */
@@ -186,7 +208,7 @@ export async function returnNeighbours(checkout: string): Promise<void> {
     for (const path of [join(checkout, NEW_COPY), ...copies]) await rm(path, { recursive: true, force: true })
     const around = copies.map(dirname).filter((path) => ![own, join(checkout, TASK_PLACES)].includes(path))
     for (const path of new Set([...around, ...placesOf(checkout)])) {
-      if (filesIn(path).length === 0) await rm(path, { recursive: true })
+      if (outsideOfCopies(path).length === 0) await rm(path, { recursive: true })
     }
   })
 }
@@ -213,10 +235,13 @@ function isCopy(folder: string): boolean {
   return readIfExists(join(folder, '.git'))?.startsWith(COPY) ?? false
 }
 
-/** In a folder that holds several neighbours. */
-function outsideOfCopies(folder: string): readonly string[] {
-  const files = filesIn(folder)
-  const inner = files.filter((file) => basename(file) === '.git').map(dirname)
-  const copies = inner.filter((path) => isCopy(join(folder, path)))
-  return files.filter((file) => !copies.some((copy) => inside(copy, file)))
+/** What lies in a folder, but not in the copies there. Of whole trees of packages the first files will do. */
+function outsideOfCopies(folder: string, found: string[] = []): readonly string[] {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (found.length >= MOST_STRAYS) break
+    const path = join(folder, entry.name)
+    if (!entry.isDirectory()) found.push(path)
+    else if (!isCopy(path)) outsideOfCopies(path, found)
+  }
+  return found
 }

@@ -50,9 +50,7 @@ const told = new Map<string, string>()
 export async function settleSurroundings({ task, isWorkspace, repoPath, cwd }: TaskRun): Promise<void> {
   if (isWorkspace) return
   await orWarn(() => lendNeighbours(repoPath, cwd))
-  const strays = (await orWarn(async () => strayFolders(repoPath))).filter(
-    ({ path, state }) => told.get(path) !== state,
-  )
+  const strays = (await orWarn(() => strayFolders(repoPath))).filter(({ path, state }) => told.get(path) !== state)
   if (strays.length === 0) return
   for (const { path, state } of strays) told.set(path, state)
   logOnLatestRun(
