@@ -43,7 +43,10 @@ export function callService(path: string, call: ServiceCall = {}): Promise<Incom
     // A network that is gone, as after a sleep, tells nobody: the call would wait for ever.
     sent.setSocketKeepAlive(true, SILENCE_MS)
     let isReached = false
-    sent.on('socket', (socket) => socket.once('connect', () => (isReached = true)))
+    sent.on('socket', (socket) => {
+      isReached = !socket.connecting
+      socket.once('connect', () => (isReached = true))
+    })
     sent.on('error', (cause) => reject(isReached ? cause : new UnreachedError(cause.message, { cause })))
     sent.on('response', (response) => {
       // Whoever reads the body hears of its failure; nobody else has to.
