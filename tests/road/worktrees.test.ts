@@ -197,6 +197,8 @@ test('worktrees that a killed core was making go with their card, which may have
   updateTask(id, { repo: '.', runState: 'running' })
   await createWorktree(repo.path, id, 'Paint')
   await addBasePlace(repo.path, id, 'HEAD')
+  // The next start is killed before it comes to that.
+  recoverStaleRuns()
   await settleWorktrees(recoverStaleRuns())
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(2)
 

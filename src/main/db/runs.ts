@@ -179,19 +179,21 @@ export function latestSessionAttempt(
   return { run, accountId: row.account_id, ...(metrics ? { metrics } : {}) }
 }
 
+const INTERRUPTED = 'Interrupted: the app was closed while agents were running'
+
 /**
- * Closes what the previous run of the application left open, and names the tasks that were at work. Nobody listens yet,
- * so nothing is published.
+ * Closes what the previous run of the application left open. Names the tasks that were at work when one ended and have not
+ * gone on since: a start that is killed as well may not have set them right. Nobody listens yet, so nothing is published.
  */
 export function recoverStaleRuns(): readonly string[] {
   return transaction(() => {
     sql("UPDATE runs SET status = 'failed', ended_at = ? WHERE status = 'running'").run(Date.now())
-    return sql(
-      `UPDATE tasks SET run_state = 'failed', needs_input_kind = NULL, status_text = ? WHERE run_state = 'running'
-       RETURNING id`,
-    )
+    sql(
+      "UPDATE tasks SET run_state = 'failed', needs_input_kind = NULL, status_text = ? WHERE run_state = 'running'",
+    ).run(INTERRUPTED)
+    return sql("SELECT id FROM tasks WHERE run_state = 'failed' AND status_text = ?")
       .pluck()
-      .all('Interrupted: the app was closed while agents were running') as string[]
+      .all(INTERRUPTED) as string[]
   })
 }
 

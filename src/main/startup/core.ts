@@ -5,7 +5,7 @@ import { initAttachments } from '../attachments.ts'
 import { configureBackup } from '../backup/contents.ts'
 import { applyPendingRestore, cancelUnanswered, sweepBackupLeftovers } from '../backup/restore.ts'
 import { pruneCheckpoints } from '../checkpoints/prune.ts'
-import { recoverApprovals, settleActions } from '../chat/approvals/approvals.ts'
+import { recoverApprovals } from '../chat/approvals/approvals.ts'
 import {
   notifyChatAgentUnavailable,
   notifyChatBudget,
@@ -64,7 +64,6 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   const interrupted = recoverStaleRuns()
   closeStaleReplies()
   recoverScheduledTurns()
-  const interruptedActions = recoverApprovals()
   // Tasks still settle, and go, while the application quits.
   endOnQuit('outcomes of tasks', 'outcome', startTaskTransitions())
   onWorkersChanged(resetAgentAvailabilityCache)
@@ -73,7 +72,7 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   await recoverAgentFolders()
   await settleWorktrees(interrupted)
   await settleLandings()
-  await settleActions(interruptedActions)
+  await recoverApprovals()
   await settleDiscards()
   await recoverTurnChanges()
   await pruneChat()

@@ -200,20 +200,14 @@ export function expireApprovals(now = Date.now()): void {
 }
 
 /** Ends what the last run of the application has left half done. Nobody knows how far it came, so it never runs again. */
-export function recoverApprovals(): readonly ChatApproval[] {
-  const interrupted = (['approved', 'running'] as const).flatMap((status) => {
-    const found = chatApprovalsIn(status)
-    for (const { id } of found) finishApproval(id, status, 'failed', INTERRUPTED_BY_RESTART)
-    return found
-  })
-  expireApprovals()
-  return interrupted
-}
-
-/** What was prepared for interrupted actions would go with the user's own next step. */
-export async function settleActions(interrupted: readonly ChatApproval[]): Promise<void> {
-  for (const { projectId, action } of interrupted) {
-    const { data } = actionSchema.safeParse(action)
-    if (data?.kind === 'repo_commit') await settleCommit(projectId, data)
+export async function recoverApprovals(): Promise<void> {
+  for (const status of ['approved', 'running'] as const) {
+    for (const { id, projectId, action } of chatApprovalsIn(status)) {
+      const { data } = actionSchema.safeParse(action)
+      // What was staged would go with the user's own next commit. First: this start can be killed, too.
+      if (data?.kind === 'repo_commit') await settleCommit(projectId, data)
+      finishApproval(id, status, 'failed', INTERRUPTED_BY_RESTART)
+    }
   }
+  expireApprovals()
 }
