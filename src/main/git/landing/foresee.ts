@@ -35,6 +35,9 @@ const mergeOf = (tree: string, entries: readonly string[]): Merge => ({
   entries,
 })
 
+/** A commit as git is to be given it, so that conflicts are marked with a word. It takes this for what "git describe" prints. */
+export const named = (name: string, commit: string): string => `${name}-0-g${commit.slice(0, 12)}`
+
 /** Merges two commits. `settings` are git's own, such as `-c` and what follows it. */
 export async function mergeCommits(
   repo: string,
@@ -58,7 +61,7 @@ export async function foreseeMerge(repo: string, revision: string, fork: ForkPoi
   const rules = await mergeRules(repo)
   if (rules !== undefined) return mergeByRules(repo, revision, fork, rules)
   return mergeFrom(repo, fork, [fork.main, revision], async (options) =>
-    mergeCommits(repo, fork.main, revision, [], options),
+    mergeCommits(repo, named('main', fork.main), revision, [], options),
   )
 }
 

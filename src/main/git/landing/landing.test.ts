@@ -289,7 +289,7 @@ describe('applying', () => {
           'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy. Then move the task to Done and discard its worktree.',
       })
       expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
-      expect([repo.read('a'), repo.read('b')]).toEqual([expect.stringContaining('<<<<<<< '), 'mine'])
+      expect([repo.read('a'), repo.read('b')]).toEqual([expect.stringMatching(/^<{7} main[^]*>{7} yours/), 'mine'])
     },
   )
 
@@ -599,7 +599,7 @@ exec "$GIT" "$@"`)
       conflicts: ['a'],
       warning: 'Could not restore your stashed changes. They are still in the stash; run `git stash pop` manually.',
     })
-    expect(repo.read('a')).toContain('<<<<<<< ')
+    expect(repo.read('a')).toMatch(/^<{7} main[^]*>{7} kivo\/work/)
     expect([repo.git('show', 'stash@{0}:a'), repo.read('b')]).toEqual(['mine', 'mine'])
     // Until then nothing else can land.
     expect(await apply(repo, tree, { stash: true })).toMatchObject({

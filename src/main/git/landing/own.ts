@@ -1,6 +1,6 @@
 import { withFilesOf } from '../indexCopy.ts'
 import { commitArgs, gitWithoutHooks as git, readGit, splitNul } from '../run.ts'
-import { type Merge, mergeCommits, pathOf } from './foresee.ts'
+import { type Merge, mergeCommits, named, pathOf } from './foresee.ts'
 
 // What the user has changed in the very files that a landing writes.
 
@@ -45,12 +45,14 @@ export async function joinOwn(
   await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input: files.join('\0') })
   const from = await writeTree()
   const landed = await commit(merge.tree, head)
-  let joined = await mergeCommits(repo, landed, await commit(from, head), KEEP_FOLDERS)
+  const join = (one: string, own: string): Promise<Merge> =>
+    mergeCommits(repo, named('main', one), named('yours', own), KEEP_FOLDERS)
+  let joined = await join(landed, await commit(from, head))
   if (joined.conflicts.length > 0 && copied !== undefined) {
     const since = await changedMoreThanCopy(repo, head, copied, from, joined.conflicts).catch(() => [])
     if (since.length > 0) {
       const base = await commit(await withFilesOf(repo, head, copied, since), head)
-      joined = await mergeCommits(repo, await commit(merge.tree, base), await commit(from, base), KEEP_FOLDERS)
+      joined = await join(await commit(merge.tree, base), await commit(from, base))
     }
   }
   const stagedCommit = isStaged || joined.conflicts.length > 0 ? await commit(staged, head) : head
