@@ -33,11 +33,14 @@ export async function rows(): Promise<readonly BenchRow[]> {
         repo.git('merge-tree', '--write-tree', '--name-only', '--no-messages', 'main', BRANCH)
       },
     ),
-    await compare(
-      'squash apply',
-      () => apply(repo, tree),
-      () => applyByHand(repo, tree),
-    ),
+    {
+      ...(await compare(
+        'squash apply',
+        () => apply(repo, tree),
+        () => applyByHand(repo, tree),
+      )),
+      limit: 1.3,
+    },
     await compareBesideEdits(),
   ]
 }

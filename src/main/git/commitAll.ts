@@ -3,12 +3,15 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type PendingChanges, pendingChanges } from './conflicts.ts'
 import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
+import { operationInProgress } from './mainCheckout.ts'
 import { openConflicts } from './openConflicts.ts'
 import {
   commitArgs,
   commonGitDir,
   git,
   GitError,
+  gitWithoutHooks,
+  headCommit,
   isMerging,
   NO_HOOKS,
   READ_ONLY_ENV,
@@ -67,9 +70,22 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
     const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
-    // What was staged and then undone in the files comes to nothing. Git would say so after a look into submodules.
-    if (!merging && (await readGit(worktree, ['diff', '--cached', '--name-only'])) === '') return false
-    await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--no-verify', '-m', subjectLine(message)])
+    const subject = subjectLine(message)
+    const head = await headCommit(worktree)
+    const [tree, before] = await Promise.all([
+      gitWithoutHooks(worktree, ['write-tree']),
+      readGit(worktree, ['rev-parse', `${head}^{tree}`]),
+    ])
+    // What was staged and then undone in the files comes to nothing.
+    if (!merging && tree === before) return false
+    if (operationInProgress(worktree) !== undefined) {
+      await git(worktree, [...committer, ...NO_HOOKS, ...UNSIGNED, 'commit', '--quiet', '--no-verify', '-m', subject])
+      return true
+    }
+    // "git commit" would look at all files again.
+    const commit = ['commit-tree', '-p', head, '-m', subject, tree.trim()]
+    const made = (await git(worktree, [...committer, ...commit])).trim()
+    await gitWithoutHooks(worktree, ['update-ref', '-m', `commit: ${subject}`, 'HEAD', made, head])
     return true
   })
 }

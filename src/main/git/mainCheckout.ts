@@ -106,23 +106,26 @@ export async function changedAmong(repo: string, paths: readonly string[]): Prom
 /** Beside the files themselves and the copies of the index: what git notes of each step. */
 const SPARE_BYTES = 500_000
 
-/** Whether the disk has room for these files of a tree, and for what the user has changed in some of them meanwhile. */
-export async function hasRoomFor(
+/** How large these files of a tree are together. */
+export async function bytesOf(repo: string, tree: string, paths: readonly string[]): Promise<number> {
+  const input = paths.map((path) => `${tree}:${path}\n`).join('')
+  const sizes = await git(repo, ['cat-file', '--batch-check=%(objectsize)'], { env: READ_ONLY_ENV, input })
+  return sizes.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
+}
+
+/** Whether the disk has room for so many bytes in place of these files, and for what the user has changed in some of them. */
+export function hasRoomFor(
   repo: string,
-  tree: string,
-  written: readonly string[],
-  setAside: readonly string[],
-): Promise<boolean> {
+  bytes: number,
+  replaced: readonly string[],
+  changed: readonly string[],
+): boolean {
   const { bavail, bsize } = statfsSync(repo)
   const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
   const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
   // Of each there may be a copy, and of theirs also what the stash holds, what the two become together, and one more copy.
-  const copies = written.reduce((sum, path) => sum + sizeOf(path), SPARE_BYTES + 6 * index)
-  const own = setAside.reduce((sum, path) => sum + 3 * sizeOf(path), copies)
-  const input = written.map((path) => `${tree}:${path}\n`).join('')
-  const sizes = await git(repo, ['cat-file', '--batch-check=%(objectsize)'], { env: READ_ONLY_ENV, input })
-  const brought = sizes.split('\n').reduce((sum, size) => sum + (Number(size) || 0), 0)
-  return own + brought < bavail * bsize
+  const copies = replaced.reduce((sum, path) => sum + sizeOf(path), SPARE_BYTES + 6 * index)
+  return changed.reduce((sum, path) => sum + 3 * sizeOf(path), copies) + bytes < bavail * bsize
 }
 
 /** What a worktree holds that is not committed and would go with it. */

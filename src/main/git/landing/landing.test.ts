@@ -382,13 +382,15 @@ exec "$GIT" "$@"`)
     },
   )
 
-  test.each([
-    ['goes', '2\n'],
-    ['collides', '1\n2\n'],
-  ])('that a hook refuses changes nothing, also where it %s with the user’s own', async (_, task) => {
-    const [repo, tree] = diverged({ a: '1\n' }, { a: task, new: '1' }, { b: '1' })
+  test.each<readonly [string, Files]>([
+    ['beside the user’s own', { a: '1\nmine\n' }],
+    ['that collides with them', { a: 'mine\n' }],
+    ['of rules by which git writes files', { '.gitattributes': '* text eol=crlf\n' }],
+  ])('that a hook refuses changes nothing: a landing %s', async (_, own) => {
+    const task = own['a'] ? { a: '0\n1\n' } : own
+    const [repo, tree] = diverged({ a: '1\n' }, { ...task, new: '1' }, { b: '1' })
     addHook(repo.path, 'pre-merge-commit', 'echo Not today; exit 1')
-    repo.write({ a: task.startsWith('1') ? '1\nmine\n' : '1\n', b: 'mine' })
+    repo.write({ a: own['a'] ?? '1\nmine\n', b: 'mine' })
     repo.git('add', 'b')
     const before = snapshot(repo)
     expect(await apply(repo, tree, { stash: true, strategy: 'merge' })).toMatchObject({ message: 'Not today' })

@@ -15,7 +15,17 @@ import { type Collisions, NO_COLLISIONS, STASH_KEPT } from './collisions.ts'
 import { checked } from './foresee.ts'
 import { undoLanding } from './interrupted.ts'
 import { interruptedLanding } from './note.ts'
-import { type CopyOptions, nameSome, prepareMain, readTask, refusal, type SafeMain, type TaskState } from './prepare.ts'
+import {
+  type CopyOptions,
+  type MainState,
+  nameSome,
+  prepareMain,
+  readMain,
+  readTask,
+  refusal,
+  type SafeMain,
+  type TaskState,
+} from './prepare.ts'
 import { withPresentHooks } from './presentHooks.ts'
 import { NothingLanded, SavedMeanwhile, writeLanding } from './write.ts'
 
@@ -41,13 +51,13 @@ export interface ApplyOptions extends CopyOptions {
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
   const { repo, worktree, branch, title } = options
-  return landing(options, async (state) => {
+  return landing(options, async (state, seen) => {
     const { pending, marked } = state
     if (pending.unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
     if (marked.length > 0) {
       return refusal(`Conflict markers remain in: ${marked.join(', ')}. Resolve them in the task worktree first.`)
     }
-    const main = await prepareMain(options, state)
+    const main = await prepareMain(options, state, seen)
     if (!main.ok) return main
     const { tree, conflicts } = main.merge
     const collisions = await write(options, main, `kivo: before copying ${branch}`, async () => {
@@ -67,7 +77,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
 /** Lands the task in the main checkout as one commit or as a merge. A conflict leaves everything as it was. */
 export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
   const { repo, worktree, branch, title, taskId, strategy } = options
-  return landing(options, async (state): Promise<ApplyResult> => {
+  return landing(options, async (state, seen): Promise<ApplyResult> => {
     const { pending, marked } = state
     const unresolved = pending.unmerged.length > 0 ? pending.unmerged : marked
     if (unresolved.length > 0) return { ok: false, reason: 'conflict', files: unresolved }
@@ -77,11 +87,11 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         `${nameSome(unsaved)} is a submodule with changes in the task worktree that would not land. Commit and push them there first.`,
       )
     }
-    const main = await prepareMain(options, state, { onBranch: true })
+    const main = await prepareMain(options, state, seen, { onBranch: true })
     if (!main.ok) return main
-    const { tree, conflicts } = main.merge
+    const { conflicts } = main.merge
     if (conflicts.length > 0) return { ok: false, reason: 'conflict', files: conflicts }
-    if (strategy === 'squash' && tree === (await readGit(repo, ['rev-parse', 'HEAD^{tree}'])).trim()) {
+    if (strategy === 'squash' && main.changes.length === 0) {
       return refusal('Main already has these changes. Move the task to Done.')
     }
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
@@ -116,14 +126,14 @@ const ATTEMPTS = 3
 
 async function landing<T>(
   options: CopyOptions,
-  land: (state: TaskState) => Promise<T>,
+  land: (state: TaskState, main: MainState) => Promise<T>,
   attempt = 1,
 ): Promise<T | LandingRefusal> {
   const { repo, worktree, branch } = options
   try {
     return await withWorktreeLock(worktree, async () => {
-      const state = await checked(assertWorktree(repo, worktree, branch), readTask(repo, worktree))
-      return land(state)
+      const reading = Promise.all([readTask(repo, worktree), readMain(repo)])
+      return land(...(await checked(assertWorktree(repo, worktree, branch), reading)))
     })
   } catch (error) {
     if (error instanceof SavedMeanwhile && attempt < ATTEMPTS) return landing(options, land, attempt + 1)
@@ -144,7 +154,7 @@ async function write(
 ): Promise<Collisions> {
   try {
     const note = { branch, worktree, head: main.head }
-    return await writeLanding(repo, { ...main, note, subject }, record)
+    return await writeLanding(repo, { ...main, skipped: main.unseen.skipped, note, subject }, record)
   } catch (error) {
     if (error instanceof NothingLanded) throw error
     try {
@@ -178,12 +188,15 @@ interface Landed {
 /** Commits what the merge gives, and nothing that the user stages or commits at the same time. */
 async function landAsOne(options: ApplyOptions, main: SafeMain, message: string): Promise<Landed> {
   const { repo } = options
-  const commit = await commitTree(repo, main, main.merge.tree, message, [main.head])
+  const making = commitTree(repo, main, main.merge.tree, message, [main.head])
+  // Nobody else can stage while the files are written, and a signing key may want its passphrase.
+  if (main.signs) await making
+  making.catch(() => undefined)
   const collisions = await write(options, main, stashSubject(options), async () => {
-    await moveBranch(repo, main, commit, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
+    await moveBranch(repo, main, await making, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
     forgetDrafts(repo)
   })
-  return { commit, collisions }
+  return { commit: await making, collisions }
 }
 
 const stashSubject = ({ taskId }: ApplyOptions): string => `kivo: before applying ${taskId}`
@@ -246,12 +259,11 @@ function forgetDrafts(repo: string): void {
 
 async function commitTree(
   repo: string,
-  { committer }: SafeMain,
+  { committer, signs }: SafeMain,
   tree: string,
   message: string,
   parents: readonly string[],
 ): Promise<string> {
-  const signs = (await readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => '')).trim() === 'true'
   const args = ['commit-tree', ...(signs ? ['-S'] : []), ...parents.flatMap((parent) => ['-p', parent]), tree]
   return (await git(repo, [...committer, ...args], { input: `${message.trimEnd()}\n` })).trim()
 }

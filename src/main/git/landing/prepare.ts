@@ -5,12 +5,14 @@ import { commitAll } from '../commitAll.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
 import {
   announcedFiles,
+  bytesOf,
   changedAmong,
   changesToSetAside,
   copiesAmong,
   hasRoomFor,
   operationInProgress,
   pathsNewToMain,
+  type UnseenFiles,
   unseenFiles,
   untrackedInTheWay,
 } from '../mainCheckout.ts'
@@ -52,20 +54,42 @@ export interface TaskState {
 }
 
 export async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const changedSince = async ({ commit }: ForkPoint): Promise<string> =>
-    readGit(worktree, ['diff', '--name-only', '--no-renames', '-z', commit, 'HEAD', '--'])
+  const read = (...args: readonly string[]): Promise<string> => readGit(worktree, [...args, '--'])
   const finding = forkPoint(repo, worktree)
-  const [pending, fork, committed] = await Promise.all([pendingChanges(worktree), finding, finding.then(changedSince)])
+  const [pending, fork, hasMerged] = await Promise.all([
+    pendingChanges(worktree),
+    finding,
+    finding.then(
+      async ({ commit }) =>
+        isMerging(worktree) || (await read('rev-list', '--merges', '--max-count=1', `${commit}..HEAD`)) !== '',
+    ),
+  ])
   // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
-  const merges = ['rev-list', '--merges', '--max-count=1', `${fork.commit}..HEAD`, '--']
-  const hasMerged = isMerging(worktree) || (await readGit(worktree, merges)) !== ''
-  const suspected = hasMerged ? [...splitNul(committed), ...pending.paths] : []
-  return { fork, pending, marked: await scanForMarkers(worktree, suspected) }
+  if (!hasMerged) return { fork, pending, marked: [] }
+  const committed = splitNul(await read('diff', '--name-only', '--no-renames', '-z', fork.commit, 'HEAD'))
+  return { fork, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
 }
 
-export interface SafeMain {
-  readonly ok: true
+/** What the user has in the main checkout, and has set there. */
+export interface MainState {
+  readonly dirty: readonly string[]
+  readonly unseen: UnseenFiles
   readonly committer: readonly string[]
+  readonly signs: boolean
+}
+
+export async function readMain(repo: string): Promise<MainState> {
+  const [dirty, unseen, committer, signs] = await Promise.all([
+    changesToSetAside(repo),
+    unseenFiles(repo),
+    commitArgs(repo),
+    readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => ''),
+  ])
+  return { dirty, unseen, committer, signs: signs.trim() === 'true' }
+}
+
+export interface SafeMain extends MainState {
+  readonly ok: true
   /** The task's branch, for git. */
   readonly revision: string
   /** The last commit, and the branch that it is on. */
@@ -78,26 +102,19 @@ export interface SafeMain {
   readonly own: readonly string[]
   /** What an earlier copy has made of the checkout. */
   readonly copied: string | undefined
-  /** Files that git leaves alone. */
-  readonly skipped: ReadonlySet<string>
 }
 
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 export async function prepareMain(
   { repo, worktree, branch, title, stash, asCommitted, onto }: CopyOptions,
   { fork: begun, pending }: TaskState,
+  state: MainState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
-  const merging = isMerging(worktree)
-  // Processes start one after the other, so the longest way comes first.
-  const [, mainBranch, head, dirty, { skipped, overlooked }, committer] = await Promise.all([
-    asCommitted || commitAll(worktree, `kivo: ${title}`, pending),
-    currentBranch(repo),
-    headCommit(repo),
-    changesToSetAside(repo),
-    unseenFiles(repo),
-    commitArgs(repo),
-  ])
+  const wasMerging = isMerging(worktree)
+  if (!asCommitted) await commitAll(worktree, `kivo: ${title}`, pending)
+  const [mainBranch, head] = [await currentBranch(repo), await headCommit(repo)]
+  const { dirty, unseen } = state
   if (onto !== undefined && mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
@@ -111,8 +128,10 @@ export async function prepareMain(
   }
   const revision = await branchRevision(repo, branch)
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
-  const fork = merging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
-  const ofBranch = await pathsNewToMain(repo, fork.commit, revision)
+  const fork = wasMerging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
+  // The user may commit meanwhile; what they do is never the task's.
+  const merging = forkSinceCopy(repo, branch, fork).then(async (base) => foreseeMerge(repo, revision, base))
+  const [ofBranch, merge] = await Promise.all([pathsNewToMain(repo, fork.commit, revision), merging])
   const links = await linksToNowhere(worktree, ofBranch)
   if (links.length > 0) {
     return refusal(
@@ -129,14 +148,13 @@ export async function prepareMain(
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
-  // The user may commit meanwhile; what they do is never the task's.
-  const merge = await foreseeMerge(repo, revision, await forkSinceCopy(repo, branch, fork))
   const changes = await changesBetween(repo, head, merge.tree)
   const touched = [...new Set([...changes.map(({ path }) => path), ...merge.conflicts])]
   // Where the task has renamed a folder, git moves what main has added there.
-  const [untracked, files] = await Promise.all([
+  const [untracked, files, bytes] = await Promise.all([
     untrackedInTheWay(repo, [...ofBranch, ...changes.filter(({ state }) => state === 'A')]),
     changedAmong(repo, touched),
+    bytesOf(repo, merge.tree, touched),
   ])
   const copies = await copiesAmong(repo, revision, untracked)
   const occupied = untracked.filter((path) => !copies.includes(path))
@@ -145,7 +163,7 @@ export async function prepareMain(
       `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
     )
   }
-  const atRisk = overlooked.filter((path) => touched.includes(path))
+  const atRisk = unseen.overlooked.filter((path) => touched.includes(path))
   if (atRisk.length > 0) {
     return refusal(
       `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Run \`git update-index --no-assume-unchanged\` for these files, or commit the changes first.`,
@@ -165,10 +183,10 @@ export async function prepareMain(
       `The task changes files in ${closed}/, which is write-protected or belongs to another user. Make it writable first.`,
     )
   }
-  if (!(await hasRoomFor(repo, merge.tree, touched, files))) return refusal(NO_ROOM)
+  if (!hasRoomFor(repo, bytes, touched, files)) return refusal(NO_ROOM)
   const own = [...files, ...copies]
   const copied = own.length === 0 ? undefined : await copiedTree(repo, branch)
-  return { ok: true, committer, revision, head, mainBranch, merge, changes, own, copied, skipped }
+  return { ok: true, ...state, revision, head, mainBranch, merge, changes, own, copied }
 }
 
 /** Why the user's changes in these files can't be brought together with those of a landing. */

@@ -97,6 +97,7 @@ export async function writeLanding(
     keepOriginals(repo, paths, index)
     noteLanding(repo, { ...note, trees: [from, to, ...(joined?.staged ?? [])], stash })
     if (stash !== undefined) await storeStash(repo, { commit: stash, subject })
+    const refreshed = `${next}-refreshed`
     let undoFiles: (() => void) | undefined
     try {
       undoFiles = await replaceFiles(repo, from, to, replaced, skipped, env)
@@ -107,10 +108,10 @@ export async function writeLanding(
         await skipLeftOut(repo, replaced, env)
       }
       await stageConflicts(repo, entries, env)
-      await refresh(repo, replaced, env)
+      copyIndex(next, refreshed)
       renameSync(next, index)
-      await record()
-      return [{ marked, left, outdated: [], stash }, to] as const
+      const refreshing = refresh(repo, replaced, { GIT_INDEX_FILE: refreshed })
+      await record().finally(async () => refreshing)
     } catch (error) {
       // Git has written, and only the originals tell what.
       if (!undoFiles && !(error instanceof NothingLanded)) throw error
@@ -121,6 +122,9 @@ export async function writeLanding(
       if (stash !== undefined) await dropStash(repo, stash)
       throw error instanceof NothingLanded ? error : new NothingLanded(failureText(error))
     }
+    // From here on nothing is undone any more.
+    renameSync(refreshed, index)
+    return [{ marked, left, outdated: [], stash }, to] as const
   })
   return withoutRewritten(repo, collisions, written, merge.tree).catch(() => collisions)
 }
