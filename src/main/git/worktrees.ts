@@ -156,7 +156,7 @@ export async function findUnnotedWorktree(repo: string, taskId: string, title: s
  * Arguments that make git run the main checkout's hooks in steps that nobody watches. Hooks that lie among the project's files
  * don't run then, neither the worktree's nor those of the main checkout: an agent may have written them.
  */
-export async function unattendedHooks(repo: string): Promise<readonly string[]> {
+async function unattendedHooks(repo: string): Promise<readonly string[]> {
   const folder = canonicalPath(await hooksFolder(repo))
   const isProjectFile = inside(canonicalPath(repo), folder) && !inside(canonicalPath(commonGitDir(repo)), folder)
   return isProjectFile ? NO_HOOKS : ['-c', `core.hooksPath=${folder}`]

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import {
   type Files,
   makeFolder,
@@ -165,6 +165,19 @@ test.each([
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
   expect(repo.read('notes')).toBe('1 task\n2\n3\nmine\nsaved\n')
   expect([repo.read('other'), repo.git('stash', 'list')]).toEqual(['mine\n', ''])
+})
+
+test.each<readonly [string, string, object]>([
+  ['all of it', 'a\nb\nc\n', { ok: true }],
+  ['the task’s alone', 'a\nc\n', { message: expect.stringContaining('something of yours is missing in list,') }],
+])('a list that a program writes anew has not collided: %s', async (_, anew, result) => {
+  const [repo, tree] = withTask({ list: 'a\n' }, { list: 'a\nc\n' })
+  repo.write({ list: 'a\nb\n' })
+  const program = setInterval(() => repo.read('list')?.includes('<<<<<<< ') && repo.write({ list: anew }), 5)
+  onTestFinished(() => clearInterval(program))
+  expect(await apply(repo, tree)).toMatchObject(result)
+  expect([repo.read('list'), repo.git('ls-files', '--unmerged')]).toEqual([anew, ''])
+  expect(repo.git('stash', 'list') === '').toBe('ok' in result)
 })
 
 test('what the user saves while git brings other files back stays', async () => {
