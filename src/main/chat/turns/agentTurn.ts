@@ -1,3 +1,5 @@
+import { basename, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
 import { errorText, isDiskFull } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, Project, TaskAttachment } from '../../../shared/types.ts'
@@ -26,12 +28,13 @@ import {
 } from '../../db/chatMessages.ts'
 import { transaction } from '../../db/open.ts'
 import { listProjects } from '../../db/projects.ts'
+import { isDeploying } from '../../git/repoActions.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
 import { registerRepos } from '../../operations/repos.ts'
 import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
 import { createAgentTools } from '../actions/tools.ts'
 import { readChatState, writeChatState } from '../schedules/state.ts'
-import { publishMessage, warn } from './activity.ts'
+import { addProgress, publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { enterFolder, leaveFolder } from './agentFolders.ts'
 import { AgentToolError } from './agentTools.ts'
@@ -39,6 +42,8 @@ import { admitAgents } from './availability.ts'
 import { leaveToCards } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
+
+const POLL_MS = 100
 
 /** What a turn in Agent mode has besides a reader's. */
 export interface AgentMode {
@@ -83,6 +88,7 @@ export async function enterAgentMode(
   // The agent can ask for a commit only in those that the project knows.
   await registerRepos(project.id)
   assertCurrent(turn)
+  await deploymentEnded(project, turn)
   const bundle = await createCheckpoints(project)
   turn.checkpoint = bundle
   if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
@@ -100,6 +106,17 @@ export async function enterAgentMode(
       isUnguardedProvider(provider)
         ? Promise.resolve({})
         : equip({ project, turn, coverage, script, files }, provider, cliVersions.get(provider)!),
+  }
+}
+
+/** No checkpoint is made while the user deploys. That can take long, so the reply says so and can be stopped. */
+async function deploymentEnded({ id, path, settings }: Project, turn: ActiveChatTurn): Promise<void> {
+  const deployed = settings.repos?.find((repo) => isDeploying(id, repo))
+  if (deployed === undefined) return
+  addProgress(turn.messageId, `Waiting for the deployment of ${basename(join(path, deployed))} to end`)
+  while (isDeploying(id, deployed)) {
+    await delay(POLL_MS)
+    assertCurrent(turn)
   }
 }
 

@@ -21,6 +21,7 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
   const actions = useConflictActions(task, close)
   const { summary, applied, target } = applying
   const hasChanges = applied === null && summary?.hasChanges === true
+  const waits = target?.deploying === true && (applying.busy || actions.busy !== null)
   const strategy = project?.settings.applyStrategy === 'merge' ? 'merge commit' : 'squash commit'
   return (
     <Dialog
@@ -34,7 +35,9 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
           <DialogFoot
             note={
               <span className="wrap-anywhere">
-                As a {strategy} on {target?.branch ?? 'the current branch'}
+                {waits
+                  ? `Waits for the deployment of ${target.name} to end`
+                  : `As a ${strategy} on ${target?.branch ?? 'the current branch'}`}
               </span>
             }
           >
