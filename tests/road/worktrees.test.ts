@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
-import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
+import { createTask, getTask, savedRequest, saveRequest, updateTask } from '../../src/main/db/tasks.ts'
 import { applyToMain } from '../../src/main/git/landing/landing.ts'
 import { addBasePlace } from '../../src/main/git/basePlace.ts'
 import { removeWorktree } from '../../src/main/git/removeWorktree.ts'
@@ -208,4 +208,27 @@ test('worktrees that a killed core was making go with their card, which may have
   await tasks.remove(id)
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
   expect(repo.git('branch', '--format=%(refname:short)')).toBe('main')
+})
+
+test('what checks were writing when the core was killed does not become part of the task', async () => {
+  const repo = makeRepo({ 'a.txt': 'a\n' })
+  const settings = { verifyCommands: { '.': 'echo formatted > a.txt; echo x > report' } }
+  const { id } = createTask({ projectId: core.project(repo.path, settings).id, title: 'Paint', description: 'Do it.' })
+  await tasks.start(id)
+  await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying · ') ?? false)
+  const request = savedRequest(id)
+  const worktree = openRepo((await core.settled(id)).worktreePath!)
+  expect(worktree.git('status', '--porcelain')).toBe('')
+
+  saveRequest(id, request)
+  worktree.write({ 'a.txt': 'formatted\n', report: 'x\n' })
+  await settleWorktrees([id])
+  expect(worktree.git('status', '--porcelain')).toBe('')
+  const [, kept] = /the worktree is as it was .* kept in commit (\w+)/.exec(JSON.stringify(core.timeline(id)))!
+  expect(worktree.git('show', `${kept}:report`)).toBe('x')
+
+  // The user's own work in the worktree is none of theirs.
+  worktree.write({ 'a.txt': 'mine\n' })
+  await settleWorktrees([id])
+  expect(worktree.read('a.txt')).toBe('mine\n')
 })

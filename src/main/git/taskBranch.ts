@@ -98,7 +98,7 @@ async function abortRebase(worktree: string): Promise<string | undefined> {
 }
 
 /** Commits the changed files to no branch, before they are reset. Gives a sentence that tells where. */
-async function keepFiles(worktree: string, base = 'HEAD', which: '-A' | '-u' = '-u'): Promise<string> {
+export async function keepFiles(worktree: string, base = 'HEAD', which: '-A' | '-u' = '-u'): Promise<string> {
   const commit = await withIndexCopy(worktree, async (env) => {
     await stageAll(worktree, { env }, which)
     const tree = (await git(worktree, ['write-tree'], { env })).trim()

@@ -25,6 +25,8 @@ interface SavedRequest {
   readonly discarding?: boolean
   /** How things stood around a worker's files when it began. There only while it works, or after a crash. */
   readonly aroundWorker?: unknown
+  /** The project's checks are at work in the worktree, or were when the core was killed. */
+  readonly checking?: boolean
 }
 
 interface DiscardedWork {
@@ -150,6 +152,15 @@ export function isBeingDiscarded(taskId: string): boolean {
 /** Stands in the store while a worker works, so that the next start can set right what it has done. */
 export function noteAroundWorker(taskId: string, aroundWorker: unknown): void {
   save(taskId, { ...load(taskId), aroundWorker })
+}
+
+/** Stands in the store while checks are at work, so that the next start can take back what they have changed. */
+export function noteChecks(taskId: string, checking: boolean): void {
+  save(taskId, { ...load(taskId), checking })
+}
+
+export function isBeingChecked(taskId: string): boolean {
+  return load(taskId).checking ?? false
 }
 
 export function aroundWorker(taskId: string): unknown {

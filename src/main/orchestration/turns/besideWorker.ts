@@ -12,6 +12,7 @@ import { extractDecisions } from '../replies.ts'
 import { aroundWorker, noteAroundWorker } from '../request.ts'
 import type { TaskRun } from '../taskRun.ts'
 import type { AgentAttemptResult } from '../types.ts'
+import { settleKilledChecks } from './gate.ts'
 
 type Place = Pick<TaskRun, 'task' | 'repoPath' | 'cwd'>
 
@@ -53,13 +54,15 @@ export async function besideWorker(
   return { ...result, back: await setRight(run, before, returnAll, result.res.finalText) }
 }
 
-/** Sets right what a worker has done whose end this core's predecessor did not live to see. */
+/** Sets right what a worker or its checks have done whose end this core's predecessor did not live to see. */
 export async function settleKilledWorker(place: Place): Promise<void> {
-  const noted = aroundWorker(place.task.id) as Noted | undefined
-  if (!noted) return
-  await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place))).catch(
-    (error: unknown) => console.warn('A worktree could not be set right after a crash', error),
-  )
+  try {
+    await settleKilledChecks(place)
+    const noted = aroundWorker(place.task.id) as Noted | undefined
+    if (noted) await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place)))
+  } catch (error) {
+    console.warn('A worktree could not be set right after a crash', error)
+  }
 }
 
 async function setRight(

@@ -1,6 +1,8 @@
 import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { headCommit } from '../../git/run.ts'
+import { keepFiles } from '../../git/taskBranch.ts'
 import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
+import { isBeingChecked, noteChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
 import type { ReviewContext } from '../../review/types.ts'
@@ -12,6 +14,7 @@ import {
 import { borrowAllDependencies } from '../../toolServers/tests/repositoryPackages.ts'
 import { LONGEST_GATE_MS, MAX_CHECKS, type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
 import { questionWithoutTask } from '../verification/withoutTask.ts'
+import { restoreCommit } from '../verification/worktreeSnapshot.ts'
 
 /** Runs the project's checks on what the worker has committed. Checks that fail are results, not errors. */
 export async function runGate(
@@ -85,6 +88,7 @@ async function runChecks(
     onProgress: (command) => setStatus(task.id, `Verifying without this task · ${command}…`),
   })
   try {
+    noteChecks(task.id, true)
     const results = await runVerifyCommands({
       cwd,
       commands,
@@ -99,7 +103,18 @@ async function runChecks(
   } finally {
     await question.close()
     control.verification = null
+    noteChecks(task.id, false)
   }
+}
+
+/** What checks write would land with the task, had the core been killed beside them. The worker's own is committed by then. */
+export async function settleKilledChecks({ task, cwd }: Pick<TaskRun, 'task' | 'cwd'>): Promise<void> {
+  if (!isBeingChecked(task.id)) return
+  const kept = await keepFiles(cwd, 'HEAD', '-A')
+  await restoreCommit(cwd)
+  noteChecks(task.id, false)
+  if (kept === '') return
+  logOnLatestRun(task.id, `The app was closed while checks ran; the worktree is as it was before them.${kept}`)
 }
 
 function outcome({ status, command, durationMs, summary, exitCode }: VerifyResult): string {

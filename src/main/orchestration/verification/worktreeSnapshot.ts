@@ -95,7 +95,7 @@ async function keepHistory(worktree: string): Promise<() => Promise<void>> {
 }
 
 /** The worktree was as committed. */
-async function restoreCommit(worktree: string): Promise<void> {
+export async function restoreCommit(worktree: string): Promise<void> {
   await git(worktree, [...NO_HOOKS, 'reset', '-q', '--', '.'])
   await restoreFiles(worktree)
 }
