@@ -311,6 +311,20 @@ describe('applying', () => {
     }
   })
 
+  test.each<readonly [string, string, object, string]>([
+    ['lands on what the user commits', 'update-ref HEAD mine', { ok: true }, 'Add é\nMine'],
+    ['is refused once the user is on another branch', 'switch --quiet side', { ok: false }, 'Main\nInitial commit'],
+  ])('%s while it is prepared', async (_, act, result, log) => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    repo.git('branch', 'side', 'HEAD~1')
+    repo.git('branch', 'mine', repo.git('commit-tree', '-p', 'HEAD', '-m', 'Mine', 'HEAD^{tree}'))
+    const once = `mkdir "${join(makeFolder(), 'done')}" 2>/dev/null`
+    fakeGit(`case "$*" in *merge-tree*) ${once} && "$GIT" -C "${repo.path}" ${act};; esac; exec "$GIT" "$@"`)
+    expect(await apply(repo, tree, { stash: true })).toMatchObject(result)
+    expect(repo.git('log', '--format=%s', '-2', 'main')).toBe(log)
+    expect(repo.git('log', '--format=%s', 'side')).toBe('Initial commit')
+  })
+
   test('by merge runs the hooks that main had, and none that the task brings', async () => {
     const repo = makeRepo({ 'dev/sign': 'echo "Signed: $(git rev-parse MERGE_HEAD)" >> "$1"' })
     repo.git('config', 'core.hooksPath', 'dev/hooks')

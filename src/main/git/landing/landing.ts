@@ -27,7 +27,7 @@ import {
   type TaskState,
 } from './prepare.ts'
 import { withPresentHooks } from './presentHooks.ts'
-import { NothingLanded, SavedMeanwhile, writeLanding } from './write.ts'
+import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './write.ts'
 
 // How a task gets into the checkout in which its user goes on working:
 //
@@ -130,13 +130,17 @@ async function landing<T>(
   attempt = 1,
 ): Promise<T | LandingRefusal> {
   const { repo, worktree, branch } = options
+  let { onto } = options
   try {
     return await withWorktreeLock(worktree, async () => {
-      const reading = Promise.all([readTask(repo, worktree), readMain(repo)])
-      return land(...(await checked(assertWorktree(repo, worktree, branch), reading)))
+      const reading = Promise.all([readTask(repo, worktree), readMain(repo, onto)])
+      const [state, main] = await checked(assertWorktree(repo, worktree, branch), reading)
+      onto = main.onto
+      return land(state, main)
     })
   } catch (error) {
-    if (error instanceof SavedMeanwhile && attempt < ATTEMPTS) return landing(options, land, attempt + 1)
+    // Whoever has checked out another branch meanwhile has asked for no landing there.
+    if (error instanceof Meanwhile && attempt < ATTEMPTS) return landing({ ...options, onto }, land, attempt + 1)
     if (!(error instanceof Unfinished)) return refusal(failureText(error))
     const later = 'The main checkout could not be taken back yet. The next Apply or start tries it again.'
     return { ...refusal(`${failureText(error)}\n${later}`), unsettled: true }
@@ -276,9 +280,7 @@ async function moveBranch(
   hooks: readonly string[],
 ): Promise<void> {
   if ((await headCommit(repo)) !== head || (await currentBranch(repo)) !== mainBranch) {
-    throw new GitError(
-      'Something else was committed or checked out in the main checkout at this very moment. Try again.',
-    )
+    throw new GitError(COMMITTED_MEANWHILE)
   }
   await git(repo, [...hooks, 'update-ref', '-m', note, 'HEAD', commit, head])
 }

@@ -72,20 +72,24 @@ export async function readTask(repo: string, worktree: string): Promise<TaskStat
 
 /** What the user has in the main checkout, and has set there. */
 export interface MainState {
+  /** The branch that the landing is for. */
+  readonly onto: string
   readonly dirty: readonly string[]
   readonly unseen: UnseenFiles
   readonly committer: readonly string[]
   readonly signs: boolean
 }
 
-export async function readMain(repo: string): Promise<MainState> {
-  const [dirty, unseen, committer, signs] = await Promise.all([
+/** Without a branch, the landing is for the one that is checked out now. */
+export async function readMain(repo: string, wanted?: string): Promise<MainState> {
+  const [onto, dirty, unseen, committer, signs] = await Promise.all([
+    wanted ?? currentBranch(repo),
     changesToSetAside(repo),
     unseenFiles(repo),
     commitArgs(repo),
     readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => ''),
   ])
-  return { dirty, unseen, committer, signs: signs.trim() === 'true' }
+  return { onto, dirty, unseen, committer, signs: signs.trim() === 'true' }
 }
 
 export interface SafeMain extends MainState {
@@ -106,7 +110,7 @@ export interface SafeMain extends MainState {
 
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 export async function prepareMain(
-  { repo, worktree, branch, title, stash, asCommitted, onto }: CopyOptions,
+  { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
   { fork: begun, pending }: TaskState,
   state: MainState,
   { onBranch = false } = {},
@@ -114,8 +118,8 @@ export async function prepareMain(
   const wasMerging = isMerging(worktree)
   if (!asCommitted) await commitAll(worktree, `kivo: ${title}`, pending)
   const [mainBranch, head] = [await currentBranch(repo), await headCommit(repo)]
-  const { dirty, unseen } = state
-  if (onto !== undefined && mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
+  const { onto, dirty, unseen } = state
+  if (mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
   // Such as those of a copied task. Git can't stash them.

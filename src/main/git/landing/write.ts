@@ -24,7 +24,15 @@ import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
 import { FEW_PATHS } from '../mainCheckout.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
-import { failureText, GIT_MARK, GitError, gitWithoutHooks as git, PATHS_FROM_INPUT, resolveGitDir } from '../run.ts'
+import {
+  failureText,
+  GIT_MARK,
+  GitError,
+  gitWithoutHooks as git,
+  headCommit,
+  PATHS_FROM_INPUT,
+  resolveGitDir,
+} from '../run.ts'
 import { sparseArgs } from '../sparse.ts'
 import { dropStash, storeStash } from '../stash.ts'
 import { type Collisions, withoutRewritten } from './collisions.ts'
@@ -36,12 +44,17 @@ import { joinOwn } from './own.ts'
 /** A landing that has failed, and has left files, index and branch as they were. */
 export class NothingLanded extends GitError {}
 
-/** Only because somebody has just written this file. */
-export class SavedMeanwhile extends NothingLanded {
+/** Only because the user has just done something else there: the next attempt sees it. */
+export class Meanwhile extends NothingLanded {}
+
+class SavedMeanwhile extends Meanwhile {
   constructor(path: string) {
     super(`${path} was saved at this very moment. Try again.`)
   }
 }
+
+export const COMMITTED_MEANWHILE =
+  'Something else was committed or checked out in the main checkout at this very moment. Try again.'
 
 /** What git says before it writes anything, of a file that is not as the index has it. */
 const NOT_AS_KNOWN =
@@ -88,6 +101,7 @@ export async function writeLanding(
   forgetOriginals(repo)
   noteLanding(repo, note)
   const [collisions, written] = await withLockedIndex(repo, async (index, next) => {
+    if ((await headCommit(repo)) !== note.head) throw new Meanwhile(COMMITTED_MEANWHILE)
     const env = { GIT_INDEX_FILE: next }
     const joined = own.length === 0 ? undefined : await joinOwn(repo, next, note.head, merge, own, copied)
     const { from, to, entries } = joined ?? { from: note.head, to: merge.tree, entries: merge.entries }
