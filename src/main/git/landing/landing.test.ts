@@ -160,6 +160,14 @@ describe('applying', () => {
     expect(repo.git('status', '--porcelain')).toBe('A  c')
   })
 
+  test('follows a file to the new name that the user has staged for it', async () => {
+    const [repo, tree] = diverged({ a: '1\n2\n3\n4\n5\n' }, { a: 'task\n2\n3\n4\n5\n' }, { b: '1' })
+    repo.git('mv', 'a', 'c')
+    repo.write({ c: '1\n2\n3\n4\nmine\n' })
+    expect(await apply(repo, tree, { stash: true })).toMatchObject({ ok: true })
+    expect([repo.git('status', '--porcelain'), repo.read('c')]).toEqual(['RM a -> c', 'task\n2\n3\n4\nmine\n'])
+  })
+
   test.each<readonly [string, Files, Files, Files, readonly string[]]>([
     ['content', { a: '1\n' }, { a: '2\n' }, { a: '3\n' }, ['a']],
     ['a deletion', { a: '1\n' }, { a: null }, { a: '3\n' }, ['a']],

@@ -41,8 +41,10 @@ export async function joinOwn(
   const writeTree = async (): Promise<string> => (await git(repo, ['write-tree'], { env })).trim()
   const staged = await writeTree()
   const isStaged = staged !== (await readGit(repo, ['rev-parse', `${head}^{tree}`])).trim()
+  const moved = isStaged ? await newNames(repo, head, staged, merge.tree, files) : []
   if (isStaged) await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', head], { env })
-  await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input: files.join('\0') })
+  const input = [...files, ...moved].join('\0')
+  await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input })
   const from = await writeTree()
   const landed = await commit(merge.tree, head)
   const join = (one: string, own: string): Promise<Merge> =>
@@ -67,6 +69,23 @@ export async function joinOwn(
     entries,
     stash: joined.conflicts.length > 0 ? await commit(from, head, stagedCommit) : undefined,
   }
+}
+
+/** Where the user has moved those of the files that the landing keeps: its changes follow them there. */
+async function newNames(
+  repo: string,
+  head: string,
+  staged: string,
+  landed: string,
+  files: readonly string[],
+): Promise<readonly string[]> {
+  const renames = ['diff', '--find-renames', '--diff-filter=R', '--name-status', '-z', head, staged, '--']
+  const names = splitNul(await readGit(repo, renames))
+  const moved = names.flatMap((name, at) => (at % 3 === 1 && files.includes(name) ? [[name, names[at + 1]!]] : []))
+  if (moved.length === 0) return []
+  const kept = ['--literal-pathspecs', 'ls-tree', '--name-only', '-z', landed, '--', ...moved.map(([old]) => old!)]
+  const there = splitNul(await readGit(repo, kept))
+  return moved.flatMap(([old, now]) => (there.includes(old!) ? now! : []))
 }
 
 /** Those of the files that are nearer to the copy than to the last commit. Where the user has taken it back, it's their text. */
