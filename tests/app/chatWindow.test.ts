@@ -80,6 +80,22 @@ test('a text that is too long to send stays whole', async () => {
   await composer().fill('')
 })
 
+test('notices leave a message free that is being written, and else what stands above it', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+`')
+  const overlap = async (): Promise<boolean> => {
+    const file = { name: 'prices.zip', mimeType: 'application/zip', buffer: Buffer.from('x') }
+    await page.locator('input[type=file]').last().setInputFiles(file)
+    const end = await page.locator('[data-sonner-toaster]').evaluate((list) => list.getBoundingClientRect().bottom)
+    return end > (await composer().boundingBox())!.y
+  }
+  await composer().fill('1\n2\n3\n4\n5\n6\n7\n8')
+  await expect.poll(overlap, PATIENCE).toBe(false)
+  await composer().fill('')
+  await expect.poll(overlap, PATIENCE).toBe(true)
+  await page.keyboard.press('Control+`')
+})
+
 test('files stay with the conversation that they were added to', async () => {
   agents.play({ rules: [{ reply: { reply: 'Read.', tasks: [] } }] })
   await button('New').click()
