@@ -123,3 +123,27 @@ test.each(['the user', 'another worker'])(
     expect(user.git('stash', 'list')).toBe('')
   },
 )
+
+test.each(['first', 'last'])(
+  'a worker whose stash another has unpacked has its work again when it ends %s',
+  async (when) => {
+    const user = makeRepo({ 'a.txt': 'a\n' })
+    usersEdit(user)
+    user.git('stash', '-u')
+    const [owner, other] = [makeWorktree(user, 'kivo/owner-abcde'), makeWorktree(user, 'kivo/other-abcde')]
+    const endOwner = await watchStashes(owner.path)
+    const taken: string[] = []
+    const endOther = await watchStashes(other.path, () => taken)
+    owner.write({ 'a.txt': 'owner\n' })
+    other.write({ 'b.txt': 'other\n' })
+    const stash = (): void => void owner.git('stash')
+    if (when === 'first') await noticed(user, stash)
+    // It can be taken before anybody notices it.
+    else stash()
+    taken.push(owner.git('rev-parse', 'refs/stash'))
+    other.git('stash', 'pop')
+    for (const end of when === 'first' ? [endOwner, endOther] : [endOther, endOwner]) await end()
+    expect([owner.read('a.txt'), other.read('a.txt'), other.read('b.txt')]).toEqual(['owner\n', 'a\n', 'other\n'])
+    expect(user.git('stash', 'list', '--format=%gs')).toMatch(/^WIP on main: .*$/)
+  },
+)

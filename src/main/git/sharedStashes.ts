@@ -25,8 +25,11 @@ export interface KnownStashes {
   readonly seen: readonly StashEntry[]
 }
 
-/** Whether git has told the worker that it dropped this commit. */
-type WasTold = (commit: string) => boolean
+/** The commits of which git has told the worker that it dropped them from the list. */
+type ToldDropped = () => readonly string[]
+
+/** Stashes that another worker than their own has unpacked, and where. */
+const astray = new Map<string, string>()
 
 /**
  * Keeps an eye on the list while somebody works in a task's worktree. Gives what sends everybody's changes back to where they
@@ -34,7 +37,7 @@ type WasTold = (commit: string) => boolean
  */
 export async function watchStashes(
   worktree: string,
-  wasTold: WasTold = () => false,
+  toldDropped: ToldDropped = () => [],
   /** For `returnStashes`, should this core not live to see the end of the work. */
   keep: (known: KnownStashes) => void = () => undefined,
 ): Promise<() => Promise<readonly string[]>> {
@@ -55,7 +58,7 @@ export async function watchStashes(
     stopWatching()
     if (!existsSync(worktree)) return []
     look()
-    return returnStashes(worktree, known, wasTold)
+    return returnStashes(worktree, known, toldDropped)
   }
 }
 
@@ -74,11 +77,15 @@ export async function unpackOwnStashes(worktree: string, since: number): Promise
 /** Sends everybody's changes back after the work. */
 export async function returnStashes(
   worktree: string,
-  { start, branch, before, seen }: KnownStashes,
-  wasTold: WasTold,
+  { start, branch, before, seen: noticed }: KnownStashes,
+  toldDropped: ToldDropped,
 ): Promise<readonly string[]> {
   const listed = new Set(readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(({ commit }) => commit))
-  if (seen.every(({ commit }) => listed.has(commit))) return []
+  const told = toldDropped()
+  // Of those that were taken as soon as they were made, only git has told.
+  const unnoticed = told.filter((commit) => noticed.every((entry) => entry.commit !== commit))
+  const seen = [...noticed, ...(await entriesOf(worktree, unnoticed))]
+  if (seen.every(({ commit }) => listed.has(commit) && !astray.has(commit))) return []
   const branches = [branch, ...branchesOf(worktree)]
   const isOwn = ({ commit, subject }: StashEntry): boolean =>
     branches.some((name) => wasMadeOn(name, subject)) || (!before.includes(commit) && wasMadeOn('(no branch)', subject))
@@ -92,30 +99,65 @@ export async function returnStashes(
     const { commit, subject } = entry
     if (listed.has(commit) || isOwn(entry)) continue
     const unpacked = await unpackedIn(worktree, commit, start)
-    const isTaken = unpacked.length > 0 && unpacked.length > (await unpackedAtHome(worktree, entry))
-    if (!isTaken && !wasTold(commit)) continue
-    await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
+    const isKnown = told.includes(commit) || astray.get(commit) === worktree
+    if (unpacked.length === 0 && !isKnown) continue
+    const atHome = await unpackedAtHome(worktree, entry)
+    if (unpacked.length <= atHome && !isKnown) continue
+    const isHome = atHome === (await patchesOf(worktree, commit)).length
+    if (!isHome) await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
     if (unpacked.length > 0) await git(worktree, [...APPLY, '--reverse'], { input: unpacked.join('') })
-    notes.push(`The worker had taken your stash "${subject}" from the list. It is there again, with all its changes.`)
+    const isTasks = /^(?:WIP on|On) kivo\//.test(subject)
+    if (isTasks) astray.set(commit, worktree)
+    const now = isHome ? 'Its changes are where it was made.' : 'It is there again, with all its changes.'
+    notes.push(`The worker had taken ${isTasks ? 'another task’s' : 'your'} stash "${subject}" from the list. ${now}`)
   }
   const tookAnother = notes.length > 0
   // The newest first: it may hold what is in earlier ones.
   for (const own of missing.reverse()) {
-    if ((await unpackedIn(worktree, own.commit, start)).length > 0) continue
-    const isWithUser = !listed.has(own.commit) && (await isUnpackedInMain(worktree, own.commit))
+    const { commit } = own
+    if ((await unpackedIn(worktree, commit, start)).length > 0) continue
+    const isGone = !listed.has(commit) && !told.includes(commit)
+    const place = isGone ? await unpackedElsewhere(worktree, commit) : undefined
+    const isWithUser = place === dirname(commonGitDir(worktree))
+    if (place !== undefined && !isWithUser) astray.set(commit, place)
     // Else the worker wanted it no longer.
-    if (tookAnother || isWithUser) notes.push(await bringBack(worktree, own, isWithUser))
+    if (tookAnother || place !== undefined || astray.has(commit)) notes.push(await bringBack(worktree, own, isWithUser))
   }
   return notes
+}
+
+async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly StashEntry[]> {
+  if (commits.length === 0) return []
+  const lines = await readGit(worktree, ['log', '--no-walk=unsorted', '--format=%H %s', ...commits, '--']).catch(
+    () => '',
+  )
+  return Array.from(lines.matchAll(/^(\S+) (.*)$/gm), ([, commit = '', subject = '']) => ({ commit, subject }))
 }
 
 export function wasMadeOn(branch: string, subject: string): boolean {
   return [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
 }
 
-async function isUnpackedInMain(worktree: string, stash: string): Promise<boolean> {
-  const checkout = dirname(commonGitDir(worktree))
-  return existsSync(join(checkout, '.git')) && (await unpackedIn(checkout, stash, 'HEAD')).length > 0
+interface Checkout {
+  readonly path: string
+  readonly branch: string
+}
+
+/** The main one first. */
+async function checkoutsOf(worktree: string): Promise<readonly Checkout[]> {
+  const list = (await readGit(worktree, ['worktree', 'list', '--porcelain'])).trim().split('\n\n')
+  const checkouts = list.map((text) => ({
+    path: /^worktree (.*)$/m.exec(text)?.[1] ?? '',
+    branch: /^branch refs\/heads\/(.*)$/m.exec(text)?.[1] ?? '',
+  }))
+  return checkouts.filter(({ path }) => existsSync(join(path, '.git')))
+}
+
+async function unpackedElsewhere(worktree: string, stash: string): Promise<string | undefined> {
+  for (const { path } of await checkoutsOf(worktree)) {
+    if (path !== worktree && (await unpackedIn(path, stash, 'HEAD')).length > 0) return path
+  }
+  return undefined
 }
 
 /**
@@ -123,13 +165,10 @@ async function isUnpackedInMain(worktree: string, stash: string): Promise<boolea
  * tool writes, for one.
  */
 async function unpackedAtHome(worktree: string, { commit, subject }: StashEntry): Promise<number> {
-  const [main, ...others] = (await readGit(worktree, ['worktree', 'list', '--porcelain'])).trim().split('\n\n')
-  const isHome = (place: string): boolean => wasMadeOn(/^branch refs\/heads\/(.*)$/m.exec(place)?.[1] ?? '', subject)
   let most = 0
-  for (const place of [main, ...others.filter(isHome)]) {
-    const checkout = /^worktree (.*)$/m.exec(place ?? '')?.[1] ?? ''
-    if (!existsSync(join(checkout, '.git'))) continue
-    most = Math.max(most, (await unpackedIn(checkout, commit, `${commit}^1`)).length)
+  for (const [position, { path, branch }] of (await checkoutsOf(worktree)).entries()) {
+    const isHome = position === 0 || wasMadeOn(branch, subject)
+    if (isHome) most = Math.max(most, (await unpackedIn(path, commit, `${commit}^1`)).length)
   }
   return most
 }

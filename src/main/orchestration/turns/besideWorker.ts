@@ -40,7 +40,7 @@ export async function besideWorker(
     return {}
   })
   const before = { merge: await openMerge(run.cwd), shared }
-  const returnAll = await watchStashes(run.cwd, wasPrinted(run), (stashes) => note(run, { ...before, stashes }))
+  const returnAll = await watchStashes(run.cwd, toldDropped(run), (stashes) => note(run, { ...before, stashes }))
   let result: AgentAttemptResult
   try {
     result = await work()
@@ -59,7 +59,7 @@ export async function settleKilledWorker(place: Place): Promise<void> {
   try {
     await settleKilledChecks(place)
     const noted = aroundWorker(place.task.id) as Noted | undefined
-    if (noted) await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, wasPrinted(place)))
+    if (noted) await setRight(place, noted, () => returnStashes(place.cwd, noted.stashes, toldDropped(place)))
   } catch (error) {
     console.warn('A worktree could not be set right after a crash', error)
   }
@@ -88,11 +88,13 @@ function note({ task }: Place, noted: Noted | undefined): void {
   }
 }
 
-function wasPrinted({ task }: Place): (text: string) => boolean {
-  return (text) => {
+function toldDropped({ task }: Place): () => readonly string[] {
+  return () => {
     const latest = latestRun(task.id)
     const events = latest ? listRunEvents(latest.id) : []
-    return events.some(({ event }) => event.type === 'tool_result' && event.output.includes(text))
+    const printed = events.flatMap(({ event }) => (event.type === 'tool_result' ? [event.output] : []))
+    const dropped = printed.flatMap((text) => [...text.matchAll(/\bDropped \S+ \(([0-9a-f]{40,64})\)/g)])
+    return dropped.map(([, commit = '']) => commit)
   }
 }
 
