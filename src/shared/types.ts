@@ -202,6 +202,8 @@ export type LandingRefusal =
       readonly message: string
       /** The main checkout is still to be taken back: by the next Apply, or the next start. */
       readonly unsettled?: true
+      /** How much of the task is in main all the same. */
+      readonly landed?: 'all' | 'some'
     }
 
 export type ApplyResult =

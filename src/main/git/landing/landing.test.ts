@@ -293,6 +293,7 @@ describe('applying', () => {
       repo.write({ a: 'mine', b: 'mine' })
       repo.git('add', '--', ...staged)
       expect(await apply(repo, tree, { stash: true })).toMatchObject({
+        landed: 'all',
         message:
           'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy. Then move the task to Done and discard its worktree.',
       })

@@ -100,7 +100,8 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const { commit, collisions } = await (merges ? landAsMerge : landAsOne)(options, main, message)
     const left = leftToDo(collisions)
     if (left !== undefined) {
-      return refusal(
+      return landed(
+        'all',
         `Changes were applied, but restoring your stashed changes conflicted. ${left} Then move the task to Done and discard its worktree.`,
       )
     }
@@ -112,14 +113,23 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       readGit(repo, ['rev-parse', '--short', commit]).catch(() => commit),
     ])
     if (late === undefined) {
-      return refusal(
+      return landed(
+        'all',
         'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
       )
     }
     if (late.length === 0) return { ok: true, commit: short.trim() }
     // Whoever is told that all has landed removes the worktree.
-    return refusal(`Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`)
+    return landed(
+      'some',
+      `Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`,
+    )
   })
+}
+
+/** The commit is made, and the user has something left to do. */
+function landed(what: 'all' | 'some', message: string): LandingRefusal {
+  return { ok: false, reason: 'error', message, landed: what }
 }
 
 const ATTEMPTS = 3

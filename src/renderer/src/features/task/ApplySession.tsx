@@ -41,7 +41,7 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
               </span>
             }
           >
-            {footActions(applying, actions)}
+            {footActions(applying, actions, close)}
           </DialogFoot>
         )
       }
@@ -83,7 +83,10 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
         <ConflictBox title="Main checkout has uncommitted changes" files={refusal.files} />
       )}
       {refusal?.reason === 'error' && (
-        <Notice tone="failed" title="Could not apply">
+        <Notice
+          tone={refusal.landed ? 'waiting' : 'failed'}
+          title={refusal.landed ? 'Applied, with something left to do' : 'Could not apply'}
+        >
           <pre className="machine mt-0.5 max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap select-text">
             {refusal.message}
           </pre>
@@ -94,7 +97,18 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
 }
 
 /** What can be done now, the main action last. */
-function footActions({ conflicts, refusal, busy, apply }: Applying, actions: ConflictActions): React.ReactNode {
+function footActions(
+  { conflicts, refusal, busy, apply }: Applying,
+  actions: ConflictActions,
+  close: () => void,
+): React.ReactNode {
+  if (refusal?.reason === 'error' && refusal.landed === 'all') {
+    return (
+      <Button autoFocus variant="primary" onClick={close}>
+        Close
+      </Button>
+    )
+  }
   if (refusal?.reason === 'dirty') {
     return (
       <Button autoFocus variant="gradient" icon={<ArrowUpRight />} busy={busy} onClick={() => apply(true)}>
