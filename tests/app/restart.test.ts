@@ -84,8 +84,7 @@ test('the next start sets right what a worker has done to git and to the user wh
   repo.git('stash')
 
   const run = `git add -A; git -c user.name=a -c user.email=a commit --quiet --no-verify -m Merged
-    echo half > half.txt; git stash --include-untracked
-    git stash apply stash@{1}; git stash drop stash@{1}
+    git stash pop; echo half > half.txt; git stash --include-untracked
     for name in pre-commit pre-push; do echo "$PWD/hook" > "$(git rev-parse --git-common-dir)/hooks/$name"; done`
   agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }, { hang: true }] }] })
   await app.kivo((kivo, id) => kivo.tasks.resolveConflicts(id, 'agent'), task.id)

@@ -3,7 +3,7 @@ import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../tests/support/repos.ts'
-import { watchStashes } from './sharedStashes.ts'
+import { unpackOwnStashes, watchStashes } from './sharedStashes.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()
 
@@ -123,6 +123,17 @@ test.each(['the user', 'another worker'])(
     expect(user.git('stash', 'list')).toBe('')
   },
 )
+
+test('a worker that was killed while it stashed has its changes once', async () => {
+  const worker = makeWorktree(makeRepo({ 'a.txt': LINES, 'b.txt': 'old\n' }))
+  worker.write({ 'a.txt': `${LINES}worker\n`, 'b.txt': 'new\n' })
+  const branch = worker.git('branch', '--show-current')
+  worker.git('stash', 'store', '-m', `WIP on ${branch}: x`, worker.git('stash', 'create'))
+  worker.git('checkout', '--', 'b.txt')
+  await unpackOwnStashes(worker.path, 0)
+  expect([worker.read('a.txt'), worker.read('b.txt')]).toEqual([`${LINES}worker\n`, 'new\n'])
+  expect(worker.git('stash', 'list')).toBe('')
+})
 
 test.each(['first', 'last'])(
   'a worker whose stash another has unpacked has its work again when it ends %s',

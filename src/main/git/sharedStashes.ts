@@ -175,7 +175,12 @@ async function unpackedAtHome(worktree: string, { commit, subject }: StashEntry)
 
 /** What the worker had wanted to unpack when it took the user's changes, or the user took its own. */
 async function bringBack(worktree: string, { commit, subject }: StashEntry, isWithUser: boolean): Promise<string> {
-  const { ok } = await runGit(worktree, APPLY, { input: (await patchesOf(worktree, commit)).join('') })
+  const patches: string[] = []
+  for (const patch of await patchesOf(worktree, commit)) {
+    // Whoever is killed while it stashes leaves the files as they were.
+    if (!(await runGit(worktree, [...APPLY, '--reverse', '--check'], { input: patch })).ok) patches.push(patch)
+  }
+  const { ok } = await runGit(worktree, [...APPLY, '--allow-empty'], { input: patches.join('') })
   if (!ok) return `The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`
   await dropStash(worktree, commit)
   const copy = isWithUser ? ' You have unpacked it in the main checkout, where its changes are still.' : ''

@@ -73,8 +73,9 @@ async function setRight(
 ): Promise<ReturnToBranch | undefined> {
   const { task, cwd } = place
   const back = await repairWorktree(place, shared)
-  for (const text of await returnAll()) logOnLatestRun(task.id, text)
+  // First: the user's changes may be in what the worker has stashed since it took them.
   await unpackLeftStashes(task.id, cwd)
+  for (const text of await returnAll()) logOnLatestRun(task.id, text)
   if (merge && existsSync(cwd)) await settleConflicts(cwd, merge, extractDecisions(reply))
   note(place, undefined)
   return back
