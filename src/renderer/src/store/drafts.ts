@@ -6,26 +6,29 @@ type Drafts = Readonly<Record<string, unknown>>
 
 /** Characters. Those of deleted tasks pile up, and a browser takes some 5 million of all that a page keeps. */
 const MAX_SAVED = 2_000_000
+/** From here on saving takes so long that the user would feel it at each key. */
+const LONG = 50_000
 const PAUSE_MS = 300
 
 const useDrafts = create<Drafts>()(() => load('drafts', {}))
 
-/** Long texts take so long that the user would feel it at each key. */
+let savedLength = 0
 let pause: ReturnType<typeof setTimeout> | undefined
 useDrafts.subscribe(() => {
   clearTimeout(pause)
-  pause = setTimeout(saveDrafts, PAUSE_MS)
+  if (savedLength < LONG) saveDrafts()
+  else pause = setTimeout(saveDrafts, PAUSE_MS)
 })
 globalThis.addEventListener?.('pagehide', saveDrafts)
 
 /** The newest that find room. */
 function saveDrafts(): void {
-  let room = MAX_SAVED
+  savedLength = 0
   const newest = Object.entries(useDrafts.getState()).reverse()
   const fitting = newest.filter((draft) => {
     const { length } = JSON.stringify(draft)
-    if (length > room) return false
-    room -= length
+    if (savedLength + length > MAX_SAVED) return false
+    savedLength += length
     return true
   })
   save('drafts', Object.fromEntries(fitting.reverse()))
