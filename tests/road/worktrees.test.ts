@@ -108,11 +108,11 @@ test.each(['pop', 'drop'])('a worker that stashes nothing and then says "%s" lea
 
 test('what a worker has stashed is in its worktree again when it is stopped, and when another takes over', async () => {
   const repo = makeRepo({ 'a.txt': 'one\n' })
-  const begin = { run: 'echo two > a.txt; git stash' }
+  const begin = { run: 'echo two > a.txt; git stash; touch "$(git rev-parse --git-common-dir)/stashed"' }
   core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, do: [begin, { hang: true }] }] })
   const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Stop', description: 'Do it.' })
   await tasks.start(id)
-  await expect.poll(() => repo.git('stash', 'list')).toContain('WIP on kivo/')
+  await expect.poll(() => repo.read('.git/stashed')).toBe('')
   await tasks.cancel(id)
   const { worktreePath } = await core.settled(id)
   expect([openRepo(worktreePath!).read('a.txt'), repo.git('stash', 'list')]).toEqual(['two\n', ''])
