@@ -22,7 +22,10 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
   const { summary, applied, target } = applying
   const hasChanges = applied === null && summary?.hasChanges === true
   const waits = target?.deploying === true && (applying.busy || actions.busy !== null)
-  const strategy = project?.settings.applyStrategy === 'merge' ? 'merge commit' : 'squash commit'
+  const merges = project?.settings.applyStrategy === 'merge'
+  const strategy = merges ? 'merge commit' : 'squash commit'
+  // Only then the user's hooks have a say in it.
+  const message = merges ? ". The card's title is the commit's message." : ''
   return (
     <Dialog
       open={open}
@@ -37,7 +40,7 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
               <span className="wrap-anywhere">
                 {waits
                   ? `Waits for the deployment of ${target.name} to end`
-                  : `As a ${strategy} on ${target?.branch ?? 'the current branch'}`}
+                  : `As a ${strategy} on ${target?.branch ?? 'the current branch'}${message}`}
               </span>
             }
           >
