@@ -16,7 +16,7 @@ const DESCRIPTIONS: Readonly<Record<AgentToolName, string>> = {
   pause_schedule: 'Pause an active project schedule.',
   schedule_follow_up: 'Schedule a durable continuation in 1–1440 minutes.',
   request_approval:
-    'Request a typed human approval. kIVO executes the approved action; do not execute or retry it yourself. For task_apply and task_copy_to_main set stash to true: files that the user saves before approving are then set aside and brought back, and do not keep the task from landing. For mcp_add, never include tokens or secrets: kIVO asks the user for bearer/header tokens and runs OAuth login itself. MCP servers are snapshotted per run, so a newly added or enabled server is usable only from the next turn; keep continueAfter true or use schedule_follow_up.',
+    'Request a typed human approval. kIVO executes the approved action; do not execute or retry it yourself. Request a push or a deployment only once the commits and landings before it are done. For task_apply and task_copy_to_main set stash to true: files that the user saves before approving are then set aside and brought back, and do not keep the task from landing. For mcp_add, never include tokens or secrets: kIVO asks the user for bearer/header tokens and runs OAuth login itself. MCP servers are snapshotted per run, so a newly added or enabled server is usable only from the next turn; keep continueAfter true or use schedule_follow_up.',
   list_approvals: 'List the last fifty project approvals.',
   list_mcp_servers:
     'List MCP servers configured in kIVO (no secrets): transport, endpoint, auth kind/status, whether enabled for this project and allowed in Agent mode.',
