@@ -6,7 +6,7 @@ import { vi } from 'vitest'
 import type { KivoApi } from '../../../src/shared/api.ts'
 import type { ChatApproval, ChatMessage, ProjectSettingsData, Task } from '../../../src/shared/types.ts'
 import type { Rule, Step as AgentStep } from '../agents/standIns.ts'
-import { HOSTED, killCore, type Life, PATIENCE, startAgain, TOOL } from './life.ts'
+import { HOOK, HOSTED, killCore, type Life, PATIENCE, startAgain, TOOL } from './life.ts'
 import { readSettings } from './settings.ts'
 
 export interface Step {
@@ -88,7 +88,7 @@ const CHANGES: readonly AgentStep[] = [
   { write: { path: 'log.txt', text: 'Nonsense\n' } },
   { sleep: 100 },
   { write: { path: 'notes/deep/new.txt', text: 'More nonsense\n' } },
-  { run: 'rm gone.txt; setsid sleep 300 > /dev/null 2>&1 &' },
+  { run: 'rm gone.txt; git add log.txt gone.txt notes; setsid sleep 300 > /dev/null 2>&1 &' },
   { sleep: 200 },
 ]
 
@@ -211,9 +211,11 @@ function work(lasts: number, workerIndex: number): Step {
       const { id } = (await card(life, isOpen))!
       const files = `door-${(life.count += 1)}.txt`
       const leave = 'setsid sleep 300 > /dev/null 2>&1 &'
-      life.agents.play({
-        rules: [{ when: { role: 'worker' }, do: [{ run: `echo blue > ${files}; ${leave}` }, { sleep: 300 }] }],
-      })
+      // It takes the user's stash first, for it has nothing to stash.
+      const stash = 'git stash -u; sleep 0.2; git stash pop'
+      const hook = `echo "$PWD" > "$(git rev-parse --git-common-dir)/../${HOOK}"`
+      const run = `${stash}; ${hook}; echo blue > ${files}; ${stash}; ${leave}`
+      life.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }, { sleep: 300 }] }] })
       const hold = delay(200)
       life.service.play([
         { calls: [{ name: 'Write', args: { file_path: files, content: 'oiled\n' } }], cost: 0.01, hold },
@@ -344,6 +346,7 @@ const restore: Step = {
 /** Takes back by hand what an interrupted agent has left in the checkout. */
 export function tidyUp({ repo }: Life): void {
   repo.git('checkout', '--quiet', 'main', '--', 'log.txt', 'gone.txt')
+  repo.git('rm', '-r', '--quiet', '--cached', '--ignore-unmatch', 'notes')
   repo.write({ notes: null })
   if (repo.git('ls-files', 'kept.txt') === '') repo.write({ 'kept.txt': null })
   else repo.git('checkout', '--quiet', 'main', '--', 'kept.txt')
