@@ -71,6 +71,7 @@ test.each<readonly [string, Case]>([
   ['a copy', { strategy: 'copy' }],
   ['a copy with conflicts', { strategy: 'copy', main: { a: '3\n' } }],
   ['what collides with the user’s own', { task: { a: '2\n' } }],
+  ['what the task deletes and the user has changed', { task: { a: null, new: 'task\n' }, strategy: 'merge' }],
   ['a folder in place of a file', { task: { d: null, 'd/x': '1\n' } }],
   ['files for which other rules hold since', { task: { b: '3\n', '.gitattributes': '* text eol=crlf\n' }, main: {} }],
 ])('takes %s back, and the user’s own are as they were', async (_, landing) => {

@@ -132,13 +132,14 @@ async function findTraces(
       versions.push(await writeVersion(repo, tree, paths, join(folder, String(at)), names))
     }
     const ours = originals.filter((original) => !changed.has(original) || isWritten(repo, original.path, versions))
-    const written = new Set(ours.map(({ path }) => path))
+    const saved = new Set(originals.flatMap((original) => (ours.includes(original) ? [] : original.path)))
     const staged = await entriesIn(repo, indexOf(repo))
     const known = [...versions.map(({ entries }) => entries), ...before]
     const isOurs = (path: string): boolean => {
       const entry = staged.get(path)
       if (known.some((entries) => entries.get(path) === entry)) return true
-      return entry !== undefined && !entry.endsWith(' 0') && written.has(path)
+      // A conflict can also leave a file just as the user has it.
+      return entry !== undefined && !entry.endsWith(' 0') && !saved.has(path)
     }
     const entered = new Set([staged, ...known].flatMap((entries) => [...entries.keys()]))
     return { ours, isAllOurs: [...entered].every(isOurs) }
