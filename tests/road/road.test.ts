@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { type Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
@@ -144,6 +145,27 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(3)
   expect(repo.git('branch', '--list', '*-base')).toBe('')
   expect(repo.git('stash', 'list')).toBe('')
+})
+
+test('tasks that ask at once how a check ends without them run it once, also when the first is stopped', async () => {
+  const [notes, go] = [join(makeFolder(), 'notes'), join(makeFolder(), 'go')]
+  const wait = `case $PWD in *-base) echo x >> ${notes}; while ! test -e ${go}; do sleep 0.1; done;; esac`
+  const repo = makeRepo({ 'check.sh': `${wait}; echo "No module named shop"; exit 1` })
+  core.agents.play({})
+  const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
+  const ids: string[] = []
+  for (const title of ['One', 'Two', 'Three']) {
+    const { id } = createTask({ projectId, title, description: 'Do it.' })
+    await tasks.start(id)
+    await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying without this task') ?? false)
+    ids.push(id)
+  }
+  await expect.poll(() => existsSync(notes)).toBe(true)
+  await tasks.cancel(ids[0]!)
+  await core.settled(ids[0]!)
+  writeFileSync(go, '')
+  for (const id of ids.slice(1)) expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  expect(readFileSync(notes, 'utf8')).toBe('x\nx\n')
 })
 
 test('a worker that can do nothing about a failure hears of it once', async () => {

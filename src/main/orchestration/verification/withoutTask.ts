@@ -7,12 +7,15 @@ import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 interface Answer {
   readonly end: CheckEnd
-  readonly askedBy: object
+  readonly askedBy: readonly object[]
 }
 
 /** The latest. Other tasks that began on the same commit ask the same. */
 const answers = new Map<string, Answer>()
 const MAX_ANSWERS = 20
+
+/** Questions that are being asked. */
+const asking = new Map<string, Promise<CheckEnd | undefined>>()
 
 interface Asker {
   readonly repoPath: string
@@ -42,24 +45,41 @@ export function questionWithoutTask(asker: Asker): Question {
     await borrowAllDependencies(folder, repoPath, LONGEST_GATE_MS)
     return folder
   }
+  const runWithout = async (check: VerifyCommandSpec): Promise<CheckEnd | undefined> => {
+    try {
+      const cwd = await (place ??= prepare())
+      let end: CheckEnd | undefined
+      const sandbox = guarded ? { sandboxRoot: cwd } : {}
+      await runVerifyCommands({ cwd, commands: [check], signal, ...sandbox, onEnd: (ended) => (end = ended) })
+      return end
+    } catch (error) {
+      signal.throwIfAborted()
+      console.warn('A check could not be run without the task', error)
+      return undefined
+    }
+  }
   return {
     async ask(check, failed) {
       const key = JSON.stringify([repoPath, commit, check.command, guarded])
       const known = answers.get(key)
       // What the machine lacks may have changed since another run: an old answer can clear the task, and never blame it.
-      if (known && (known.askedBy === run || failsLike(failed, known.end))) return known.end
+      if (known && (known.askedBy.includes(run) || failsLike(failed, known.end))) return known.end
       asker.onProgress(check.command)
-      try {
-        const cwd = await (place ??= prepare())
-        let end: CheckEnd | undefined
-        const sandbox = guarded ? { sandboxRoot: cwd } : {}
-        await runVerifyCommands({ cwd, commands: [check], signal, ...sandbox, onEnd: (ended) => (end = ended) })
-        if (end) keep(key, { end, askedBy: run })
+      // Many tasks can begin at once, and each would run all tests here.
+      for (let other = asking.get(key); other; other = asking.get(key)) {
+        const end = await unlessAborted(other, signal)
+        if (!end) continue
+        keep(key, { end, askedBy: [...(answers.get(key)?.askedBy ?? []), run] })
         return end
-      } catch (error) {
-        signal.throwIfAborted()
-        console.warn('A check could not be run without the task', error)
-        return undefined
+      }
+      const answer = runWithout(check)
+      asking.set(key, answer)
+      try {
+        const end = await answer
+        if (end) keep(key, { end, askedBy: [run] })
+        return end
+      } finally {
+        if (asking.get(key) === answer) asking.delete(key)
       }
     },
     async close() {
@@ -70,6 +90,16 @@ export function questionWithoutTask(asker: Asker): Question {
       )
     },
   }
+}
+
+/** Nothing when the task that has asked was stopped. This one can be stopped meanwhile, too. */
+async function unlessAborted<T>(answer: Promise<T>, signal: AbortSignal): Promise<T | undefined> {
+  const aborted = new Promise<undefined>((resolve) => {
+    signal.addEventListener('abort', () => resolve(undefined), { once: true })
+  })
+  const end = await Promise.race([answer.catch(() => undefined), aborted])
+  signal.throwIfAborted()
+  return end
 }
 
 function keep(key: string, answer: Answer): void {
