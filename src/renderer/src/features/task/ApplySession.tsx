@@ -6,6 +6,7 @@ import { DialogFoot } from '../../kit/DialogFoot.tsx'
 import { DiffCounts } from '../../components/DiffCounts.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { Notice } from '../../kit/Notice.tsx'
+import { plainOutput } from '../../lib/plainOutput.ts'
 import { useStore } from '../../store/useStore.ts'
 import { AppliedView } from './AppliedView.tsx'
 import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
@@ -90,13 +91,21 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
           tone={refusal.landed ? 'waiting' : 'failed'}
           title={refusal.landed ? 'Applied, with something left to do' : 'Could not apply'}
         >
-          <pre className="machine mt-0.5 max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap select-text">
-            {refusal.message}
+          <pre
+            ref={showEnd}
+            className="machine mt-0.5 max-h-40 overflow-y-auto wrap-anywhere whitespace-pre-wrap select-text"
+          >
+            {plainOutput(refusal.message)}
           </pre>
         </Notice>
       )}
     </div>
   )
+}
+
+/** Of what a hook prints, the reason comes last. */
+function showEnd(output: HTMLElement | null): void {
+  output?.scrollTo({ top: output.scrollHeight })
 }
 
 /** What can be done now, the main action last. */
