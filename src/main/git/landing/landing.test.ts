@@ -522,6 +522,21 @@ exec "$GIT" "$@"`)
     expect(repo.read('page')).toBe(page)
   })
 
+  test.each(['squash', 'merge'] as const)(
+    'by %s keeps the message that waits for the user’s commit',
+    async (strategy) => {
+      for (const [message, left] of [
+        ['Feature\n', 'Feature\n'],
+        ['Add é\n', null],
+      ] as const) {
+        const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+        repo.write({ '.git/SQUASH_MSG': message })
+        expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
+        expect(repo.read('.git/SQUASH_MSG')).toBe(left)
+      }
+    },
+  )
+
   test('of nothing new says what to do', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
     expect(await apply(repo, tree)).toMatchObject({

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ApplyStrategy } from '../../../shared/settings.ts'
 import type { ApplyResult, CopyResult, LandingRefusal } from '../../../shared/types.ts'
@@ -208,7 +208,7 @@ async function landAsOne(options: ApplyOptions, main: SafeMain, message: string)
   making.catch(() => undefined)
   const collisions = await write(options, main, stashSubject(options), async () => {
     await moveBranch(repo, main, await making, `commit: ${message.split('\n')[0]}`, NO_HOOKS)
-    forgetDrafts(repo)
+    forgetDrafts(repo, message)
   })
   return { commit: await making, collisions }
 }
@@ -251,7 +251,7 @@ async function commitMerge(repo: string, main: SafeMain, message: string, hooks:
     await moveBranch(repo, main, commit, `merge ${revision}`, hooks)
     return commit
   } finally {
-    forgetDrafts(repo)
+    forgetDrafts(repo, message)
   }
 }
 
@@ -266,9 +266,12 @@ async function runHook(
   await git(repo, run, { env: { GIT_EDITOR: ':', ...env } })
 }
 
-/** What git keeps while a merge is not committed yet. */
-function forgetDrafts(repo: string): void {
-  for (const name of ['MERGE_HEAD', 'MERGE_MSG', 'SQUASH_MSG']) rmSync(join(resolveGitDir(repo), name), { force: true })
+/** What git keeps while a merge is not committed yet. Of what the user is about to commit, only a copy of this task's. */
+function forgetDrafts(repo: string, message: string): void {
+  const draft = (name: string): string => join(resolveGitDir(repo), name)
+  for (const name of ['MERGE_HEAD', 'MERGE_MSG']) rmSync(draft(name), { force: true })
+  const squashed = draft('SQUASH_MSG')
+  if (existsSync(squashed) && message.startsWith(readFileSync(squashed, 'utf8'))) rmSync(squashed)
 }
 
 async function commitTree(
