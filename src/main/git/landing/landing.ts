@@ -39,9 +39,12 @@ import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './w
 // 5. The index is replaced, the branch moves to the new commit, and the lock goes.
 // 6. Whoever has called records the result and then forgets note and originals.
 //
-// Killed before the branch has moved, a landing leaves some files new and the index locked. The next start, or the next Apply in
-// this repository, undoes it (`interrupted`): it restores all that nobody has changed since. Killed later, it is whole, and
-// only its result is still to be recorded. A copy moves no branch, so it is undone until its result is recorded.
+// Killed before the branch has moved, a landing leaves some files new, one perhaps missing, and the index locked: nobody can
+// commit. The next start, or the next Apply in this repository, undoes it (`interrupted`): it restores all that nobody has
+// changed since, or nothing where something has been staged. Killed later, it is whole. The lock may still be there, and the
+// result is still to be recorded. A copy moves no branch, so it is undone until its result is recorded.
+//
+// Sparse checkouts, submodules and `.gitattributes` are written by git itself: there step 4 copies instead of moving.
 
 export interface ApplyOptions extends CopyOptions {
   readonly taskId: string
