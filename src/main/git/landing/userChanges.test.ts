@@ -266,3 +266,15 @@ test('new files outside a sparse checkout don’t count as deleted by the user',
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
   expect([repo.git('status', '--porcelain'), repo.read('out/b')]).toEqual([' M in/a', null])
 })
+
+test('what the user has edited outside a sparse checkout stays there', async () => {
+  const start = '1\n2\n3\n'
+  const [repo, tree] = withTask(
+    { 'in/a': '1', 'out/b': start, 'out/c': start },
+    { 'out/b': `0\n${start}`, 'out/c': '1\n' },
+  )
+  repo.git('sparse-checkout', 'set', 'in')
+  repo.write({ 'out/b': `${start}mine\n`, 'out/c': '1\n' })
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.git('status', '--porcelain'), repo.read('out/b')]).toEqual([' M out/b', `0\n${start}mine\n`])
+})

@@ -31,6 +31,7 @@ import {
   gitWithoutHooks as git,
   headCommit,
   PATHS_FROM_INPUT,
+  readGit,
   resolveGitDir,
 } from '../run.ts'
 import { sparseArgs } from '../sparse.ts'
@@ -116,6 +117,7 @@ export async function writeLanding(
     try {
       undoFiles = await replaceFiles(repo, from, to, replaced, skipped, env)
       if (joined) {
+        await keepOutside(repo, to, own, env)
         rmSync(next)
         copyIndex(index, next)
         await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', ...joined.staged], { env })
@@ -153,6 +155,14 @@ async function refresh(repo: string, changes: readonly RawChange[], env: Env): P
   const args = isFew ? some : ['update-index', '-q', '--refresh']
   // It fails where a file differs, such as one with the user's own changes.
   await git(repo, args, { env, ...(isFew ? { input: written.join('\0') } : {}) }).catch(() => undefined)
+}
+
+/** Git takes away what lies outside a sparse checkout, also where the user has edited it there. */
+async function keepOutside(repo: string, tree: string, own: readonly string[], env: Env): Promise<void> {
+  const gone = sparseArgs(repo).length === 0 ? [] : own.filter((path) => !look(repo, path))
+  if (gone.length === 0) return
+  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-r', '--name-only', '-z', tree, '--', ...gone])
+  await git(repo, ['checkout-index', '--ignore-skip-worktree-bits', '-z', '--stdin'], { env, input })
 }
 
 /** A sparse checkout holds only some of the new files. The others would count as deleted by the user. */
