@@ -131,6 +131,17 @@ test('takes back a file that git was told to skip, unless the user has changed i
   expect(repo.git('ls-files', '-t', 'd', 'local')).toBe('S d\nS local')
 })
 
+test('restores what git had taken off a sparse checkout', async () => {
+  const prepare: Step = (repo) => {
+    repo.git('sparse-checkout', 'set', '--no-cone', '/a')
+    repo.write({ d: '0\n1\nmine\n' })
+  }
+  const repo = await killedAt('checkout-index --ignore', { task: { d: '0\n1\n' }, prepare })
+  expect(repo.read('d')).toBe(null)
+  expect(await settle(repo)).toEqual({ stashKept: false })
+  expect(repo.read('d')).toBe('0\n1\nmine\n')
+})
+
 test.each<readonly [string, Files, boolean]>([
   ['landed whole', {}, true],
   ['has changed since it landed', { late: '1\n' }, false],

@@ -108,8 +108,8 @@ export async function writeLanding(
     const { from, to, entries } = joined ?? { from: note.head, to: merge.tree, entries: merge.entries }
     const replaced = joined ? await changesBetween(repo, from, to) : changes
     const { conflicts: marked = [], left = [], stash } = joined ?? {}
-    const paths = replaced.map(({ path }) => path)
-    keepOriginals(repo, paths, index)
+    const paths = new Set([...replaced.map(({ path }) => path), ...own])
+    keepOriginals(repo, [...paths], index)
     noteLanding(repo, { ...note, trees: [from, to, ...(joined?.staged ?? [])], stash })
     if (stash !== undefined) await storeStash(repo, { commit: stash, subject })
     const refreshed = `${next}-refreshed`
