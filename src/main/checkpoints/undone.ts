@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { look } from '../git/checkoutFiles.ts'
-import { ignoreFromWithin } from '../git/worktrees.ts'
+import { ignoreFromWithin } from '../git/worktrees/worktrees.ts'
 import { OWN_FOLDER } from './tree.ts'
 import { CheckpointError } from './types.ts'
 

@@ -22,8 +22,8 @@ import {
 } from './run.ts'
 import { stageAll } from './sparse.ts'
 import { subjectLine } from './subjectLine.ts'
-import { unlessMissing } from './validateWorktree.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { unlessMissing } from './worktrees/validate.ts'
+import { withWorktreeLock } from './worktrees/lock.ts'
 
 /** A merge that can't be committed because conflicts are open. */
 export class ConflictMarkersError extends GitError {

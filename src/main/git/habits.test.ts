@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { applyToMain } from './landing/landing.ts'
 import { fullDiff } from './taskDiff.ts'
-import { createWorktree } from './worktrees.ts'
+import { createWorktree } from './worktrees/worktrees.ts'
 
 // What people's repositories hold beside their code.
 

@@ -5,7 +5,7 @@ import { isProgram } from '../base/findProgram.ts'
 import { shellQuote } from '../base/shellQuote.ts'
 import { STAGED_CHANGES } from './listedChanges.ts'
 import { resolveGitDir } from './run.ts'
-import { hooksFolder } from './worktrees.ts'
+import { hooksFolder } from './worktrees/worktrees.ts'
 
 // The programs that git starts by itself when it commits or pushes.
 

@@ -5,7 +5,7 @@ import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
 import { discard, stage } from './repoActions.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './commitAll.ts'
-import { createWorktree } from './worktrees.ts'
+import { createWorktree } from './worktrees/worktrees.ts'
 
 test('what is written outside the folders of a sparse checkout counts like everything else', async () => {
   process.env['KIVO_USER_DATA'] = makeFolder()

@@ -14,7 +14,7 @@ import {
   splitNul,
 } from './run.ts'
 import { type ForkPoint, forkPoint, isAncestor, rememberBase } from './taskBase.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { withWorktreeLock } from './worktrees/lock.ts'
 
 // What is there today of the changes with which a task has landed. People squash, rebase, amend and correct them on their
 // way, so the files tell, and not which commits there are.

@@ -12,7 +12,7 @@ import {
   resolveGitDir,
   splitNul,
 } from './run.ts'
-import { unlessMissing } from './validateWorktree.ts'
+import { unlessMissing } from './worktrees/validate.ts'
 
 // Work in a repository inside the worktree: the task's own commits hold no more of it than a commit's id.
 // Its settings can name programs that git runs as soon as it looks for changes in there, and an agent may have written

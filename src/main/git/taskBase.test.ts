@@ -6,7 +6,7 @@ import { applyToMain, copyToMain } from './landing/landing.ts'
 import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
 import { reviewRange } from './review.ts'
 import { diffSummary } from './taskDiff.ts'
-import { createWorktree } from './worktrees.ts'
+import { createWorktree } from './worktrees/worktrees.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
 import { checkedOutBranch, commitArgs, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
 import { stageAll } from './sparse.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { withWorktreeLock } from './worktrees/lock.ts'
 
 /** How a worktree came back to the task's branch. */
 export interface ReturnToBranch {

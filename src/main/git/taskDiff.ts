@@ -3,8 +3,8 @@ import type { DiffFile, DiffSummary } from '../../shared/types.ts'
 import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit, runGit } from './run.ts'
 import { forkPoint } from './taskBase.ts'
 import { withTempIndex } from './commitAll.ts'
-import { assertWorktree } from './validateWorktree.ts'
-import { holdsWorktreeLock, withWorktreeLock } from './worktreeLock.ts'
+import { assertWorktree } from './worktrees/validate.ts'
+import { holdsWorktreeLock, withWorktreeLock } from './worktrees/lock.ts'
 
 // What a task has changed, committed or not.
 

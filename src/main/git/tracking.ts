@@ -1,6 +1,6 @@
 import { gitWithoutHooks, PATHS_FROM_INPUT, readGit, splitNul } from './run.ts'
 import { sparseArgs } from './sparse.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { withWorktreeLock } from './worktrees/lock.ts'
 
 /** Has the next commit take these files, also where git is to ignore their kind. */
 export async function trackIgnored(worktree: string, paths: readonly string[]): Promise<void> {

@@ -1,8 +1,8 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
-import type { AgentToolSession } from '../turns/agentTools.ts'
-import { AgentToolError } from '../turns/agentTools.ts'
+import type { AgentToolSession } from '../turns/assistantTools.ts'
+import { AgentToolError } from '../turns/assistantTools.ts'
 import { AgentToolsBridge, bridgeFailure } from './bridge.ts'
 
 const session: AgentToolSession = {

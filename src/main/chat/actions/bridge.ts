@@ -11,7 +11,7 @@ import {
   type AgentToolErrorCode,
   type AgentToolLease,
   type AgentToolSession,
-} from '../turns/agentTools.ts'
+} from '../turns/assistantTools.ts'
 
 /** Carries out one call of a tool. */
 export type AgentToolDispatcher = (session: AgentToolSession, tool: AgentToolName, input: unknown) => Promise<object>

@@ -4,7 +4,7 @@ import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { listApprovals, requestApproval, requestScheduleApproval } from '../approvals/approvals.ts'
 import { enqueueFollowUp } from '../schedules/followUps.ts'
 import { createSchedule, listSchedules, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
-import { AgentToolError } from '../turns/agentTools.ts'
+import { AgentToolError } from '../turns/assistantTools.ts'
 import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50

@@ -2,7 +2,7 @@ import { getProject } from '../../db/projects.ts'
 import { listServerViews } from '../../mcp/registry.ts'
 import { redactMcpUrl } from '../../mcp/shownUrl.ts'
 import type { McpServerView } from '../../../shared/mcp.ts'
-import { AgentToolError } from '../turns/agentTools.ts'
+import { AgentToolError } from '../turns/assistantTools.ts'
 import type { Tools } from './toolCall.ts'
 
 const NOTIFICATION_INTERVAL_MS = 60_000

@@ -8,7 +8,7 @@ import { diff, diffSummary } from '../../operations/tasks/changes.ts'
 import { createGuardedTask, executeGuardedTask, updateGuardedTask } from '../../operations/tasks/entries.ts'
 import { enqueueTaskFollowUp } from '../schedules/followUps.ts'
 import { reserveTaskRepair } from '../taskFailure.ts'
-import { AgentToolError } from '../turns/agentTools.ts'
+import { AgentToolError } from '../turns/assistantTools.ts'
 import { chatRuntime } from '../turns/runtime.ts'
 import { followUpDepth, reserve, type ToolCall, type Tools } from './toolCall.ts'
 

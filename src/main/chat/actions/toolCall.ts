@@ -10,7 +10,7 @@ import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import { assertTaskInProject } from '../../operations/tasks/access.ts'
 import type { AgentToolInput, RequestedAction } from '../../toolServers/assistant/inputs.ts'
 import { validateMcpAction } from '../approvals/mcpAction.ts'
-import { AgentToolError, type AgentToolSession, type AgentToolsOptions } from '../turns/agentTools.ts'
+import { AgentToolError, type AgentToolSession, type AgentToolsOptions } from '../turns/assistantTools.ts'
 
 /** What a call is about, for the turn's log. */
 export interface Subjects {

@@ -1,4 +1,4 @@
-import type { AgentTools, AgentToolsOptions } from '../turns/agentTools.ts'
+import type { AgentTools, AgentToolsOptions } from '../turns/assistantTools.ts'
 import { createAgentToolActions } from './actions.ts'
 import { AgentToolsBridge } from './bridge.ts'
 

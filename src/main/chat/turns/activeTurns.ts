@@ -2,7 +2,7 @@ import type { ChatMode, ChatSource } from '../../../shared/types.ts'
 import type { AgentProcess } from '../../agents/contract.ts'
 import type { CheckpointBundle } from '../../checkpoints/types.ts'
 import type { ChatTurnMeta } from '../../db/chatTurns.ts'
-import type { AgentTools, AgentToolLease } from './agentTools.ts'
+import type { AgentTools, AgentToolLease } from './assistantTools.ts'
 
 /** What starts a turn. */
 export interface TurnOrigin extends ChatTurnMeta {

@@ -15,8 +15,8 @@ import {
   splitNul,
 } from '../run.ts'
 import { type ForkPoint, forkPoint, forkSinceCopy, mergeFrom } from '../taskBase.ts'
-import { assertWorktree } from '../validateWorktree.ts'
-import { withWorktreeLock } from '../worktreeLock.ts'
+import { assertWorktree } from '../worktrees/validate.ts'
+import { withWorktreeLock } from '../worktrees/lock.ts'
 
 /** What a merge makes of the files, computed without a checkout. */
 export interface Merge {

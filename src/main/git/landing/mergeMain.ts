@@ -3,8 +3,8 @@ import { unmergedFiles } from '../conflicts.ts'
 import { commitArgs, currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
 import { writeConflicts } from '../sparse.ts'
 import { forkPoint, forkSinceCopy, mergeFrom, rememberBase } from '../taskBase.ts'
-import { assertWorktree } from '../validateWorktree.ts'
-import { withWorktreeLock } from '../worktreeLock.ts'
+import { assertWorktree } from '../worktrees/validate.ts'
+import { withWorktreeLock } from '../worktrees/lock.ts'
 import { readTask } from './prepare.ts'
 
 /** Merges the main checkout's commit into the worktree. Gives the conflicting paths and leaves those to be resolved. */

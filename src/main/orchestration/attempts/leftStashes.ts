@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { addRunEvent, listRuns } from '../../db/runs.ts'
-import { unpackOwnStashes } from '../../git/sharedStashes.ts'
+import { unpackOwnStashes } from '../../git/worktrees/sharedStashes.ts'
 
 /**
  * "git stash; npm test; git stash pop": whoever is broken off in the middle of it leaves a worktree without its work. To be

@@ -6,7 +6,7 @@ import type { LaunchProfile } from '../../agents/contract.ts'
 import { getProject } from '../../db/projects.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { repoRoot } from '../../git/repos.ts'
-import { assertWorktree } from '../../git/validateWorktree.ts'
+import { assertWorktree } from '../../git/worktrees/validate.ts'
 
 /** Admits one attempt of a guarded task and prepares its guard. Every attempt qualifies on its own. */
 export async function prepareTaskGuard(

@@ -1,4 +1,4 @@
-import { addBasePlace, removeBasePlace } from '../../git/basePlace.ts'
+import { addBasePlace, removeBasePlace } from '../../git/worktrees/basePlace.ts'
 import { borrowAllDependencies } from '../../toolServers/tests/repositoryPackages.ts'
 import type { CheckEnd } from './check.ts'
 import { failsLike } from './ownFailures.ts'

@@ -22,7 +22,7 @@ import {
   resolveGitDir,
   splitNul,
 } from '../../git/run.ts'
-import { wasMadeOn, watchStashes } from '../../git/sharedStashes.ts'
+import { wasMadeOn, watchStashes } from '../../git/worktrees/sharedStashes.ts'
 import { stageAll } from '../../git/sparse.ts'
 import { dropStash, stashEntries } from '../../git/stash.ts'
 

@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { projectPath } from '../base/paths.ts'
-import { dropWorktree } from './removeWorktree.ts'
-import { git, hasBranch, TASK_PLACES } from './run.ts'
-import { registration } from './validateWorktree.ts'
+import { projectPath } from '../../base/paths.ts'
+import { dropWorktree } from './remove.ts'
+import { git, hasBranch, TASK_PLACES } from '../run.ts'
+import { registration } from './validate.ts'
 import { addWorktree } from './worktrees.ts'
 
 // Beside a task's worktree another can stand for a while, with the files as they were before the task. It has a branch of its

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readIfExists } from '../base/files.ts'
-import { withIndexCopy } from './indexCopy.ts'
+import { readIfExists } from '../../base/files.ts'
+import { withIndexCopy } from '../indexCopy.ts'
 import {
   checkedOutBranch,
   commonGitDir,
@@ -10,8 +10,8 @@ import {
   readGit,
   resolveGitDir,
   runGit,
-} from './run.ts'
-import { dropStash, type StashEntry } from './stash.ts'
+} from '../run.ts'
+import { dropStash, type StashEntry } from '../stash.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them

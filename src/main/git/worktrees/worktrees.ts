@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
-import { canonicalPath, inside, projectPath } from '../base/paths.ts'
-import { dropWorktree } from './removeWorktree.ts'
+import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
+import { dropWorktree } from './remove.ts'
 import {
   commonGitDir,
   git,
@@ -14,9 +14,9 @@ import {
   readSetting,
   resolveGitDir,
   TASK_PLACES,
-} from './run.ts'
-import { rememberBase } from './taskBase.ts'
-import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validateWorktree.ts'
+} from '../run.ts'
+import { rememberBase } from '../taskBase.ts'
+import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validate.ts'
 
 interface TaskWorktree {
   readonly path: string

@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../../tests/support/repos.ts'
 import { lendNeighbours, returnNeighbours, strayFolders } from './neighbours.ts'
 
 test('a worktree gets read-only copies of the neighbours that its build names, as they are now', async () => {

@@ -14,13 +14,13 @@ import {
 } from 'node:fs/promises'
 import { dirname, join, relative, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { sha256 } from '../base/digest.ts'
-import { readIfExists } from '../base/files.ts'
-import { withLock } from '../base/locks.ts'
-import { inside } from '../base/paths.ts'
-import { goWorkspaceFolders } from '../toolchain/goWorkspace.ts'
-import { readGit, runGit, splitNul, TASK_PLACES } from './run.ts'
-import { registration } from './validateWorktree.ts'
+import { sha256 } from '../../base/digest.ts'
+import { readIfExists } from '../../base/files.ts'
+import { withLock } from '../../base/locks.ts'
+import { inside } from '../../base/paths.ts'
+import { goWorkspaceFolders } from '../../toolchain/goWorkspace.ts'
+import { readGit, runGit, splitNul, TASK_PLACES } from '../run.ts'
+import { registration } from './validate.ts'
 
 // A repository that is built together with others names them as its neighbours, "../common". From a task's worktree that leads
 // to .kivo/worktrees/common. What the build needs is lent there: copies that can be read and built, and not written.

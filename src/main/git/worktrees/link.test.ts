@@ -1,9 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeRepo, makeWorktree } from '../../../tests/support/repos.ts'
-import { resolveGitDir } from './run.ts'
-import { relinkWorktree } from './worktreeLink.ts'
+import { makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
+import { resolveGitDir } from '../run.ts'
+import { relinkWorktree } from './link.ts'
 
 test.each<[string, (index: string) => void]>([
   ['cut off', (index) => writeFileSync(index, 'DIRC')],

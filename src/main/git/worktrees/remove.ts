@@ -3,9 +3,9 @@ import { existsSync, lstatSync } from 'node:fs'
 import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { returnNeighbours } from './neighbours.ts'
-import { git, GitError, isRepositoryRoot } from './run.ts'
-import { assertWorktree, isTaskPlace, registration } from './validateWorktree.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { git, GitError, isRepositoryRoot } from '../run.ts'
+import { assertWorktree, isTaskPlace, registration } from './validate.ts'
+import { withWorktreeLock } from './lock.ts'
 
 export const REMOVED = '.removed-'
 

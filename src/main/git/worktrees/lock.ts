@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { withLock } from '../base/locks.ts'
-import { canonicalPath } from '../base/paths.ts'
-import { resolveGitDir } from './run.ts'
+import { withLock } from '../../base/locks.ts'
+import { canonicalPath } from '../../base/paths.ts'
+import { resolveGitDir } from '../run.ts'
 
 interface Hold {
   readonly key: string

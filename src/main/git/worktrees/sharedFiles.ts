@@ -1,8 +1,8 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { readIfExists } from '../base/files.ts'
-import { installedInPlace } from '../toolchain/python.ts'
-import { TASK_PLACES } from './run.ts'
+import { readIfExists } from '../../base/files.ts'
+import { installedInPlace } from '../../toolchain/python.ts'
+import { TASK_PLACES } from '../run.ts'
 import { hooksFolder } from './worktrees.ts'
 
 // The user's hooks, and the environment that their Python project is installed in, serve all worktrees. An agent that sets the

@@ -14,12 +14,12 @@ import {
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
-import { git } from './run.ts'
-import { commitAll, withTempIndex } from './commitAll.ts'
-import { removeWorktree } from './removeWorktree.ts'
-import { assertWorktree, validateWorktree } from './validateWorktree.ts'
-import { withWorktreeLock } from './worktreeLock.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../../tests/support/repos.ts'
+import { git } from '../run.ts'
+import { commitAll, withTempIndex } from '../commitAll.ts'
+import { removeWorktree } from './remove.ts'
+import { assertWorktree, validateWorktree } from './validate.ts'
+import { withWorktreeLock } from './lock.ts'
 import { createWorktree, slugify } from './worktrees.ts'
 
 beforeAll(() => {

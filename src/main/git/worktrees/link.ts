@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from './run.ts'
-import { dropWorktree, REMOVED } from './removeWorktree.ts'
-import { isTaskPlace, registration } from './validateWorktree.ts'
-import { sparseArgs } from './sparse.ts'
+import { git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from '../run.ts'
+import { dropWorktree, REMOVED } from './remove.ts'
+import { isTaskPlace, registration } from './validate.ts'
+import { sparseArgs } from '../sparse.ts'
 
 /**
  * Binds the task's own folder to its repository again, with all files as they are: agents delete ".git", or begin a

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../tests/support/repos.ts'
+import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
 import { unpackOwnStashes, watchStashes } from './sharedStashes.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { canonicalPath } from '../base/paths.ts'
+import { canonicalPath } from '../../base/paths.ts'
 import {
   checkedOutBranch,
   commonGitDir,
@@ -9,7 +9,7 @@ import {
   isRepositoryRoot,
   linkedGitDir,
   TASK_PLACES,
-} from './run.ts'
+} from '../run.ts'
 
 type WorktreeFault = 'repo-missing' | 'missing' | 'not-a-worktree' | 'foreign-repo' | 'branch-mismatch'
 
