@@ -1,8 +1,8 @@
 /** Names the private file that tells the server of the agent's tools whom it may ask, and for what. */
-export const AGENT_TOOLS_CONTEXT_ENV = 'KIVO_AGENT_TOOLS_CONTEXT'
+export const ASSISTANT_TOOLS_CONTEXT_ENV = 'KIVO_ASSISTANT_TOOLS_CONTEXT'
 
 /** In the order in which an agent sees them. */
-export const AGENT_TOOL_NAMES = [
+export const ASSISTANT_TOOL_NAMES = [
   'list_tasks',
   'get_task',
   'get_task_diff',
@@ -20,10 +20,10 @@ export const AGENT_TOOL_NAMES = [
   'notify_user',
 ] as const
 
-export type AgentToolName = (typeof AGENT_TOOL_NAMES)[number]
+export type AssistantToolName = (typeof ASSISTANT_TOOL_NAMES)[number]
 
 /** How often one chat turn may use each tool that changes something. */
-export const AGENT_TOOL_LIMITS = {
+export const ASSISTANT_TOOL_LIMITS = {
   create_task: 20,
   update_task: 20,
   start_task: 5,
@@ -33,14 +33,14 @@ export const AGENT_TOOL_LIMITS = {
   schedule_follow_up: 3,
   request_approval: 5,
   notify_user: 3,
-} as const satisfies Partial<Readonly<Record<AgentToolName, number>>>
+} as const satisfies Partial<Readonly<Record<AssistantToolName, number>>>
 
-export type MutatingTool = keyof typeof AGENT_TOOL_LIMITS
+export type MutatingTool = keyof typeof ASSISTANT_TOOL_LIMITS
 
-export function isMutatingTool(name: AgentToolName): name is MutatingTool {
-  return Object.hasOwn(AGENT_TOOL_LIMITS, name)
+export function isMutatingTool(name: AssistantToolName): name is MutatingTool {
+  return Object.hasOwn(ASSISTANT_TOOL_LIMITS, name)
 }
 
-export function isAgentToolName(name: string): name is AgentToolName {
-  return (AGENT_TOOL_NAMES as readonly string[]).includes(name)
+export function isAssistantToolName(name: string): name is AssistantToolName {
+  return (ASSISTANT_TOOL_NAMES as readonly string[]).includes(name)
 }

@@ -1,8 +1,8 @@
 import { afterAll, expect, test } from 'vitest'
-import { AGENT_TOOL_LIMITS, type AgentToolName } from '../../src/shared/assistantTools.ts'
+import { ASSISTANT_TOOL_LIMITS, type AssistantToolName } from '../../src/shared/assistantTools.ts'
 import { withTaskLock } from '../../src/main/base/locks.ts'
-import { createAgentToolActions } from '../../src/main/chat/actions/actions.ts'
-import { AgentToolError, type AgentToolSession } from '../../src/main/chat/turns/assistantTools.ts'
+import { createAssistantToolActions } from '../../src/main/chat/actions/actions.ts'
+import { AssistantToolError, type AssistantToolSession } from '../../src/main/chat/turns/assistantTools.ts'
 import { endChatTurn, getChatMessage } from '../../src/main/db/chatMessages.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { createTask, getTask, listTasks } from '../../src/main/db/tasks.ts'
@@ -20,22 +20,22 @@ function beginTurn(folder: string) {
   const [, reply] = recordChatTurn(project.id, 'Go', project.settings.agents.orchestrator, { mode: 'agent' })
   const shown: string[] = []
   let stopped = false
-  const session: AgentToolSession = {
+  const session: AssistantToolSession = {
     projectId: project.id,
     messageId: reply.id,
     mode: 'agent',
     depth: 0,
     counters: new Map(),
     authorize() {
-      if (stopped) throw new AgentToolError('revoked', 'Agent turn is no longer authorized')
+      if (stopped) throw new AssistantToolError('revoked', 'Agent turn is no longer authorized')
     },
   }
-  const dispatch = createAgentToolActions({
+  const dispatch = createAssistantToolActions({
     notify: (_id, text) => shown.push(text) > 0,
     attachments: [],
     warn: () => undefined,
   })
-  const call = (tool: AgentToolName, input: object = {}): Promise<object> => dispatch(session, tool, input)
+  const call = (tool: AssistantToolName, input: object = {}): Promise<object> => dispatch(session, tool, input)
   return { project, reply, session, shown, call, stop: () => (stopped = true) }
 }
 
@@ -56,7 +56,7 @@ test('a created card starts guarded, and every change stands in the log of the t
     { tool: 'start_task', ok: false, taskId: task!.id },
   ])
 
-  for (let used = 2; used < AGENT_TOOL_LIMITS.start_task; used += 1) {
+  for (let used = 2; used < ASSISTANT_TOOL_LIMITS.start_task; used += 1) {
     await expect(call('start_task', { taskId: task!.id })).rejects.toMatchObject({ code: 'busy' })
   }
   await expect(call('start_task', { taskId: task!.id })).rejects.toThrow('start_task reached its per-turn limit of 5')
@@ -85,7 +85,7 @@ test('a call reaches nothing beyond its project and its turn', async () => {
   const mine = createTask({ projectId: project.id, title: 'Mine', description: '' })
   await tasks.start(mine.id)
   const ask = (action: object): object => ({ title: 'May I?', reason: 'Because.', action })
-  const refusals: readonly [AgentToolName, object, string][] = [
+  const refusals: readonly [AssistantToolName, object, string][] = [
     ['get_task', { taskId: other.id }, 'forbidden'],
     ['get_task', { taskId: mine.id, more: true }, 'invalid_request'],
     ['steer_task', { taskId: mine.id, comment: 'Left' }, 'busy'],

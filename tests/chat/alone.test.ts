@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AgentToolName } from '../../src/shared/assistantTools.ts'
+import type { AssistantToolName } from '../../src/shared/assistantTools.ts'
 import type { ChatMessage, ChatSource, Project, ProjectSettingsData } from '../../src/shared/types.ts'
-import { createAgentToolActions } from '../../src/main/chat/actions/actions.ts'
+import { createAssistantToolActions } from '../../src/main/chat/actions/actions.ts'
 import { notifyChatResult, setChatViewState, startChatNotifications } from '../../src/main/chat/notifications.ts'
 import { recoverScheduledTurns } from '../../src/main/chat/schedules/scheduledTurns.ts'
 import { runDueTurns, startChatScheduler } from '../../src/main/chat/schedules/scheduler.ts'
@@ -169,7 +169,7 @@ test('after fifty turns of a day the next one waits, and the user hears of it on
 })
 
 /** Calls a tool as an agent of a turn that has started in this way. */
-async function act(project: Project, source: ChatSource, tool: AgentToolName, input: object): Promise<object> {
+async function act(project: Project, source: ChatSource, tool: AssistantToolName, input: object): Promise<object> {
   const origin = { source, mode: 'agent', triggerKey: String(Math.random()) } as const
   const [, { id }] = recordChatTurn(project.id, 'Go', project.settings.agents.orchestrator, origin)
   const session = {
@@ -180,7 +180,11 @@ async function act(project: Project, source: ChatSource, tool: AgentToolName, in
     counters: new Map(),
     authorize: () => undefined,
   } as const
-  return createAgentToolActions({ notify: () => true, attachments: [], warn: () => undefined })(session, tool, input)
+  return createAssistantToolActions({ notify: () => true, attachments: [], warn: () => undefined })(
+    session,
+    tool,
+    input,
+  )
 }
 
 test('the chat looks into a failure once, and mends it once without the user', async () => {

@@ -1,9 +1,9 @@
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
-import { AGENT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
+import { ASSISTANT_TOOLS_SERVER, BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER } from '../mcp/builtIn.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
 import type { AgentRunOptions } from './contract.ts'
 
-const ALWAYS_KEPT = [PROJECT_TOOLS_SERVER, AGENT_TOOLS_SERVER]
+const ALWAYS_KEPT = [PROJECT_TOOLS_SERVER, ASSISTANT_TOOLS_SERVER]
 const WORKER_TOOLS = [BROWSER_TOOLS_SERVER, TEST_TOOLS_SERVER]
 const BUILT_IN = [...ALWAYS_KEPT, ...WORKER_TOOLS]
 

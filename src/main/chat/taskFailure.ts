@@ -6,7 +6,7 @@ import { getChatMessage } from '../db/chatMessages.ts'
 import { transaction } from '../db/open.ts'
 import { latestRun, listRunEvents } from '../db/runs.ts'
 import { readChatState, writeChatState } from './schedules/state.ts'
-import { AgentToolError } from './turns/assistantTools.ts'
+import { AssistantToolError } from './turns/assistantTools.ts'
 
 /** Names the way in which a task has failed: the same again when it fails the same way once more. Nothing for other tasks. */
 export function taskFailureKey({ id, runState, statusText }: Task): string | undefined {
@@ -34,7 +34,7 @@ export function reserveTaskRepair(task: Task, messageId: string): void {
   transaction(() => {
     const key = `taskRepair:${task.projectId}:${failure}`
     if (readChatState(key) !== undefined) {
-      throw new AgentToolError(
+      throw new AssistantToolError(
         'limit',
         'This failure already received an automatic repair. Ask the user before retrying.',
       )

@@ -1,17 +1,17 @@
-import { AGENT_TOOLS_CONTEXT_ENV } from '../../shared/assistantTools.ts'
+import { ASSISTANT_TOOLS_CONTEXT_ENV } from '../../shared/assistantTools.ts'
 import { BROWSER_TOOLS_EXECUTABLE_ENV, BROWSER_TOOLS_OUTPUT_DIR_ENV } from '../../shared/browserTools.ts'
 import { PROJECT_TOOLS_CONTEXT_ENV, PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../shared/testTools.ts'
 import type { ResolvedMcpServer } from './inject.ts'
 
-export const AGENT_TOOLS_SERVER = 'kivo_agent'
+export const ASSISTANT_TOOLS_SERVER = 'kivo_agent'
 export const BROWSER_TOOLS_SERVER = 'kivo_browser'
 export const TEST_TOOLS_SERVER = 'kivo_tests'
 
 /** In lower case. A server of the user's with such a name never counts as ours. */
 export const RESERVED_MCP_NAMES: readonly string[] = [
   PROJECT_TOOLS_SERVER,
-  AGENT_TOOLS_SERVER,
+  ASSISTANT_TOOLS_SERVER,
   BROWSER_TOOLS_SERVER,
   TEST_TOOLS_SERVER,
 ]
@@ -41,8 +41,8 @@ export function builtinProjectTools(server: ToolServer): ResolvedMcpServer {
   return scriptServer(PROJECT_TOOLS_SERVER, server, [], { [PROJECT_TOOLS_CONTEXT_ENV]: server.file })
 }
 
-export function builtinAgentTools(server: ToolServer): ResolvedMcpServer {
-  return scriptServer(AGENT_TOOLS_SERVER, server, [], { [AGENT_TOOLS_CONTEXT_ENV]: server.file })
+export function builtinAssistantTools(server: ToolServer): ResolvedMcpServer {
+  return scriptServer(ASSISTANT_TOOLS_SERVER, server, [], { [ASSISTANT_TOOLS_CONTEXT_ENV]: server.file })
 }
 
 export function builtinTestTools(server: ToolServer): ResolvedMcpServer {

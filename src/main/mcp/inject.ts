@@ -7,10 +7,10 @@ import { agentNpmCache } from '../base/env.ts'
 import { shellQuote } from '../base/shellQuote.ts'
 import { getProject } from '../db/projects.ts'
 import {
-  AGENT_TOOLS_SERVER,
+  ASSISTANT_TOOLS_SERVER,
   BROWSER_TOOLS_SERVER,
   type BrowserToolServer,
-  builtinAgentTools,
+  builtinAssistantTools,
   builtinBrowserTools,
   builtinProjectTools,
   builtinTestTools,
@@ -49,7 +49,7 @@ export interface McpRunRequest {
   readonly readOnly: boolean
   readonly provider: AgentProvider
   readonly projectTools?: ToolServer
-  readonly agentTools?: ToolServer
+  readonly assistantTools?: ToolServer
   readonly browserTools?: BrowserToolServer
   readonly testTools?: ToolServer
   /** A guarded attempt. */
@@ -58,7 +58,7 @@ export interface McpRunRequest {
 
 /** Which MCP servers a run gets: the built-in ones it was given, and the user's own that fit. */
 export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunResolution> {
-  const { provider, projectTools, agentTools, browserTools, testTools } = request
+  const { provider, projectTools, assistantTools, browserTools, testTools } = request
   const enabled = enabledServers(request)
   const refusal = provider === 'openrouter' ? undefined : PROGRAMS[provider].withoutMcp
   if (refusal !== undefined) {
@@ -66,11 +66,11 @@ export async function resolveMcpForRun(request: McpRunRequest): Promise<McpRunRe
   }
   const servers: ResolvedMcpServer[] = [
     ...(projectTools ? [builtinProjectTools(projectTools)] : []),
-    ...(agentTools ? [builtinAgentTools(agentTools)] : []),
+    ...(assistantTools ? [builtinAssistantTools(assistantTools)] : []),
     ...(browserTools ? [builtinBrowserTools(browserTools)] : []),
     ...(testTools && adapterCapabilities(provider).testServer ? [builtinTestTools(testTools)] : []),
   ]
-  const isAgentRun = (request.agent ?? false) || agentTools !== undefined
+  const isAgentRun = (request.agent ?? false) || assistantTools !== undefined
   const skipped: string[] = []
   const agentAllowed: string[] = []
   for (const server of enabled) {
@@ -146,7 +146,7 @@ function refusalOf(server: StoredMcpServer, request: McpRunRequest, isAgentRun: 
   const name = server.name.toLowerCase()
   const reserved = (tools: string): string =>
     `the name is reserved for kIVO's built-in ${tools} tools; rename the server.`
-  if (name === AGENT_TOOLS_SERVER) return reserved('agent')
+  if (name === ASSISTANT_TOOLS_SERVER) return reserved('agent')
   if (name === PROJECT_TOOLS_SERVER && (request.projectTools || isAgentRun)) return reserved('project')
   if (name === BROWSER_TOOLS_SERVER && (request.browserTools || isAgentRun)) return reserved('browser')
   if (name === TEST_TOOLS_SERVER) return reserved('test')

@@ -7,7 +7,7 @@ import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
 import { toldFailure } from '../agents/failure.ts'
 import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
-import { AGENT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
+import { ASSISTANT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
 import { type CompletionResult, isRefusedAsBad, openRouterClient, OpenRouterHttpError } from './client.ts'
 import { filterPermittedMcpServers, OpenRouterMcpHub } from './mcpHub.ts'
 import {
@@ -151,8 +151,8 @@ class Conversation {
       options.agentAllowedMcp,
     )
     if (servers.length === 0) return
-    const requireAgentTools = servers.some(({ name }) => name === AGENT_TOOLS_SERVER)
-    await hub.connect(servers, { reservedToolNames: suite.names, cwd: options.cwd, requireAgentTools, signal })
+    const requireAssistantTools = servers.some(({ name }) => name === ASSISTANT_TOOLS_SERVER)
+    await hub.connect(servers, { reservedToolNames: suite.names, cwd: options.cwd, requireAssistantTools, signal })
     for (const text of hub.warnings) this.#emit({ type: 'system', text })
   }
 

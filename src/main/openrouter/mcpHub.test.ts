@@ -82,7 +82,7 @@ describe('servers that are started', () => {
     await expect(connect([needed])).rejects.toThrow(
       'Required MCP server "kivo_agent" failed to initialize: MCP server "kivo_agent" failed: spawn no-such-server ENOENT',
     )
-    await expect(connect([], { requireAgentTools: true })).rejects.toThrow('Required kivo_agent MCP server')
+    await expect(connect([], { requireAssistantTools: true })).rejects.toThrow('Required kivo_agent MCP server')
   })
 
   test('a call ends with the run, and a long answer is cut', async () => {

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
 import { PROJECT_TOOLS_SERVER } from '../../shared/projectTools.ts'
-import { AGENT_TOOLS_SERVER, RESERVED_MCP_NAMES } from '../mcp/builtIn.ts'
+import { ASSISTANT_TOOLS_SERVER, RESERVED_MCP_NAMES } from '../mcp/builtIn.ts'
 import type { McpConnection } from '../mcp/client/connection.ts'
 import { HttpMcpConnection } from '../mcp/client/http.ts'
 import { StdioMcpConnection } from '../mcp/client/stdio.ts'
@@ -24,7 +24,7 @@ export interface McpHubOptions {
   readonly reservedToolNames: Iterable<string>
   readonly cwd?: string
   /** Fail when the tools of the chat's agent don't come up. */
-  readonly requireAgentTools?: boolean
+  readonly requireAssistantTools?: boolean
   readonly signal?: AbortSignal
 }
 
@@ -42,7 +42,7 @@ export function filterPermittedMcpServers(
 ): readonly ResolvedMcpServer[] {
   if (!guarded) return servers ?? []
   const allowed = allowedUserServers.filter((name) => !RESERVED_MCP_NAMES.includes(name.toLowerCase()))
-  const permitted = new Set([PROJECT_TOOLS_SERVER, AGENT_TOOLS_SERVER, ...allowed])
+  const permitted = new Set([PROJECT_TOOLS_SERVER, ASSISTANT_TOOLS_SERVER, ...allowed])
   return (servers ?? []).filter(({ name }) => permitted.has(name))
 }
 
@@ -81,7 +81,7 @@ export class OpenRouterMcpHub {
       try {
         await this.#add(server, taken, options)
       } catch (error) {
-        if (server.name === AGENT_TOOLS_SERVER) {
+        if (server.name === ASSISTANT_TOOLS_SERVER) {
           await this.close()
           throw new Error(`Required MCP server "${server.name}" failed to initialize: ${messageOf(error)}`, {
             cause: error,
@@ -91,7 +91,7 @@ export class OpenRouterMcpHub {
         this.#warn(`MCP server "${server.name}" could not start and was skipped.`)
       }
     }
-    if (options.requireAgentTools && !this.#connections.has(AGENT_TOOLS_SERVER)) {
+    if (options.requireAssistantTools && !this.#connections.has(ASSISTANT_TOOLS_SERVER)) {
       await this.close()
       throw new Error('Required kivo_agent MCP server is unavailable.')
     }
@@ -148,7 +148,7 @@ export class OpenRouterMcpHub {
     const flatName = flatToolName(`mcp__${serverName}`, originalName)
     const displayName = `${serverName}.${originalName}`
     if (taken.has(flatName)) {
-      if (serverName === AGENT_TOOLS_SERVER) {
+      if (serverName === ASSISTANT_TOOLS_SERVER) {
         throw new Error(`Duplicate MCP tool name "${flatName}" on required server "${serverName}".`)
       }
       this.#warn(`MCP tool "${displayName}" skipped due to name collision.`)

@@ -5,7 +5,7 @@ import { CLAUDE_DENY_RULES } from '../../agentGuard/denyRules.ts'
 import { CLAUDE_SHELL_START, type ClaudeMcpConfig, claudeMcpConfig } from '../../mcp/agentConfig.ts'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import {
-  AGENT_TOOLS_SERVER,
+  ASSISTANT_TOOLS_SERVER,
   BROWSER_TOOLS_SERVER,
   TEST_TOOLS_CALL_TIMEOUT_MS,
   TEST_TOOLS_SERVER,
@@ -164,7 +164,7 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
 
 /** Claude Code says nothing until the last of its servers has answered, or half a minute is over. */
 function tellOfWait(servers: readonly ResolvedMcpServer[], onEvent: AgentListener): void {
-  const builtIn = [...PRE_ALLOWED_SERVERS, AGENT_TOOLS_SERVER]
+  const builtIn = [...PRE_ALLOWED_SERVERS, ASSISTANT_TOOLS_SERVER]
   const names = servers.map(({ name }) => name).filter((name) => !builtIn.includes(name))
   if (names.length > 0) safeListener(onEvent)({ type: 'status', text: `Waiting for MCP servers: ${names.join(', ')}` })
 }
@@ -229,7 +229,7 @@ function writingArgs(
   servers: readonly ResolvedMcpServer[],
 ): readonly string[] {
   const web = webSearch ? WEB_TOOLS : []
-  const preAllowed = guarded ? [...PRE_ALLOWED_SERVERS, AGENT_TOOLS_SERVER] : PRE_ALLOWED_SERVERS
+  const preAllowed = guarded ? [...PRE_ALLOWED_SERVERS, ASSISTANT_TOOLS_SERVER] : PRE_ALLOWED_SERVERS
   const trusted = servers.filter(({ name }) => preAllowed.includes(name))
   const allowed = [...web, ...trusted.map(({ name }) => `mcp__${name}`)]
   return [

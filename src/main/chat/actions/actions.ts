@@ -1,29 +1,29 @@
-import { type AgentToolName, isMutatingTool } from '../../../shared/assistantTools.ts'
+import { type AssistantToolName, isMutatingTool } from '../../../shared/assistantTools.ts'
 import { operationContext } from '../../base/operationContext.ts'
 import { addChatAction } from '../../db/chatMessages.ts'
-import { type AgentToolInput, inputSchemas } from '../../toolServers/assistant/inputs.ts'
+import { type AssistantToolInput, inputSchemas } from '../../toolServers/assistant/inputs.ts'
 import { publishMessage } from '../turns/activity.ts'
-import { AgentToolError, type AgentToolsOptions } from '../turns/assistantTools.ts'
-import type { AgentToolDispatcher } from './bridge.ts'
+import { AssistantToolError, type AssistantToolsOptions } from '../turns/assistantTools.ts'
+import type { AssistantToolDispatcher } from './bridge.ts'
 import { laterTools } from './laterTools.ts'
 import { otherTools } from './otherTools.ts'
 import { taskTools } from './taskTools.ts'
 import { checkCall, reserve, type Subjects, type ToolCall, type Tools } from './toolCall.ts'
 
-const tools: Tools<AgentToolName> = { ...taskTools, ...laterTools, ...otherTools }
+const tools: Tools<AssistantToolName> = { ...taskTools, ...laterTools, ...otherTools }
 
 /** Carries out the calls of one turn. What they have changed stands in the turn's log, for the agent that may take over. */
-export function createAgentToolActions(options: AgentToolsOptions): AgentToolDispatcher {
+export function createAssistantToolActions(options: AssistantToolsOptions): AssistantToolDispatcher {
   return async (session, tool, sent) => {
     const parsed = inputSchemas[tool].safeParse(sent)
     if (!parsed.success) {
-      throw new AgentToolError('invalid_request', 'Arguments do not match the strict tool schema')
+      throw new AssistantToolError('invalid_request', 'Arguments do not match the strict tool schema')
     }
     const input = parsed.data
     const check = (): void => checkCall(session, input)
     check()
     const call: ToolCall = { session, options, check, subjects: subjectsOf(input) }
-    const perform = tools[tool] as (input: AgentToolInput, call: ToolCall) => object | Promise<object>
+    const perform = tools[tool] as (input: AssistantToolInput, call: ToolCall) => object | Promise<object>
     const run = async (): Promise<object> => operationContext.run({ authorize: check }, () => perform(input, call))
     if (!isMutatingTool(tool)) return run()
 
@@ -41,7 +41,7 @@ export function createAgentToolActions(options: AgentToolsOptions): AgentToolDis
   }
 }
 
-function subjectsOf(input: AgentToolInput): Subjects {
+function subjectsOf(input: AssistantToolInput): Subjects {
   return {
     ...('taskId' in input ? { taskId: input.taskId } : {}),
     ...('scheduleId' in input ? { scheduleId: input.scheduleId } : {}),

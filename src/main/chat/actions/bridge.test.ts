@@ -1,11 +1,11 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
-import type { AgentToolSession } from '../turns/assistantTools.ts'
-import { AgentToolError } from '../turns/assistantTools.ts'
-import { AgentToolsBridge, bridgeFailure } from './bridge.ts'
+import type { AssistantToolSession } from '../turns/assistantTools.ts'
+import { AssistantToolError } from '../turns/assistantTools.ts'
+import { AssistantToolsBridge, bridgeFailure } from './bridge.ts'
 
-const session: AgentToolSession = {
+const session: AssistantToolSession = {
   projectId: 'p',
   messageId: 'm',
   mode: 'agent',
@@ -13,7 +13,7 @@ const session: AgentToolSession = {
   counters: new Map(),
   authorize: () => undefined,
 }
-const bridge = new AgentToolsBridge(async (_session, tool, input) => ({ tool, input }))
+const bridge = new AssistantToolsBridge(async (_session, tool, input) => ({ tool, input }))
 afterAll(() => bridge.close())
 
 /** Everything that comes back until the bridge closes the connection. */
@@ -74,7 +74,7 @@ it('hears only its own server, and tells everybody else why not', async () => {
 })
 
 it('waits less for the beginning of a request than for all of it', async () => {
-  const impatient = new AgentToolsBridge(async () => ({}), { requestMs: 600_000, headersMs: 50 })
+  const impatient = new AssistantToolsBridge(async () => ({}), { requestMs: 600_000, headersMs: 50 })
   const { url } = await impatient.lease(session)
   expect(await raw(Number(url.split(':')[2]), 'POST /v1/tools/get_task HTTP/1.1\r\nHost: 127')).toMatch(/ 408 /)
   await impatient.close()
@@ -84,7 +84,7 @@ it('asks after each wait whether the call may go on', async () => {
   let goOn = (): void => undefined
   let entered = (): void => undefined
   const inside = new Promise<void>((resolve) => (entered = resolve))
-  const waiting = new AgentToolsBridge(async ({ authorize }) => {
+  const waiting = new AssistantToolsBridge(async ({ authorize }) => {
     entered()
     await new Promise<void>((resolve) => (goOn = resolve))
     authorize()
@@ -110,7 +110,7 @@ it('asks after each wait whether the call may go on', async () => {
 })
 
 it('tells the agent only of failures that are meant for it', () => {
-  expect(bridgeFailure(new AgentToolError('busy', 'Later.'))).toEqual({
+  expect(bridgeFailure(new AssistantToolError('busy', 'Later.'))).toEqual({
     ok: false,
     error: { code: 'busy', message: 'Later.' },
   })

@@ -2,23 +2,27 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { AGENT_TOOL_NAMES, type AgentToolName, isAgentToolName } from '../../../shared/assistantTools.ts'
+import { ASSISTANT_TOOL_NAMES, type AssistantToolName, isAssistantToolName } from '../../../shared/assistantTools.ts'
 import { errorText } from '../../../shared/texts.ts'
 import { operationContext } from '../../base/operationContext.ts'
-import type { AgentToolResult } from '../../toolServers/assistant/context.ts'
+import type { AssistantToolResult } from '../../toolServers/assistant/context.ts'
 import {
-  AgentToolError,
-  type AgentToolErrorCode,
-  type AgentToolLease,
-  type AgentToolSession,
+  AssistantToolError,
+  type AssistantToolErrorCode,
+  type AssistantToolLease,
+  type AssistantToolSession,
 } from '../turns/assistantTools.ts'
 
 /** Carries out one call of a tool. */
-export type AgentToolDispatcher = (session: AgentToolSession, tool: AgentToolName, input: unknown) => Promise<object>
+export type AssistantToolDispatcher = (
+  session: AssistantToolSession,
+  tool: AssistantToolName,
+  input: unknown,
+) => Promise<object>
 
 interface Lease {
-  readonly session: AgentToolSession
-  readonly tools: readonly AgentToolName[]
+  readonly session: AssistantToolSession
+  readonly tools: readonly AssistantToolName[]
 }
 
 interface BridgeLimits {
@@ -40,20 +44,20 @@ const KNOWN_CODES: readonly string[] = [
   'limit',
   'conflict',
   'internal',
-] satisfies readonly AgentToolErrorCode[]
+] satisfies readonly AssistantToolErrorCode[]
 
 /**
  * The way back into the core for the tool server, which runs as a child of the agent: one POST on the loopback interface
  * for each call. Only who holds a live lease is heard, and each step of a call asks anew whether lease and turn still are.
  */
-export class AgentToolsBridge {
-  readonly #dispatch: AgentToolDispatcher
+export class AssistantToolsBridge {
+  readonly #dispatch: AssistantToolDispatcher
   readonly #limits: BridgeLimits
   readonly #leases = new Map<string, Lease>()
   readonly #requests = new Set<Promise<void>>()
   #listening: Promise<{ readonly server: Server; readonly port: number }> | undefined
 
-  constructor(dispatch: AgentToolDispatcher, limits: BridgeLimits = LIMITS) {
+  constructor(dispatch: AssistantToolDispatcher, limits: BridgeLimits = LIMITS) {
     this.#dispatch = dispatch
     this.#limits = limits
   }
@@ -69,9 +73,12 @@ export class AgentToolsBridge {
     }
   }
 
-  async lease(session: AgentToolSession, tools: readonly AgentToolName[] = AGENT_TOOL_NAMES): Promise<AgentToolLease> {
+  async lease(
+    session: AssistantToolSession,
+    tools: readonly AssistantToolName[] = ASSISTANT_TOOL_NAMES,
+  ): Promise<AssistantToolLease> {
     session.authorize()
-    if (session.mode !== 'agent') throw new AgentToolError('forbidden', 'Agent mode is required')
+    if (session.mode !== 'agent') throw new AssistantToolError('forbidden', 'Agent mode is required')
     const port = await this.start()
     session.authorize()
     const token = randomBytes(32).toString('hex')
@@ -130,7 +137,7 @@ export class AgentToolsBridge {
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const token = bearerToken(request)
     const lease = this.#leases.get(token)
-    const refuse = (status: number, code: AgentToolErrorCode, message: string): void => {
+    const refuse = (status: number, code: AssistantToolErrorCode, message: string): void => {
       answer(response, status, failure(code, message))
       request.resume()
     }
@@ -138,7 +145,7 @@ export class AgentToolsBridge {
       return refuse(401, 'unauthorized', 'Bridge credential unavailable or revoked')
     }
     const tool = /^\/v1\/tools\/([a-z_]+)$/.exec(request.url ?? '')?.[1] ?? ''
-    if (request.method !== 'POST' || !isAgentToolName(tool)) {
+    if (request.method !== 'POST' || !isAssistantToolName(tool)) {
       return refuse(404, 'not_found', 'Only POST /v1/tools/{name} is supported')
     }
     if (!lease.tools.includes(tool)) return refuse(403, 'forbidden', 'Tool is not allowed in this turn')
@@ -150,7 +157,7 @@ export class AgentToolsBridge {
     response.once('close', () => (over = true))
     const authorize = (): void => {
       if (over || this.#leases.get(token) !== lease) {
-        throw new AgentToolError('revoked', 'Request or lease is no longer active')
+        throw new AssistantToolError('revoked', 'Request or lease is no longer active')
       }
       lease.session.authorize()
     }
@@ -178,20 +185,20 @@ export class AgentToolsBridge {
 }
 
 /** What the agent is told of a failure. Texts that are not meant for it may hold anything, so they stay here. */
-export function bridgeFailure(error: unknown): AgentToolResult {
+export function bridgeFailure(error: unknown): AssistantToolResult {
   const code = error instanceof Error && 'code' in error ? error.code : undefined
   if (typeof code === 'string' && KNOWN_CODES.includes(code)) {
-    return failure(code as AgentToolErrorCode, errorText(error) || 'Tool failed')
+    return failure(code as AssistantToolErrorCode, errorText(error) || 'Tool failed')
   }
   return failure('internal', 'Tool failed. Its outcome may be uncertain; inspect state before taking further action.')
 }
 
-function failure(code: AgentToolErrorCode, message: string): AgentToolResult {
+function failure(code: AssistantToolErrorCode, message: string): AssistantToolResult {
   return { ok: false, error: { code, message } }
 }
 
 /** A request is answered once: what comes later, or after the client has gone, is dropped. */
-function answer(response: ServerResponse, status: number, body: AgentToolResult, sent?: () => void): void {
+function answer(response: ServerResponse, status: number, body: AssistantToolResult, sent?: () => void): void {
   if (response.headersSent || response.destroyed) return
   response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' })
   response.end(JSON.stringify(body), sent)

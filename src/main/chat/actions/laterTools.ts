@@ -4,7 +4,7 @@ import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { listApprovals, requestApproval, requestScheduleApproval } from '../approvals/approvals.ts'
 import { enqueueFollowUp } from '../schedules/followUps.ts'
 import { createSchedule, listSchedules, pauseSchedule, removeSchedule } from '../schedules/schedules.ts'
-import { AgentToolError } from '../turns/assistantTools.ts'
+import { AssistantToolError } from '../turns/assistantTools.ts'
 import { followUpDepth, type Tools } from './toolCall.ts'
 
 const SHOWN_APPROVALS = 50
@@ -73,6 +73,6 @@ export const laterTools: Tools<LaterTool> = {
 
 /** A request that is refused has changed nothing, and the agent can ask for something better once it knows why. */
 function refusal(error: unknown): Error {
-  const isTold = error instanceof AgentToolError || error instanceof ServiceError
-  return isTold ? error : new AgentToolError('conflict', errorText(error))
+  const isTold = error instanceof AssistantToolError || error instanceof ServiceError
+  return isTold ? error : new AssistantToolError('conflict', errorText(error))
 }

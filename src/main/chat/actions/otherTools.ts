@@ -2,7 +2,7 @@ import { getProject } from '../../db/projects.ts'
 import { listServerViews } from '../../mcp/registry.ts'
 import { redactMcpUrl } from '../../mcp/shownUrl.ts'
 import type { McpServerView } from '../../../shared/mcp.ts'
-import { AgentToolError } from '../turns/assistantTools.ts'
+import { AssistantToolError } from '../turns/assistantTools.ts'
 import type { Tools } from './toolCall.ts'
 
 const NOTIFICATION_INTERVAL_MS = 60_000
@@ -20,7 +20,7 @@ export const otherTools: Tools<'list_mcp_servers' | 'notify_user'> = {
     const { projectId } = session
     const now = Date.now()
     if (now - (lastNotification.get(projectId) ?? -Infinity) < NOTIFICATION_INTERVAL_MS) {
-      throw new AgentToolError('limit', 'Only one notification per minute per project is allowed')
+      throw new AssistantToolError('limit', 'Only one notification per minute per project is allowed')
     }
     lastNotification.set(projectId, now)
     return { delivered: await options.notify(projectId, message) }

@@ -8,7 +8,7 @@ import { diff, diffSummary } from '../../operations/tasks/changes.ts'
 import { createGuardedTask, executeGuardedTask, updateGuardedTask } from '../../operations/tasks/entries.ts'
 import { enqueueTaskFollowUp } from '../schedules/followUps.ts'
 import { reserveTaskRepair } from '../taskFailure.ts'
-import { AgentToolError } from '../turns/assistantTools.ts'
+import { AssistantToolError } from '../turns/assistantTools.ts'
 import { chatRuntime } from '../turns/runtime.ts'
 import { followUpDepth, reserve, type ToolCall, type Tools } from './toolCall.ts'
 
@@ -105,7 +105,7 @@ async function startTask(taskId: string, request: StartRequest, call: ToolCall, 
   const validate = (): void => {
     check()
     if (!steering && comment === undefined && getTask(taskId).runState === 'needs_input') {
-      throw new AgentToolError('invalid_request', 'Answer the task question with comment')
+      throw new AssistantToolError('invalid_request', 'Answer the task question with comment')
     }
   }
   validate()

@@ -1,8 +1,8 @@
-import type { AgentTools, AgentToolsOptions } from '../turns/assistantTools.ts'
-import { createAgentToolActions } from './actions.ts'
-import { AgentToolsBridge } from './bridge.ts'
+import type { AssistantTools, AssistantToolsOptions } from '../turns/assistantTools.ts'
+import { createAssistantToolActions } from './actions.ts'
+import { AssistantToolsBridge } from './bridge.ts'
 
 /** The way of one turn's agents to the board. */
-export function createAgentTools(options: AgentToolsOptions): AgentTools {
-  return new AgentToolsBridge(createAgentToolActions(options))
+export function createAssistantTools(options: AssistantToolsOptions): AssistantTools {
+  return new AssistantToolsBridge(createAssistantToolActions(options))
 }

@@ -2,7 +2,7 @@ import type { ChatMode, ChatSource } from '../../../shared/types.ts'
 import type { AgentProcess } from '../../agents/contract.ts'
 import type { CheckpointBundle } from '../../checkpoints/types.ts'
 import type { ChatTurnMeta } from '../../db/chatTurns.ts'
-import type { AgentTools, AgentToolLease } from './assistantTools.ts'
+import type { AssistantTools, AssistantToolLease } from './assistantTools.ts'
 
 /** What starts a turn. */
 export interface TurnOrigin extends ChatTurnMeta {
@@ -34,9 +34,9 @@ export interface ActiveChatTurn {
   checkouts?: readonly string[]
   /** Some agent of the turn may have changed files. Without one, whatever has changed is the user's. */
   mayHaveWritten?: boolean
-  tools?: AgentTools
+  tools?: AssistantTools
   /** The rights of the agent that is at work now. */
-  lease?: AgentToolLease | undefined
+  lease?: AssistantToolLease | undefined
   process?: AgentProcess | undefined
   /** Hears of the stop also while the turn still waits to begin. */
   stopped?: () => void

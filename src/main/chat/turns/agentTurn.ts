@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
+import { ASSISTANT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
 import { errorText, isDiskFull } from '../../../shared/texts.ts'
 import type { AgentConfig, AgentProvider, Project, TaskAttachment } from '../../../shared/types.ts'
 import { isUnguardedProvider } from '../../agentGuard/admission.ts'
@@ -31,13 +31,13 @@ import { listProjects } from '../../db/projects.ts'
 import { isDeploying } from '../../git/repoActions.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
 import { registerRepos } from '../../operations/repos.ts'
-import { agentToolsScript, prepareAgentToolsContext } from '../actions/context.ts'
-import { createAgentTools } from '../actions/tools.ts'
+import { assistantToolsScript, prepareAssistantToolsContext } from '../actions/context.ts'
+import { createAssistantTools } from '../actions/tools.ts'
 import { readChatState, writeChatState } from '../schedules/state.ts'
 import { addProgress, publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { enterFolder, leaveFolder } from './agentFolders.ts'
-import { AgentToolError } from './assistantTools.ts'
+import { AssistantToolError } from './assistantTools.ts'
 import { admitAgents } from './availability.ts'
 import { leaveToCards } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
@@ -56,7 +56,7 @@ export interface AgentMode {
 /** Empty for agent tools that have no place for a guard. */
 export interface Equipment {
   readonly guard?: PreparedGuard
-  readonly agentTools?: ToolServer
+  readonly assistantTools?: ToolServer
 }
 
 /** Whether the turn may act at this moment. The user can take the right back while the agent is at work. */
@@ -64,7 +64,7 @@ export function authorizeTurn(turn: ActiveChatTurn): void {
   const project = listProjects().find(({ id }) => id === turn.projectId)
   const allowed = turn.mode === 'agent' && project?.settings.chatMode === 'agent'
   if (operationsStopping() || !isCurrent(turn) || !allowed) {
-    throw new AgentToolError('revoked', 'Agent turn is no longer authorized')
+    throw new AssistantToolError('revoked', 'Agent turn is no longer authorized')
   }
 }
 
@@ -80,7 +80,7 @@ export async function enterAgentMode(
   const { admitted, cliVersions, refusal } = await admitAgents(chain)
   assertCurrent(turn)
   if (admitted.length === 0) throw new Error(refusal)
-  const script = agentToolsScript()
+  const script = assistantToolsScript()
   if (script === null || agentGuardScript() === undefined) {
     throw new Error('Agent guard or kivo_agent artifact is missing; build the application first.')
   }
@@ -94,7 +94,7 @@ export async function enterAgentMode(
   if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
   publishMessage(setChatTurnChanges(messageId, [], bundle.checkpoints))
   assertCurrent(turn)
-  turn.tools = createAgentTools({
+  turn.tools = createAssistantTools({
     notify: (projectId, text) => chatRuntime().notify?.(projectId, text) ?? false,
     attachments,
     warn: (text) => warn(messageId, text),
@@ -150,9 +150,14 @@ async function equip(
   turn.lease = await turn.tools!.lease(session)
   assertCurrent(turn)
   const { url, token } = turn.lease
-  const context = prepareAgentToolsContext({ url, token, projectName: project.name, tools: [...AGENT_TOOL_NAMES] })
+  const context = prepareAssistantToolsContext({
+    url,
+    token,
+    projectName: project.name,
+    tools: [...ASSISTANT_TOOL_NAMES],
+  })
   files.add(context.cleanup)
-  return { guard, agentTools: { file: context.file, script } }
+  return { guard, assistantTools: { file: context.file, script } }
 }
 
 /**

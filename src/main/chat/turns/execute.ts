@@ -204,7 +204,7 @@ async function prepareContext(
   { isGitRepo }: ProjectContext,
   equipment: Equipment | undefined,
 ): Promise<EffectiveContext<ProjectToolsContext>> {
-  const agentTools = equipment?.agentTools
+  const assistantTools = equipment?.assistantTools
   const effective = await prepareEffectiveContext({
     provider,
     wantProjectTools: projectToolsEnabled(project),
@@ -221,7 +221,7 @@ async function prepareContext(
         projectId: project.id,
         readOnly: turn.mode !== 'agent',
         provider,
-        ...present({ projectTools, agentTools, agent: agentTools && true }),
+        ...present({ projectTools, assistantTools, agent: assistantTools && true }),
       }),
   })
   const { mcpServers: servers, mcpSkipped: skipped, mcpAgentAllowed: agentAllowed } = effective
@@ -260,7 +260,7 @@ function runOptions(
     tools: useTools,
     mode: turn.mode,
     source: turn.origin.source,
-    agentTools: equipment?.agentTools !== undefined,
+    assistantTools: equipment?.assistantTools !== undefined,
     ...(turn.origin.source === 'user' ? {} : { trigger: turn.content }),
     ...(turn.mode === 'agent' ? approvals(turn) : {}),
     actions: getChatMessage(turn.messageId)?.actions ?? [],

@@ -1,8 +1,8 @@
 import * as z from 'zod'
-import { AGENT_TOOL_NAMES, type AgentToolName, isMutatingTool } from '../../../shared/assistantTools.ts'
+import { ASSISTANT_TOOL_NAMES, type AssistantToolName, isMutatingTool } from '../../../shared/assistantTools.ts'
 import { inputSchemas } from './inputs.ts'
 
-const DESCRIPTIONS: Readonly<Record<AgentToolName, string>> = {
+const DESCRIPTIONS: Readonly<Record<AssistantToolName, string>> = {
   list_tasks: 'List tasks in this project.',
   get_task: 'Read a task, its last five runs, and bounded error output from failed runs.',
   get_task_diff: 'Read task diff and summary (at most 60000 characters).',
@@ -24,8 +24,8 @@ const DESCRIPTIONS: Readonly<Record<AgentToolName, string>> = {
 }
 
 /** A tool as the protocol describes it. */
-interface AgentToolDescriptor {
-  readonly name: AgentToolName
+interface AssistantToolDescriptor {
+  readonly name: AssistantToolName
   readonly description: string
   readonly inputSchema: object
   readonly annotations: {
@@ -35,8 +35,8 @@ interface AgentToolDescriptor {
   }
 }
 
-export function listTools(allowed: readonly string[]): readonly AgentToolDescriptor[] {
-  return AGENT_TOOL_NAMES.filter((name) => allowed.includes(name)).map((name) => {
+export function listTools(allowed: readonly string[]): readonly AssistantToolDescriptor[] {
+  return ASSISTANT_TOOL_NAMES.filter((name) => allowed.includes(name)).map((name) => {
     const readOnly = !isMutatingTool(name)
     return {
       name,

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/json.ts'
 import { abortableFetch } from '../../base/abortableFetch.ts'
-import type { AgentToolResult, AgentToolsContext } from './context.ts'
+import type { AssistantToolResult, AssistantToolsContext } from './context.ts'
 
 const TIMEOUT_MS = 60_000
 
@@ -9,10 +9,10 @@ const TIMEOUT_MS = 60_000
  * changed something.
  */
 export async function callBridge(
-  { url, token, tools }: AgentToolsContext,
+  { url, token, tools }: AssistantToolsContext,
   name: string,
   args: unknown,
-): Promise<AgentToolResult> {
+): Promise<AssistantToolResult> {
   if (!(tools as readonly string[]).includes(name)) return refusal('forbidden', 'Tool is not allowed')
   try {
     const response = await abortableFetch(`${url}/v1/tools/${name}`, {
@@ -34,11 +34,11 @@ export async function callBridge(
   )
 }
 
-export function refusal(code: string, message: string): AgentToolResult {
+export function refusal(code: string, message: string): AssistantToolResult {
   return { ok: false, error: { code, message } }
 }
 
-function isResult(answer: unknown): answer is AgentToolResult {
+function isResult(answer: unknown): answer is AssistantToolResult {
   if (!isRecord(answer)) return false
   return answer['ok'] === true || (answer['ok'] === false && typeof asMessage(answer['error']) === 'string')
 }

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { AGENT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
+import { ASSISTANT_TOOL_NAMES } from '../../../shared/assistantTools.ts'
 
 /** All that the server knows: where the core listens, and what one attempt of a chat turn may ask of it. */
 export const contextSchema = z.strictObject({
@@ -10,12 +10,12 @@ export const contextSchema = z.strictObject({
   /** Counts for the attempt only. */
   token: z.string().regex(/^[0-9a-f]{64}$/),
   projectName: z.string(),
-  tools: z.array(z.enum(AGENT_TOOL_NAMES)),
+  tools: z.array(z.enum(ASSISTANT_TOOL_NAMES)),
 })
 
-export type AgentToolsContext = Readonly<z.infer<typeof contextSchema>>
+export type AssistantToolsContext = Readonly<z.infer<typeof contextSchema>>
 
 /** The answer of the core to one call. */
-export type AgentToolResult =
+export type AssistantToolResult =
   | { readonly ok: true; readonly result: object }
   | { readonly ok: false; readonly error: { readonly code: string; readonly message: string } }

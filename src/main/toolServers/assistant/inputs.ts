@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { AgentToolName } from '../../../shared/assistantTools.ts'
+import type { AssistantToolName } from '../../../shared/assistantTools.ts'
 import { areWeekdays, INTERVAL_MINUTES, TIME_OF_DAY } from '../../../shared/scheduleSpec.ts'
 
 // What each tool takes. The server shows it to the agent, and the core checks every call against it.
@@ -128,9 +128,11 @@ export const inputSchemas = {
   }),
   list_mcp_servers: z.strictObject({}),
   notify_user: z.strictObject({ message: words(300) }),
-} satisfies Readonly<Record<AgentToolName, z.ZodObject>>
+} satisfies Readonly<Record<AssistantToolName, z.ZodObject>>
 
 /** The arguments of a tool, as they are once they have passed. */
-export type AgentToolInput<Name extends AgentToolName = AgentToolName> = z.output<(typeof inputSchemas)[Name]>
+export type AssistantToolInput<Name extends AssistantToolName = AssistantToolName> = z.output<
+  (typeof inputSchemas)[Name]
+>
 
 export type RequestedAction = z.output<typeof requestedAction>

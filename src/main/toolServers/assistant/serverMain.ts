@@ -3,12 +3,12 @@
  * it hands each call on to the core, which knows whether the agent may still act, and ends with its input.
  */
 import { lstatSync, readFileSync } from 'node:fs'
-import { AGENT_TOOLS_CONTEXT_ENV } from '../../../shared/assistantTools.ts'
-import { AGENT_TOOLS_SERVER } from '../../mcp/builtIn.ts'
+import { ASSISTANT_TOOLS_CONTEXT_ENV } from '../../../shared/assistantTools.ts'
+import { ASSISTANT_TOOLS_SERVER } from '../../mcp/builtIn.ts'
 import type { ToolServer } from '../rpc.ts'
 import { listTools } from './catalogue.ts'
 import { callBridge, refusal } from './client.ts'
-import { type AgentToolsContext, contextSchema } from './context.ts'
+import { type AssistantToolsContext, contextSchema } from './context.ts'
 import { answerLine } from './messages.ts'
 
 const INSTRUCTIONS =
@@ -17,13 +17,13 @@ const INSTRUCTIONS =
 const MAX_CONTEXT = 262_144
 
 function report(problem: string): void {
-  process.stderr.write(`${AGENT_TOOLS_SERVER}: ${problem}\n`)
+  process.stderr.write(`${ASSISTANT_TOOLS_SERVER}: ${problem}\n`)
 }
 
 /** Without a context the server still runs and says so to whoever calls a tool. */
-function loadContext(): AgentToolsContext | undefined {
+function loadContext(): AssistantToolsContext | undefined {
   try {
-    const file = process.env[AGENT_TOOLS_CONTEXT_ENV] ?? ''
+    const file = process.env[ASSISTANT_TOOLS_CONTEXT_ENV] ?? ''
     const found = lstatSync(file)
     if (found.isFile() && (found.mode & 0o7777) === 0o600 && found.size <= MAX_CONTEXT) {
       return contextSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
@@ -49,7 +49,7 @@ async function* inputLines(): AsyncGenerator<string> {
   yield line
 }
 
-async function callTool(context: AgentToolsContext | undefined, name: string, args: unknown): Promise<object> {
+async function callTool(context: AssistantToolsContext | undefined, name: string, args: unknown): Promise<object> {
   const answer = context
     ? await callBridge(context, name, args ?? {})
     : refusal('unauthorized', 'Agent tools context is unavailable')
@@ -63,7 +63,7 @@ async function callTool(context: AgentToolsContext | undefined, name: string, ar
 async function serve(): Promise<void> {
   const context = loadContext()
   const server: ToolServer = {
-    name: AGENT_TOOLS_SERVER,
+    name: ASSISTANT_TOOLS_SERVER,
     instructions: INSTRUCTIONS,
     listTools: () => listTools(context?.tools ?? []),
     callTool: (name, args) => callTool(context, name, args),
