@@ -17,6 +17,7 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   makeNeighbour('tools', { 'tool.sh': '' })
   makeNeighbour('billing', { 'billing.go': '' })
   const orders = makeEmptyRepo(join(code, 'orders'))
+  orders.write({ 'package.json': '{"scripts": {"build": "cp -r dist ../billing/public"}, "tools": "file:../tools"}' })
   orders.commit('Files', { 'api/go.mod': 'replace x => ../../common\nreplace y => ../own\nreplace z => ../../gone\n' })
   const worktree = makeWorktree(orders)
   const lend = async (): Promise<readonly string[]> =>

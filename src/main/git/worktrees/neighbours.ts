@@ -12,7 +12,7 @@ import {
   utimes,
   writeFile,
 } from 'node:fs/promises'
-import { dirname, join, relative, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { sha256 } from '../../base/digest.ts'
 import { readIfExists } from '../../base/files.ts'
@@ -82,7 +82,10 @@ export async function lendNeighbours(checkout: string, worktree: string): Promis
 }
 
 function namedIn(buildFile: string, folder: string): readonly string[] {
-  const paths = (readIfExists(buildFile) ?? '').matchAll(/(?:\.\.\/)+[\w.@+-][\w.@+/-]*/g)
+  const text = readIfExists(buildFile) ?? ''
+  // Scripts stand in there too, and many copy something to a neighbour that no build needs.
+  const known = basename(buildFile) === 'package.json' ? text.replaceAll(/[^":/]\.\.\/[^"]*/g, '') : text
+  const paths = known.matchAll(/(?:\.\.\/)+[\w.@+-][\w.@+/-]*/g)
   return Array.from(paths, ([path]) => resolve(folder, path))
 }
 
