@@ -28,9 +28,9 @@ interface Case {
   readonly strategy?: ApplyOptions['strategy'] | 'copy'
 }
 
-/** The moments of a landing, each by the git command that follows on it. */
-const WRITTEN = 'add --refresh'
-const STAGED = 'update-ref -m'
+/** The moments of a landing, each by the git command that follows on it and without which nothing goes on. */
+const WRITTEN = '"read-tree -i -m --no-recurse-submodules "*" "'
+const STAGED = '"update-ref -m"'
 
 /** What a core leaves that is killed at this moment, or before it has recorded the result. */
 async function killedAt(moment: string | undefined, { task, main, prepare, strategy }: Case): Promise<TestRepo> {
@@ -41,7 +41,7 @@ async function killedAt(moment: string | undefined, { task, main, prepare, strat
   prepare?.(repo)
   const left = join(makeFolder(), 'left')
   const copy = `test -e '${left}' || cp -a '${repo.path}' '${left}'`
-  if (moment) fakeGit(`case "$*" in *"${moment}"*) ${copy};; esac; exec "$GIT" "$@"`)
+  if (moment) fakeGit(`case "$*" in *${moment}*) ${copy};; esac; exec "$GIT" "$@"`)
   const options = { repo: repo.path, worktree: tree.path, branch: BRANCH, title: 'Work', stash: true }
   await (strategy === 'copy'
     ? copyToMain(options)
@@ -72,8 +72,11 @@ test.each<readonly [string, Case]>([
   ['a copy with conflicts', { strategy: 'copy', main: { a: '3\n' } }],
   ['what collides with the user’s own', { task: { a: '2\n' } }],
   ['what the task deletes and the user has changed', { task: { a: null, new: 'task\n' }, strategy: 'merge' }],
-  ['a folder in place of a file', { task: { d: null, 'd/x': '1\n' } }],
-  ['files for which other rules hold since', { task: { b: '3\n', '.gitattributes': '* text eol=crlf\n' }, main: {} }],
+  ['a folder in place of a file', { task: { a: '0\n1\n', d: null, 'd/x': '1\n' } }],
+  [
+    'files for which other rules hold since',
+    { task: { a: '0\n1\n', '.gitattributes': '* text eol=crlf\n' }, main: {} },
+  ],
 ])('takes %s back, and the user’s own are as they were', async (_, landing) => {
   for (const moment of [WRITTEN, landing.strategy === 'copy' ? undefined : STAGED]) {
     const before: unknown[] = []
@@ -124,7 +127,7 @@ test.each<readonly [string, Case, Step]>([
 
 test('takes back a file that git was told to skip, unless the user has changed it', async () => {
   const prepare: Step = (repo) => repo.git('update-index', '--skip-worktree', 'd', 'local')
-  const repo = await killedAt(WRITTEN, { task: { d: '2\n', local: '2\n' }, prepare })
+  const repo = await killedAt(STAGED, { task: { d: '2\n', local: '2\n' }, prepare })
   repo.write({ d: '2\n', local: 'mine\n' })
   expect(await settle(repo)).toEqual({ stashKept: false })
   expect([repo.read('d'), repo.read('local')]).toEqual(['1\n', 'mine\n'])
@@ -136,7 +139,7 @@ test('restores what git had taken off a sparse checkout', async () => {
     repo.git('sparse-checkout', 'set', '--no-cone', '/a')
     repo.write({ d: '0\n1\nmine\n' })
   }
-  const repo = await killedAt('checkout-index --ignore', { task: { d: '0\n1\n' }, prepare })
+  const repo = await killedAt('"checkout-index --ignore"', { task: { d: '0\n1\n' }, prepare })
   expect(repo.read('d')).toBe(null)
   expect(await settle(repo)).toEqual({ stashKept: false })
   expect(repo.read('d')).toBe('0\n1\nmine\n')
