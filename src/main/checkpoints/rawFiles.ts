@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { lookInside } from '../git/checkoutFiles.ts'
-import { commonGitDir, gitWithoutHooks, readGit, readSetting, splitNul } from '../git/run.ts'
+import { commonGitDir, gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
+import { settingValues } from '../git/settings.ts'
 
 // Git may keep other bytes of a file than the checkout has: it converts line ends, encodings and "$Id$", and runs filters.
 // Only a filter gives back exactly what it was given, such as the one for large files. Everything else is stored raw.
@@ -89,6 +90,9 @@ export async function filteredPaths(
 async function mayConvert(repo: string): Promise<boolean> {
   const personal = join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'git/attributes')
   if ([join(commonGitDir(repo), 'info/attributes'), personal].some((file) => existsSync(file))) return true
-  const rules = await readSetting(repo, ['config', '--get-regexp', '^core\\.(autocrlf|attributesfile)$'])
-  return /^core\.(?:attributesfile|autocrlf (?!false$))/m.test(rules)
+  const [files, ends] = await Promise.all([
+    settingValues(repo, 'core.attributesFile'),
+    settingValues(repo, 'core.autocrlf'),
+  ])
+  return files.length > 0 || ends.some((value) => value !== 'false')
 }

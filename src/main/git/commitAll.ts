@@ -6,7 +6,6 @@ import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
 import { operationInProgress } from './mainCheckout.ts'
 import { openConflicts } from './openConflicts.ts'
 import {
-  commitArgs,
   commonGitDir,
   git,
   GitError,
@@ -20,6 +19,7 @@ import {
   splitNul,
   UNSIGNED,
 } from './run.ts'
+import { commitArgs } from './settings.ts'
 import { stageAll } from './sparse.ts'
 import { subjectLine } from './subjectLine.ts'
 import { unlessMissing } from './worktrees/validate.ts'
@@ -69,7 +69,8 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
       if (open.length > 0) throw new ConflictMarkersError(open.map(({ path }) => path))
     } else if (pending.paths.length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
-    const [, committer] = await Promise.all([stageAll(worktree), commitArgs(worktree)])
+    const paths = merging ? [] : pending.paths
+    const [, committer] = await Promise.all([stageAll(worktree, {}, '-A', paths), commitArgs(worktree)])
     const subject = subjectLine(message)
     const head = await headCommit(worktree)
     const [tree, before] = await Promise.all([

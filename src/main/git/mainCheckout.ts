@@ -4,17 +4,9 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import { filesAsCommitted } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { readRawChanges } from './rawChanges.ts'
-import {
-  git,
-  gitWithoutHooks,
-  headCommit,
-  NOT_IN_SUBMODULES,
-  READ_ONLY_ENV,
-  readGit,
-  resolveGitDir,
-  splitNul,
-} from './run.ts'
+import type { RawChange } from './rawChanges.ts'
+import { git, gitWithoutHooks, NOT_IN_SUBMODULES, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
+import { FEW_PATHS } from './sparse.ts'
 import { linkedRepositories, linksIn, unsavedSubmodules } from './submodules.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
@@ -84,23 +76,19 @@ export async function announcedFiles(repo: string): Promise<readonly string[]> {
   return splitNul(await readGit(repo, diff))
 }
 
-export const FEW_PATHS = 100
-
 /** Those of the paths in which the user has changed or staged something. */
 export async function changedAmong(repo: string, paths: readonly string[]): Promise<readonly string[]> {
-  // Of a few, git need not look at all the others.
   const few = paths.length > FEW_PATHS ? [] : paths
-  const diff = ['--literal-pathspecs', 'diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z']
-  const changed = async (...args: readonly string[]): Promise<readonly string[]> =>
-    splitNul(await readGit(repo, [...diff, ...args, '--', ...few]))
-  const [all, staged] = await Promise.all([changed('HEAD'), changed('--cached', 'HEAD')])
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=no', NOT_IN_SUBMODULES]
+  // "XY <path>"
+  const entries = splitNul(await readGit(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
   const known = new Set(paths)
-  const files = [...new Set([...all, ...staged])].filter((path) => known.has(path))
+  const changed = entries.filter((entry) => known.has(entry.slice(3)))
   const unchanged = await filesAsCommitted(
     repo,
-    files.filter((path) => !staged.includes(path)),
+    changed.flatMap((entry) => (entry.startsWith(' ') ? entry.slice(3) : [])),
   )
-  return files.filter((path) => !unchanged.has(path))
+  return changed.map((entry) => entry.slice(3)).filter((path) => !unchanged.has(path))
 }
 
 /** Beside the files themselves and the copies of the index: what git notes of each step. */
@@ -137,31 +125,11 @@ export async function unsavedFiles(worktree: string): Promise<readonly string[]>
   return [...new Set([...files, ...submodules])]
 }
 
-export interface BroughtPath {
-  readonly path: string
-  /** A commit of another repository in place of files. */
-  readonly isLink: boolean
-}
-
-/** What the branch has changed since it left main and main's commit does not hold at all. */
-export async function pathsNewToMain(repo: string, base: string, revision: string): Promise<readonly BroughtPath[]> {
-  const diff = (...args: readonly string[]): Promise<string> =>
-    readGit(repo, ['diff', '--no-renames', '-z', ...args, revision, '--'])
-  const head = await headCommit(repo)
-  const [missing, changed] = await Promise.all([
-    diff('--raw', '--diff-filter=A', head),
-    // What main lacks was brought by the branch for certain when main has stayed where the branch began.
-    head === base ? undefined : diff('--name-only', '--diff-filter=d', base),
-  ])
-  const ours = changed === undefined ? undefined : new Set(splitNul(changed))
-  return readRawChanges(missing).filter(({ path }) => ours?.has(path) ?? true)
-}
-
 /**
- * Where the checkout holds something untracked in place of what the branch brings. Git overwrites it when it is
+ * Where the checkout holds something untracked in place of what a landing brings. Git overwrites it when it is
  * ignored, and a stash leaves it where it is.
  */
-export async function untrackedInTheWay(repo: string, brought: readonly BroughtPath[]): Promise<readonly string[]> {
+export async function untrackedInTheWay(repo: string, brought: readonly RawChange[]): Promise<readonly string[]> {
   const found = new Set(brought.flatMap(({ path }) => occupied(repo, path) ?? []))
   if (found.size === 0) return []
   // What git tracks there makes a conflict like any other.
@@ -238,7 +206,8 @@ export interface UnseenFiles {
 }
 
 export async function unseenFiles(repo: string): Promise<UnseenFiles> {
-  const entries = splitNul(await readGit(repo, ['ls-files', '-v', '-z']))
+  // "H" stands before all that are neither.
+  const entries = splitNul(await readGit(repo, ['ls-files', '-v', '-z'])).filter((entry) => !entry.startsWith('H'))
   const marked = (mark: RegExp): ReadonlySet<string> =>
     new Set(entries.flatMap((entry) => (mark.test(entry) ? entry.slice(2) : [])))
   return { skipped: marked(/^S /i), overlooked: await editedAmong(repo, marked(/^h /)) }

@@ -1,5 +1,6 @@
 import { inEach } from './inEach.ts'
-import { NOT_IN_SUBMODULES, readGit, readSetting } from './run.ts'
+import { NOT_IN_SUBMODULES, readGit } from './run.ts'
+import { readSetting } from './settings.ts'
 
 /** What git answers about a repository. */
 export interface StatusAnswer {

@@ -5,7 +5,6 @@ import { discardChanges } from './discard.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import { isNested, repoStatus } from './repos.ts'
 import {
-  commitArgs,
   failureText,
   git,
   GitError,
@@ -21,6 +20,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
+import { commitArgs } from './settings.ts'
 import { sparseArgs, stageLinks } from './sparse.ts'
 import { exclude, linksIn } from './submodules.ts'
 

@@ -141,7 +141,7 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
 /** Git names the file first, whose path can be long. */
 const SYSTEM_REASON = /^(.+): (Permission denied|Operation not permitted|Read-only file system|Input\/output error)$/m
 
-function explain(cwd: string, complaint: string): string {
+export function explain(cwd: string, complaint: string): string {
   if (!DAMAGED_INDEX.test(complaint)) {
     const reason = complaint.replace(/^warning: .*\n/gm, '')
     return reason.replace(/^(?:fatal|error): /, '').replace(SYSTEM_REASON, '$2: $1')
@@ -380,47 +380,4 @@ export function isMerging(folder: string): boolean {
   } catch {
     return false
   }
-}
-
-const SETTING_KNOWN_MS = 60_000
-
-interface KnownSettings {
-  /** The state of the repository's own settings for which the answers hold. */
-  readonly config: string
-  readonly answers: Map<string, { readonly until: number; readonly value: Promise<string> }>
-}
-
-const settings = new Map<string, KnownSettings>()
-
-/**
- * What git answers about a setting that every task asks for; nothing when it is not set. Read anew when the repository's own
- * settings have changed: also the answers about tasks that are gone go then.
- */
-export function readSetting(folder: string, args: readonly string[]): Promise<string> {
-  const common = commonGitDir(folder)
-  const { mtimeMs, size } = statSync(join(common, 'config'))
-  const config = `${mtimeMs} ${size}`
-  let known = settings.get(common)
-  if (known?.config !== config) settings.set(common, (known = { config, answers: new Map() }))
-  const { answers } = known
-  const key = args.join('\0')
-  const answer = answers.get(key)
-  if (answer && performance.now() < answer.until) return answer.value
-  const value = askSetting(folder, args)
-  answers.set(key, { until: performance.now() + SETTING_KNOWN_MS, value })
-  value.catch(() => answers.delete(key))
-  return value
-}
-
-async function askSetting(folder: string, args: readonly string[]): Promise<string> {
-  const { ok, code, stdout, stderr, failure } = await runGit(folder, args, { env: READ_ONLY_ENV })
-  const isUnset = code === 1 && stderr === ''
-  if (!ok && !isUnset) throw new GitError(explain(folder, stderr.trim()) || `Git failed: ${failure}`, stdout, stderr)
-  return stdout
-}
-
-/** Leading arguments for commands that commit: somebody to name when the user has never told git who they are. */
-export async function commitArgs(folder: string): Promise<readonly string[]> {
-  const email = await readSetting(folder, ['config', 'user.email']).catch(() => '')
-  return email.trim() === '' ? ['-c', 'user.name=kivo', '-c', 'user.email=kivo@localhost'] : []
 }

@@ -30,15 +30,28 @@ export async function skippedFiles(checkout: string): Promise<ReadonlySet<string
   return new Set(entries.flatMap((entry) => (entry.startsWith('S ') ? entry.slice(2) : [])))
 }
 
-/** Stages all changes of a checkout, new files too unless only known ones are wanted. */
-export async function stageAll(checkout: string, options: GitOptions = {}, which: '-A' | '-u' = '-A'): Promise<void> {
+/** Of so many files git need not look at all the others. */
+export const FEW_PATHS = 100
+
+/** Stages all changes of a checkout, new files too unless only known ones are wanted. `paths` are those that there are. */
+export async function stageAll(
+  checkout: string,
+  options: GitOptions = {},
+  which: '-A' | '-u' = '-A',
+  paths: readonly string[] = [],
+): Promise<void> {
   const links = await linksIn(checkout, options)
   const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
-  const added = await gitWithoutHooks(
-    checkout,
-    ['add', '--verbose', ...sparseArgs(checkout), which, ...others],
-    options,
-  )
+  const add = ['add', '--verbose', ...sparseArgs(checkout), which]
+  const addAll = (): Promise<string> => gitWithoutHooks(checkout, [...add, ...others], options)
+  const some = paths.length > FEW_PATHS ? [] : paths.filter((path) => !links.includes(path))
+  const input = some.join('\0')
+  // It refuses a file that is gone by now.
+  const added = await (input === ''
+    ? addAll()
+    : gitWithoutHooks(checkout, ['--literal-pathspecs', ...add, ...PATHS_FROM_INPUT], { ...options, input }).catch(
+        addAll,
+      ))
   await unstageConverted(checkout, added, options)
   await stageLinks(checkout, links, options)
 }

@@ -2,7 +2,6 @@ import { withIndexCopy } from './indexCopy.ts'
 import { foreseeMerge } from './landing/foresee.ts'
 import {
   checkedOutBranch,
-  commitArgs,
   git,
   gitWithoutHooks,
   headCommit,
@@ -13,6 +12,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
+import { commitArgs } from './settings.ts'
 import { type ForkPoint, forkPoint, isAncestor, rememberBase } from './taskBase.ts'
 import { withWorktreeLock } from './worktrees/lock.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inside } from '../base/paths.ts'
-import type { BroughtPath } from './mainCheckout.ts'
+import type { RawChange } from './rawChanges.ts'
 import {
   commonGitDir,
   git,
@@ -78,8 +78,8 @@ async function holdsMore(submodule: string): Promise<boolean> {
   return (await look('log', '-1', '--format=%h', 'HEAD', '--branches', ...known).catch(() => '')) !== ''
 }
 
-/** Commits that the task's branch links to as if they were submodules, without naming a place to get them from. */
-export async function linksToNowhere(worktree: string, brought: readonly BroughtPath[]): Promise<readonly string[]> {
+/** Commits that a landing would link to as if they were submodules, without naming a place to get them from. */
+export async function linksToNowhere(worktree: string, brought: readonly RawChange[]): Promise<readonly string[]> {
   const links = brought.filter((entry) => entry.isLink).map((entry) => entry.path)
   if (links.length === 0) return []
   const args = ['config', '-z', '-f', '.gitmodules', '--get-regexp', '\\.path$']

@@ -3,15 +3,14 @@ import { withFilesOf } from './indexCopy.ts'
 import { changesBetween } from './rawChanges.ts'
 import {
   checkedOutBranch,
-  commitArgs,
   GitError,
   type GitOptions,
   gitWithoutHooks as git,
   headCommit,
   readGit,
-  readSetting,
   runGit,
 } from './run.ts'
+import { commitArgs, settingValues } from './settings.ts'
 
 // From which commit on a branch holds the task's own work. What both branches have in common is not enough: the user may
 // have amended or dropped the commit on which the task began, or have checked out another branch since.
@@ -32,7 +31,7 @@ export async function rememberCopy(repo: string, branch: string, tree: string, c
 }
 
 async function lastCopy(repo: string, branch: string): Promise<readonly string[]> {
-  return (await readSetting(repo, ['config', copyOf(branch)]).catch(() => '')).split(/\s+/).filter(Boolean)
+  return (await settingValues(repo, copyOf(branch))).at(-1)?.split(' ') ?? []
 }
 
 export async function copiedTree(repo: string, branch: string): Promise<string | undefined> {
@@ -67,8 +66,7 @@ export async function forkSinceCopy(repo: string, branch: string, fork: ForkPoin
 
 /** The latest last. Tasks of earlier versions have none. */
 async function knownBases(worktree: string): Promise<readonly string[]> {
-  const args = ['config', '--get-all', settingOf(await checkedOutBranch(worktree))]
-  return (await readSetting(worktree, args).catch(() => '')).split('\n').filter(Boolean)
+  return settingValues(worktree, settingOf(await checkedOutBranch(worktree)))
 }
 
 export interface ForkPoint {

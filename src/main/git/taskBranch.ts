@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
-import { checkedOutBranch, commitArgs, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
+import { checkedOutBranch, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
+import { commitArgs } from './settings.ts'
 import { stageAll } from './sparse.ts'
 import { withWorktreeLock } from './worktrees/lock.ts'
 

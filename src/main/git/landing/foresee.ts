@@ -4,16 +4,15 @@ import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { unmergedFiles } from '../conflicts.ts'
 import {
   branchRevision,
-  commitArgs,
   currentBranch,
   GitError,
   type GitOptions,
   gitWithoutHooks as git,
   isMerging,
   readGit,
-  readSetting,
   splitNul,
 } from '../run.ts'
+import { commitArgs, settingValues } from '../settings.ts'
 import { type ForkPoint, forkPoint, forkSinceCopy, mergeFrom } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
@@ -67,8 +66,7 @@ export async function foreseeMerge(repo: string, revision: string, fork: ForkPoi
 
 /** How the user has told git to merge into this branch, if they have: such as "-X theirs". */
 async function mergeRules(repo: string): Promise<string | undefined> {
-  const name = `branch.${await currentBranch(repo)}.mergeOptions`
-  const options = (await readSetting(repo, ['config', name]).catch(() => '')).trim()
+  const options = (await settingValues(repo, `branch.${await currentBranch(repo)}.mergeOptions`)).at(-1) ?? ''
   return /(^|\s)(-X|-s|--strategy)/.test(options) ? options : undefined
 }
 
@@ -100,17 +98,22 @@ async function mergeByRules(repo: string, revision: string, fork: ForkPoint, rul
 /** Foresees the conflicts of a landing and touches neither checkout. Only committed work counts. */
 export function checkConflicts(repo: string, worktree: string, branch: string): Promise<ConflictReport> {
   return withWorktreeLock(worktree, async () => {
-    const reading = Promise.all([unmergedFiles(worktree), conflictsWithMain(repo, worktree, branch)])
-    const [inWorktree, withMain] = await checked(assertWorktree(repo, worktree, branch), reading)
+    const reading = readConflicts(repo, worktree, branch)
+    const [withMain, inWorktree] = await checked(assertWorktree(repo, worktree, branch), reading)
     const resolved = inWorktree.length === 0 && isMerging(worktree)
     return { withMain: resolved ? [] : withMain, inWorktree }
   })
 }
 
-async function conflictsWithMain(repo: string, worktree: string, branch: string): Promise<readonly string[]> {
+async function readConflicts(
+  repo: string,
+  worktree: string,
+  branch: string,
+): Promise<readonly [withMain: readonly string[], inWorktree: readonly string[]]> {
   const revision = await branchRevision(repo, branch)
   const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
-  return (await foreseeMerge(repo, revision, fork)).conflicts
+  const [merge, inWorktree] = await Promise.all([foreseeMerge(repo, revision, fork), unmergedFiles(worktree)])
+  return [merge.conflicts, inWorktree]
 }
 
 /** Reads while the worktree is being checked. A broken worktree is told as such, not by what it made fail. */

@@ -1,6 +1,7 @@
 import { commitAll, ConflictMarkersError } from '../commitAll.ts'
 import { unmergedFiles } from '../conflicts.ts'
-import { commitArgs, currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
+import { currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
+import { commitArgs } from '../settings.ts'
 import { writeConflicts } from '../sparse.ts'
 import { forkPoint, forkSinceCopy, mergeFrom, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'

@@ -1,5 +1,6 @@
 import { withFilesOf } from '../indexCopy.ts'
-import { commitArgs, gitWithoutHooks as git, readGit, splitNul } from '../run.ts'
+import { gitWithoutHooks as git, readGit, splitNul } from '../run.ts'
+import { commitArgs } from '../settings.ts'
 import { type Merge, mergeCommits, named, pathOf } from './foresee.ts'
 
 // What the user has changed in the very files that a landing writes.

@@ -11,14 +11,14 @@ import {
   copiesAmong,
   hasRoomFor,
   operationInProgress,
-  pathsNewToMain,
   type UnseenFiles,
   unseenFiles,
   untrackedInTheWay,
 } from '../mainCheckout.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
 import { innerReposAround } from '../repos.ts'
-import { branchRevision, commitArgs, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
+import { branchRevision, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
+import { commitArgs, isSwitchedOn } from '../settings.ts'
 import { linksToNowhere } from '../submodules.ts'
 import { copiedTree, type ForkPoint, forkPoint, forkSinceCopy } from '../taskBase.ts'
 import { foreseeMerge, type Merge } from './foresee.ts'
@@ -82,14 +82,14 @@ export interface MainState {
 
 /** Without a branch, the landing is for the one that is checked out now. */
 export async function readMain(repo: string, wanted?: string): Promise<MainState> {
-  const [onto, dirty, unseen, committer, signs] = await Promise.all([
-    wanted ?? currentBranch(repo),
+  const onto = wanted ?? (await currentBranch(repo))
+  const [dirty, unseen, committer, signs] = await Promise.all([
     changesToSetAside(repo),
     unseenFiles(repo),
     commitArgs(repo),
-    readGit(repo, ['config', '--type=bool', 'commit.gpgSign']).catch(() => ''),
+    isSwitchedOn(repo, 'commit.gpgSign'),
   ])
-  return { onto, dirty, unseen, committer, signs: signs.trim() === 'true' }
+  return { onto, dirty, unseen, committer, signs }
 }
 
 export interface SafeMain extends MainState {
@@ -134,9 +134,10 @@ export async function prepareMain(
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
   const fork = wasMerging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
   // The user may commit meanwhile; what they do is never the task's.
-  const merging = forkSinceCopy(repo, branch, fork).then(async (base) => foreseeMerge(repo, revision, base))
-  const [ofBranch, merge] = await Promise.all([pathsNewToMain(repo, fork.commit, revision), merging])
-  const links = await linksToNowhere(worktree, ofBranch)
+  const merge = await foreseeMerge(repo, revision, await forkSinceCopy(repo, branch, fork))
+  const changes = await changesBetween(repo, head, merge.tree)
+  const brought = changes.filter(({ state }) => state === 'A')
+  const links = await linksToNowhere(worktree, brought)
   if (links.length > 0) {
     return refusal(
       `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
@@ -144,7 +145,7 @@ export async function prepareMain(
   }
   const others = await innerReposAround(
     repo,
-    ofBranch.map(({ path }) => path),
+    brought.map(({ path }) => path),
   )
   if (others.length > 0) {
     return refusal(
@@ -152,11 +153,9 @@ export async function prepareMain(
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
-  const changes = await changesBetween(repo, head, merge.tree)
   const touched = [...new Set([...changes.map(({ path }) => path), ...merge.conflicts])]
-  // Where the task has renamed a folder, git moves what main has added there.
   const [untracked, files, bytes] = await Promise.all([
-    untrackedInTheWay(repo, [...ofBranch, ...changes.filter(({ state }) => state === 'A')]),
+    untrackedInTheWay(repo, brought),
     changedAmong(repo, touched),
     bytesOf(repo, merge.tree, touched),
   ])

@@ -22,7 +22,6 @@ import { shellWord } from '../../base/shellQuote.ts'
 import { filesAsCommitted } from '../asCommitted.ts'
 import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
-import { FEW_PATHS } from '../mainCheckout.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
 import {
   failureText,
@@ -34,7 +33,7 @@ import {
   readGit,
   resolveGitDir,
 } from '../run.ts'
-import { sparseArgs } from '../sparse.ts'
+import { FEW_PATHS, sparseArgs } from '../sparse.ts'
 import { dropStash, storeStash } from '../stash.ts'
 import { type Collisions, withoutRewritten } from './collisions.ts'
 import type { Merge } from './foresee.ts'

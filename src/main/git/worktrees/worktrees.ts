@@ -11,10 +11,10 @@ import {
   headCommit,
   isRepositoryRoot,
   NO_HOOKS,
-  readSetting,
   resolveGitDir,
   TASK_PLACES,
 } from '../run.ts'
+import { readSetting } from '../settings.ts'
 import { rememberBase } from '../taskBase.ts'
 import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validate.ts'
 
