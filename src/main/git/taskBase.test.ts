@@ -74,3 +74,18 @@ test('what the user amends while a landing begins stays amended', async () => {
     'Work\n\nM\ta\nA\tnew\nReadme\n\nM\treadme\nInitial commit\n\nA\ta\nA\treadme',
   )
 })
+
+test('a copy that the user has committed with changes of their own is no conflict for what follows', async () => {
+  const lines = (first: string, last: string): string => `${first}\n2\n3\n4\n${last}\n`
+  const repo = makeRepo({ a: lines('1', '5') })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const task = { repo: repo.path, worktree: path, branch, title: 'Work' }
+  const tree = openRepo(path)
+  tree.write({ a: lines('task', '5') })
+  repo.write({ a: lines('1', 'mine') })
+  expect(await copyToMain({ ...task, stash: true })).toEqual({ ok: true, conflicts: [] })
+  repo.commit('Both')
+  tree.write({ a: lines('task again', '5') })
+  expect(await copyToMain(task)).toEqual({ ok: true, conflicts: [] })
+  expect(repo.read('a')).toBe(lines('task again', 'mine'))
+})

@@ -9,6 +9,7 @@ import {
   headCommit,
   readGit,
   runGit,
+  splitNul,
 } from './run.ts'
 import { commitArgs, settingValues } from './settings.ts'
 
@@ -39,23 +40,26 @@ export async function copiedTree(repo: string, branch: string): Promise<string |
 }
 
 /**
- * The same fork point, but with the task's files as they were copied wherever the user has committed the copy just so: what
- * the task has changed since then is a change to those.
+ * The same fork point, but with the task's files as they were copied wherever the user has committed all of the copy, be it
+ * with more of their own: what the task has changed since then is a change to those.
  */
 export async function forkSinceCopy(repo: string, branch: string, fork: ForkPoint): Promise<ForkPoint> {
-  const [tree, commit] = await lastCopy(repo, branch)
-  if (tree === undefined || commit === undefined) return fork
+  const [, copied] = await lastCopy(repo, branch)
+  if (copied === undefined) return fork
   const changed = async (from: string, to: string): Promise<readonly string[]> =>
     (await changesBetween(repo, from, to)).map(({ path }) => path)
   try {
-    const [ofTask, ofMain, others] = await Promise.all([
-      changed(fork.commit, commit),
+    const again = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', fork.main, copied]
+    const merging = mergeFrom(repo, fork, [fork.main, copied], async (options) => runGit(repo, again, options))
+    const [tree = '', ...conflicts] = splitNul((await merging).stdout)
+    const [ofTask, ofMain, missing] = await Promise.all([
+      changed(fork.commit, copied),
       changed(fork.commit, fork.main),
-      changed(tree, fork.main),
+      changed(fork.main, tree),
     ])
-    const paths = ofTask.filter((path) => ofMain.includes(path) && !others.includes(path))
+    const paths = ofTask.filter((path) => ofMain.includes(path) && ![...conflicts, ...missing].includes(path))
     if (paths.length === 0) return fork
-    const files = await withFilesOf(repo, fork.commit, commit, paths)
+    const files = await withFilesOf(repo, fork.commit, copied, paths)
     const start = ['commit-tree', '-m', 'Copied', files]
     return { ...fork, commit: (await git(repo, [...(await commitArgs(repo)), ...start])).trim(), isCommon: false }
   } catch {
