@@ -1,4 +1,4 @@
-import { readdirSync, watch, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createTask, updateTask } from '../../src/main/db/tasks.ts'
@@ -54,4 +54,16 @@ test('what the user was told of and has resolved stays as it is', async () => {
   expect(await land(repo, id, 'second', { b: '1\n' })).toMatchObject({ ok: true })
   expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['both\n', ''])
   expect(repo.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('a merge that a hook refuses leaves nothing behind, also where the hook has set the user’s changes aside', async () => {
+  const lines = Array.from({ length: 9 }, (_, at) => `${at}\n`)
+  const repo = makeRepo({ a: lines.join('') })
+  // As pre-commit does it before any check.
+  const hook = 'git diff > .git/mine; git checkout -- .; git apply .git/mine; exit 1'
+  repo.write({ '.git/hooks/pre-merge-commit': `#!/bin/sh\n${hook}\n`, a: `${lines.join('')}mine\n` })
+  chmodSync(join(repo.path, '.git/hooks/pre-merge-commit'), 0o755)
+  const { id } = core.project(repo.path, { applyStrategy: 'merge' })
+  expect(await land(repo, id, 'refused', { a: `task\n${lines.join('')}`, b: '' })).toMatchObject({ ok: false })
+  expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual([`${lines.join('')}mine\n`, ' M a'])
 })

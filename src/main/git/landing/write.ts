@@ -128,8 +128,9 @@ export async function writeLanding(
       const refreshing = refresh(repo, replaced, { GIT_INDEX_FILE: refreshed })
       await record().finally(async () => refreshing)
     } catch (error) {
-      // Git has written, and only the originals tell what.
-      if (!undoFiles && !(error instanceof NothingLanded)) throw error
+      // Git has written, or a hook has written the same anew: then only the originals tell what is ours.
+      const isUnknown = !undoFiles || (await headCommit(repo)) === note.head
+      if (isUnknown && !(error instanceof NothingLanded)) throw error
       undoFiles?.()
       rmSync(next, { force: true })
       copyIndex(keptIndex(repo), next)
