@@ -48,3 +48,16 @@ test('hooks and Python environments that a worker has turned towards its worktre
   const files = ['.git/hooks/pre-commit', '.git/hooks/pre-push', rule].map(repo.read)
   expect(files).toEqual(['#!/bin/sh\n', null, `${repo.path}/src\n`])
 })
+
+test('the user keeps their own hooks while a task that sets up others is not theirs yet', async () => {
+  const repo = makeRepo()
+  repo.write({ '.git/hooks/pre-commit': 'mine' })
+  const path = 'git config core.hooksPath .checks/hooks'
+  const install = `echo x > .checks.yaml; ${path}; cd "$(git rev-parse --git-common-dir)"/hooks && mv pre-commit pre-commit.old && echo "check --config=.checks.yaml" | tee pre-commit > pre-push`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: install }] }] })
+  const { statusText } = await core.run(repo.path, 'Set up checks', { verifyCommands: { '.': path } })
+  expect(statusText).toBe('Reviewer approved: Looks good')
+  const hooks = readdirSync(join(repo.path, '.git/hooks')).filter((name) => !name.endsWith('.sample'))
+  expect([hooks, repo.read('.git/hooks/pre-commit')]).toEqual([['pre-commit'], 'mine'])
+  expect(repo.git('config', '--list')).not.toContain('hookspath')
+})

@@ -1,41 +1,99 @@
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
 import { installedInPlace } from '../../toolchain/python.ts'
-import { TASK_PLACES } from '../run.ts'
+import { git, TASK_PLACES } from '../run.ts'
+import { settingValues } from '../settings.ts'
 import { hooksFolder } from './worktrees.ts'
 
-// The user's hooks, and the environment that their Python project is installed in, serve all worktrees. An agent that sets the
-// project up in its own turns them towards that, and they fail the user as soon as it is gone.
+// The user's hooks, and the environment that their Python project is installed in, serve all worktrees. Whoever sets the
+// project up in a task's own turns them towards that, and they fail the user, who may never land the task.
 
-/** Their texts before an agent has turned them. */
+/** Their texts before anybody has turned them. */
 const known = new Map<string, string>()
 
-/** By path. */
+/** By path. The setting that names the folder of the hooks is among them; without it nothing is known. */
 export type SharedFiles = Readonly<Record<string, string>>
 
-/** To be called before an agent works in a worktree of the repository. */
-export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
-  const texts: Record<string, string> = {}
-  for (const file of await sharedFiles(repo)) {
-    const text = readIfExists(file)
-    if (text === null) continue
-    const isTurned = text.includes(`/${TASK_PLACES}/`)
-    // One that led to a worktree before we first saw it can only be guessed.
-    if (!isTurned || !known.has(file)) known.set(file, text.replaceAll(/\/\.kivo\/worktrees\/[^/\s"']+/g, ''))
-    texts[file] = known.get(file)!
+const HOOKS_SETTING = 'core.hooksPath'
+
+/** Runs what may set the project up in a worktree of the repository. */
+export async function besideSharedFiles<T>(repo: string, worktree: string, work: () => Promise<T>): Promise<T> {
+  const before = await rememberSharedFiles(repo)
+  try {
+    return await work()
+  } finally {
+    await returnSharedFiles(repo, worktree, before)
   }
-  return texts
 }
 
-/** Brings back those that lead to the worktree now. */
-export async function returnSharedFiles(repo: string, worktree: string, before: SharedFiles): Promise<void> {
-  for (const file of await sharedFiles(repo)) {
-    if (!readIfExists(file)?.includes(`/${TASK_PLACES}/${basename(worktree)}`)) continue
-    const text = before[file] ?? known.get(file)
-    if (text === undefined) rmSync(file)
-    else writeFileSync(file, text)
+export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
+  try {
+    const texts: Record<string, string> = { [HOOKS_SETTING]: await hooksSetting(repo) }
+    for (const file of await sharedFiles(repo)) {
+      const text = readIfExists(file)
+      if (text === null) continue
+      const isTurned = text.includes(`/${TASK_PLACES}/`)
+      // One that led to a worktree before we first saw it can only be guessed.
+      if (!isTurned || !known.has(file)) known.set(file, text.replaceAll(/\/\.kivo\/worktrees\/[^/\s"']+/g, ''))
+      texts[file] = known.get(file)!
+    }
+    return texts
+  } catch (error) {
+    console.warn('Hooks could not be read', error)
+    return {}
   }
+}
+
+/** Brings back what leads to the worktree now, or to something that only the worktree has. */
+export async function returnSharedFiles(repo: string, worktree: string, before: SharedFiles): Promise<void> {
+  const setting = before[HOOKS_SETTING]
+  if (setting === undefined) return
+  try {
+    await returnHooksSetting(repo, worktree, setting)
+    const files = await sharedFiles(repo)
+    const returned = new Set<string>()
+    for (const file of files) {
+      const [now, text] = [readIfExists(file), before[file]]
+      if (now === null || now === text || !leadsTo(worktree, now, repo)) continue
+      if (text === undefined) {
+        rmSync(file)
+        continue
+      }
+      writeFileSync(file, text)
+      returned.add(text)
+    }
+    // Tools keep the hook that they replace under another name, and refuse to do it twice.
+    for (const file of files) if (before[file] === undefined && returned.has(readIfExists(file) ?? '')) rmSync(file)
+  } catch (error) {
+    console.warn('A hook or an environment of the user may still lead to a worktree', error)
+  }
+}
+
+/** A hook may also call a tool whose settings are part of the task, and fails without them. */
+function leadsTo(worktree: string, text: string, repo: string): boolean {
+  const names = text.match(/[\w-]*[./][\w./-]*/g) ?? []
+  const isOnlyThere = (name: string): boolean => existsSync(join(worktree, name)) && !existsSync(join(repo, name))
+  return namesPlace(worktree, text) || names.some(isOnlyThere)
+}
+
+function namesPlace(worktree: string, text: string): boolean {
+  return text.includes(`/${TASK_PLACES}/${basename(worktree)}`)
+}
+
+/** Such a folder may be only in the worktree, or whole only there: git-lfs writes its hooks to wherever the setting leads. */
+async function returnHooksSetting(repo: string, worktree: string, before: string): Promise<void> {
+  if (before === (await hooksSetting(repo))) return
+  const folder = await hooksFolder(repo)
+  const missing = namesIn(join(worktree, relative(repo, folder))).filter((name) => !existsSync(join(folder, name)))
+  if (existsSync(folder) && missing.length === 0 && !namesPlace(worktree, folder)) return
+  await git(repo, ['config', '--unset-all', HOOKS_SETTING])
+  // Elsewhere it may stand in the settings for all of the user's repositories.
+  if ((await hooksSetting(repo)) !== before) await git(repo, ['config', HOOKS_SETTING, before])
+}
+
+async function hooksSetting(repo: string): Promise<string> {
+  return (await settingValues(repo, HOOKS_SETTING)).at(-1) ?? ''
 }
 
 async function sharedFiles(repo: string): Promise<readonly string[]> {

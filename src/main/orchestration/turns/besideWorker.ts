@@ -35,11 +35,7 @@ export async function besideWorker(
 ): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
   if (run.isWorkspace) return { ...(await work()), back: undefined }
   await settleKilledWorker(run)
-  const shared = await rememberSharedFiles(run.repoPath).catch((error: unknown) => {
-    console.warn('Hooks could not be read', error)
-    return {}
-  })
-  const before = { merge: await openMerge(run.cwd), shared }
+  const before = { merge: await openMerge(run.cwd), shared: await rememberSharedFiles(run.repoPath) }
   const returnAll = await watchStashes(run.cwd, toldDropped(run), (stashes) => note(run, { ...before, stashes }))
   let result: AgentAttemptResult
   try {
@@ -104,9 +100,7 @@ async function repairWorktree(
   shared: SharedFiles,
 ): Promise<ReturnToBranch | undefined> {
   if (!task.branch) return undefined
-  await returnSharedFiles(repoPath, cwd, shared).catch((error: unknown) =>
-    console.warn('A hook or an environment of the user may still lead to a worktree', error),
-  )
+  await returnSharedFiles(repoPath, cwd, shared)
   await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
   )

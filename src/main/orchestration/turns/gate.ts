@@ -1,6 +1,7 @@
 import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { headCommit } from '../../git/run.ts'
 import { keepFiles } from '../../git/taskBranch.ts'
+import { besideSharedFiles } from '../../git/worktrees/sharedFiles.ts'
 import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
 import { isBeingChecked, noteChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
@@ -89,15 +90,17 @@ async function runChecks(
   })
   try {
     noteChecks(task.id, true)
-    const results = await runVerifyCommands({
-      cwd,
-      commands,
-      signal: stop.signal,
-      ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
-      onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
-      withoutTask: question.ask,
-      onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
-    })
+    const results = await besideSharedFiles(repoPath, cwd, async () =>
+      runVerifyCommands({
+        cwd,
+        commands,
+        signal: stop.signal,
+        ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
+        onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
+        withoutTask: question.ask,
+        onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
+      }),
+    )
     logOnLatestRun(task.id, `Verification: ${results.map(outcome).join(' · ')}${ruby}`)
     return results
   } finally {
