@@ -102,6 +102,17 @@ test('an approved commit takes exactly the listed files, once, and the chat goes
   ])
 })
 
+test('the chat goes on from what a program has said, without its colours', async () => {
+  const repo = makeRepo()
+  const { project, ask } = newProject(repo.path, {
+    deployCommands: { '.': "printf '\\033[31mNo room\\033[0m'; exit 1" },
+  })
+  const { id } = await ask({ kind: 'repo_deploy', repo: '.' })
+  approve(id)
+  expect(await ended(id)).toMatchObject({ status: 'failed' })
+  expect(listChatSchedules(project.id)).toMatchObject([{ prompt: expect.stringContaining('\nNo room\n') }])
+})
+
 test('after an update of kIVO what it can no longer compare is asked for again, and all else goes on', async () => {
   const repo = makeRepo({ 'a.txt': 'old\n' })
   const { ask } = newProject(repo.path)
@@ -509,10 +520,17 @@ test('a push or a deployment is asked for after the commits and landings that ch
     }
     reject(id)
   }
-  const { id } = await ask(commit, newReply())
+  const { id } = await requestApproval(projectId, newReply(), {
+    title: 'Commit',
+    reason: 'You asked for it.',
+    action: commit,
+    continueAfter: false,
+  })
   approve(id)
   await ended(id)
   expect(early.map((approval) => getChatApproval(approval.id)!.status)).toEqual(['stale', 'stale'])
+  const goesOn = listChatSchedules(projectId).find(({ approvalId }) => approvalId === id)
+  expect(goesOn?.prompt).toContain('This has changed what "May I?" would do.')
   expect(await ask(push, newReply())).toMatchObject({ status: 'pending' })
 })
 

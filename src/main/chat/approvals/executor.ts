@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
 import { isRecord, textOf } from '../../../shared/json.ts'
 import { cutFront, errorText } from '../../../shared/texts.ts'
 import type { ApprovalStatus, ChatApproval } from '../../../shared/types.ts'
@@ -129,20 +130,24 @@ export function finishApproval(
 ): ChatApproval | undefined {
   return transaction(() => {
     const finished = transitionChatApproval(id, from, status, { result, finishedAt: Date.now() })
-    if (finished?.status === 'succeeded') withdrawOvertaken(finished)
-    if (finished?.continueAfter && !operationsStopping()) {
+    const withdrawn = finished?.status === 'succeeded' ? withdrawOvertaken(finished) : []
+    if (finished && (finished.continueAfter || withdrawn.length > 0) && !operationsStopping()) {
       // The action is done, whatever has become of the rights of the one who has approved it.
-      operationContext.runOutside(() => continueFrom(finished))
+      operationContext.runOutside(() => continueFrom(finished, withdrawn))
     }
     return finished
   })
 }
 
-function continueFrom({ id, projectId, messageId, title, action, status, result }: ChatApproval): void {
+function continueFrom(
+  { id, projectId, messageId, title, action, status, result }: ChatApproval,
+  withdrawn: readonly string[],
+): void {
   const prompt = [
     `Action "${title}" (${action.kind}) ended as ${status}.`,
     'Result:',
-    cutFront(result ?? '', MAX_TOLD_RESULT),
+    cutFront(stripVTControlCharacters(result ?? ''), MAX_TOLD_RESULT),
+    ...withdrawn.map((other) => `This has changed what "${other}" would do. Request that again if it is still wanted.`),
     'Continue from this result. Do not execute the approved action again.',
   ].join('\n')
   enqueueFollowUp(projectId, prompt, { depth: 0, approvalId: id, parentMessageId: messageId })

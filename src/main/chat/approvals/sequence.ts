@@ -17,13 +17,15 @@ export function assertNothingComesFirst(projectId: string, action: TypedAction):
   )
 }
 
-/** Takes back what was asked for before a commit or a landing, and would now be refused. */
-export function withdrawOvertaken(done: ChatApproval): void {
-  for (const { id, action } of chatApprovalsIn('pending', done.projectId)) {
-    if (!changesWhatLeaves(done, actionSchema.parse(action))) continue
-    const result = `"${done.title}" has changed this. Request a new approval.`
-    transitionChatApproval(id, 'pending', 'stale', { finishedAt: Date.now(), result })
+/** Takes back what was asked for before a commit or a landing, and would now be refused. Gives the titles. */
+export function withdrawOvertaken(done: ChatApproval): readonly string[] {
+  const open = (['approved', 'pending'] as const).flatMap((status) => chatApprovalsIn(status, done.projectId))
+  const overtaken = open.filter(({ action }) => changesWhatLeaves(done, actionSchema.parse(action)))
+  const result = `"${done.title}" has changed this. Request a new approval.`
+  for (const { id, status } of overtaken) {
+    transitionChatApproval(id, status, 'stale', { finishedAt: Date.now(), result })
   }
+  return overtaken.map(({ title }) => title)
 }
 
 function changesWhatLeaves(change: ChatApproval, later: TypedAction): boolean {
