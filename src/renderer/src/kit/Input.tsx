@@ -4,5 +4,5 @@ import { fieldFrame } from './field.ts'
 
 /** `aria-invalid` turns the frame red; say why in a `FieldError` below. */
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
-  return <input className={cn(fieldFrame, 'h-(--h-md) px-2.5', className)} {...rest} />
+  return <input dir="auto" className={cn(fieldFrame, 'h-(--h-md) px-2.5', className)} {...rest} />
 }

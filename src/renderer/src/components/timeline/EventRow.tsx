@@ -116,12 +116,17 @@ function SystemNote({ text }: { readonly text: string }) {
       </Notice>
     )
   }
+  const [, speaker, words] = /^(You: )?([^]*)$/.exec(withoutAnsweredQuestion(text))!
   const failed = FAILED_CHECK.test(text)
   const Icon = failed ? X : Info
   return (
     <p className={cn('mt-2 flex gap-[7px] text-sm', failed ? 'text-failed' : 'text-muted')}>
       <Icon size={12} aria-hidden className={cn('mt-[2.5px] flex-none', !failed && 'text-faint')} />
-      <span className="min-w-0 wrap-anywhere whitespace-pre-line select-text">{withoutAnsweredQuestion(text)}</span>
+      <span className="min-w-0 wrap-anywhere whitespace-pre-line select-text">
+        {speaker}
+        {/* In the direction of its own language. */}
+        <bdi>{words}</bdi>
+      </span>
     </p>
   )
 }

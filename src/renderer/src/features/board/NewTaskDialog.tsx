@@ -68,7 +68,8 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
   const main = prefill?.mode === 'plan' ? PLAN : TASK
   const ready = project !== null && (title.trim() !== '' || description.trim() !== '')
-  useEffect(() => set({ newTaskPrefill: null }), [set])
+  // Also what was asked for while the dialog was open: the next one would begin with it.
+  useEffect(() => set({ newTaskPrefill: null }), [set, open])
 
   const create = (kind: Kind): void => {
     if (!ready) return

@@ -29,7 +29,7 @@ export function TaskActions({ task, diff, blocked }: TaskActionsProps) {
   if ((needsInput && !hasDocument && !canApply) || isSettled(task)) return null
 
   return (
-    <div className="mt-3 flex flex-wrap items-center gap-2">
+    <div className="mt-3 flex min-h-(--h-md) flex-wrap items-center gap-2">
       {hasDocument && (
         <Button icon={<FileText />} onClick={() => openDocument(task.projectId, documentPath)}>
           Open document

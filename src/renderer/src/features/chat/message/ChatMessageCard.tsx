@@ -61,7 +61,7 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
         (reply ? (
           <Markdown className="is-answer mt-[3px]">{content}</Markdown>
         ) : (
-          <p className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext] select-text">{content}</p>
+          <p className="wrap-anywhere whitespace-pre-wrap select-text">{content}</p>
         ))}
       {!reply && attachments.length > 0 && <MessageAttachments message={message} />}
       {reply && status === 'running' && (
