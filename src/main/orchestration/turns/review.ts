@@ -149,7 +149,6 @@ async function judge(
   if (!isConfigured) {
     logOnLatestRun(task.id, `Reviewer: ${label(reviewer)} (cross-family; worker is ${label(worker)})`)
   }
-  setStatus(task.id, `Reviewer · ${label(reviewer)} is reviewing…`)
 
   const { lastReviewer } = progress
   const goesOn = canReuseReviewer({
