@@ -1,4 +1,5 @@
 import { agentEnv, type Env } from '../base/env.ts'
+import { withCheckoutGems } from './gems.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
 import { withOwnPythonSources, withProjectPython } from './python.ts'
 import { type RubyToolchain, withProjectRuby } from './ruby.ts'
@@ -17,5 +18,8 @@ export function agentProjectEnv(folder: string): Env {
 }
 
 function withToolsFor(folder: string, env: Env): RubyToolchain {
-  return withProjectRuby(folder, withOwnPythonSources(folder, withOwnGoWorkspace(folder, env)))
+  return withProjectRuby(
+    folder,
+    withCheckoutGems(folder, withOwnPythonSources(folder, withOwnGoWorkspace(folder, env))),
+  )
 }

@@ -86,7 +86,10 @@ test('a wish that can’t be met is told, until the Ruby is installed', () => {
   ask('.tool-versions', 'ruby 3.3.0')
   expect(resolved()).toEqual({
     env: { HOME: home, PATH: '/usr/bin' },
-    note: 'Ruby 3.3.0 requested by .tool-versions is not installed (e.g. `rbenv install 3.3.0`)',
+    missing: {
+      version: '3.3.0',
+      note: 'Ruby 3.3.0 requested by .tool-versions is not installed (e.g. `rbenv install 3.3.0`)',
+    },
   })
   install('.rbenv/versions/3.3.0')
   expect(resolved().env['PATH']).toBe(`${join(home, '.rbenv/versions/3.3.0/bin')}:/usr/bin`)

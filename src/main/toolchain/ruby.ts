@@ -3,20 +3,19 @@ import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import type { Env } from '../base/env.ts'
 import { buildRubyEnv } from './rubyEnv.ts'
-import { getManagerDirs, type ResolvedRuby, resolveInstalledRuby } from './rubyInstallations.ts'
+import { getManagerDirs, type MissingRuby, type ResolvedRuby, resolveInstalledRuby } from './rubyInstallations.ts'
 import { discoverRequestedRuby } from './rubyRequest.ts'
 
 export interface RubyToolchain {
   readonly env: Env
   /** The project's Ruby, when it asks for one and it is installed. */
   readonly ruby?: ResolvedRuby
-  /** The project asks for a Ruby that is not installed. */
-  readonly note?: string
+  readonly missing?: MissingRuby
 }
 
 interface CacheEntry {
   readonly ruby?: ResolvedRuby
-  readonly note?: string
+  readonly missing?: MissingRuby
   /** What the answer rests on, as it was then. */
   readonly watchers: readonly { readonly path: string; readonly sig: string }[]
 }
@@ -40,7 +39,7 @@ export function withProjectRuby(
 
   const known = resolutions.get(key)
   const current = known?.watchers.every(({ path, sig }) => statSig(path) === sig) ? known : undefined
-  const { ruby, note, watchers } =
+  const { ruby, missing, watchers } =
     current ??
     ((): CacheEntry => {
       const { request, watched } = discoverRequestedRuby(start, home)
@@ -48,10 +47,10 @@ export function withProjectRuby(
       const paths = new Set([...watched, ...selection.watched])
       return { ...selection, watchers: [...paths].map((path) => ({ path, sig: statSig(path) })) }
     })()
-  remember(key, { ...(ruby ? { ruby } : {}), ...(note === undefined ? {} : { note }), watchers })
+  remember(key, { ...(ruby ? { ruby } : {}), ...(missing ? { missing } : {}), watchers })
 
   if (ruby) return { env: buildRubyEnv(env, ruby, dirs.rvmRoot), ruby }
-  return note === undefined ? { env } : { env, note }
+  return missing ? { env, missing } : { env }
 }
 
 function remember(key: string, entry: CacheEntry): void {

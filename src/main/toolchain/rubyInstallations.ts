@@ -28,10 +28,15 @@ export interface ResolvedRuby {
   readonly gemset?: string
 }
 
+/** A Ruby that no version manager has. The system may have it. */
+export interface MissingRuby {
+  readonly version: string
+  readonly note: string
+}
+
 interface Selection {
   readonly ruby?: ResolvedRuby
-  /** Why there is none. */
-  readonly note?: string
+  readonly missing?: MissingRuby
   readonly watched: readonly string[]
 }
 
@@ -63,9 +68,10 @@ export function resolveInstalledRuby(request: RubyRequest, dirs: RubyManagerDirs
     return { ruby: gemset === undefined ? ruby : { ...ruby, gemset }, watched }
   }
   const hint = installHint(request.version, dirs)
-  const note = `Ruby ${request.version} requested by ${request.source} is not installed`
+  const { version } = request
+  const note = `Ruby ${version} requested by ${request.source} is not installed${hint === undefined ? '' : ` (e.g. \`${hint}\`)`}`
   const roots = [dirs.rvmRoot, dirs.rbenvRoot, dirs.asdfRoot, dirs.miseRoot, ...dirs.chrubyDirs]
-  return { note: hint === undefined ? note : `${note} (e.g. \`${hint}\`)`, watched: [...watched, ...roots] }
+  return { missing: { version, note }, watched: [...watched, ...roots] }
 }
 
 /** In the order in which they are preferred. */

@@ -2,7 +2,7 @@ import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { headCommit } from '../../git/run.ts'
 import { keepFiles } from '../../git/taskBranch.ts'
 import { besideSharedFiles } from '../../git/worktrees/sharedFiles.ts'
-import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
+import { assertActive, isAnotherAtWork, logOnLatestRun, setStatus } from '../control.ts'
 import { isBeingChecked, noteChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
@@ -98,6 +98,8 @@ async function runChecks(
         ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
         onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
         withoutTask: question.ask,
+        // Tasks side by side can share a test database or a port, and they slow each other down.
+        ...(isAnotherAtWork(task) ? { again: question.again } : {}),
         onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
       }),
     )
@@ -135,7 +137,7 @@ function outcome({ status, command, durationMs, summary, exitCode }: VerifyResul
   }
 }
 
-function rubyNote({ ruby, note }: ProjectRuby): string {
-  if (!ruby) return note ? ` · ${note}` : ''
+function rubyNote({ ruby, missing }: ProjectRuby): string {
+  if (!ruby) return missing ? ` · ${missing.note}` : ''
   return ` · Ruby ${ruby.version}${ruby.gemset ? `@${ruby.gemset}` : ''} (${ruby.manager})`
 }

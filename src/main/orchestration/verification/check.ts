@@ -4,7 +4,7 @@ import type { Env } from '../../base/env.ts'
 import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
 import { summarizeFailure } from '../../toolServers/tests/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
-import { FAILURE_RE, namesFailures, ownFailures } from './ownFailures.ts'
+import { FAILURE_RE, isAside, namesFailures, ownFailures } from './ownFailures.ts'
 
 const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
@@ -67,10 +67,15 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
   return { ...failed, before: known.status === 'timeout' ? 'it runs out of time' : reasonOf(known) }
 }
 
-function reasonOf({ printed, exitCode, signal }: CheckEnd): string {
-  const lines = summarizeFailure(printed).split('\n')
+function reasonOf({ cwd, printed, exitCode, signal }: CheckEnd): string {
+  const summary = summarizeFailure(printed.replaceAll(`${cwd}/`, '')).split('\n')
+  const lines = summary.map((line) => line.trim()).filter((line) => line !== '')
   const errors = lines.filter((line) => FAILURE_RE.test(line))
   // Headings and names of tests have no reason after a colon.
-  const telling = errors.find((line) => /: [\p{L}\d]/u.test(line)) ?? errors[0] ?? lines.at(-1)
-  return cut(telling?.trim() || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
+  const telling =
+    errors.find((line) => /: [\p{L}\d]/u.test(line)) ?? errors[0] ?? lines.findLast((line) => !isAside(line))
+  const from = lines.indexOf(telling ?? lines.at(-1) ?? '')
+  const below = lines.slice(from)
+  const reason = below.slice(0, below.findIndex((line) => !line.endsWith(':')) + 1).join(' ')
+  return cut(reason || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
 }

@@ -71,6 +71,11 @@ test.each([
     [['--- FAIL', '=== RUN   TestNew\n--- PASS: TestNew (0.00s)\napi test:   ✓ fails at night 2ms\n--- FAIL']],
   ],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
+  [
+    'one more package where none is installed',
+    "bundler.rb:48:in `specs': Could not find rails-7.1.3, puma-6.4.2 in locally installed gems (Bundler::GemNotFound)",
+    [['rails', 'money-1.0, rails']],
+  ],
 ] as const)('no failure comes with %s', (_, printed, edits) => {
   const changed = edits.reduce((text, [from, to]) => text.replaceAll(from, to), printed as string)
   expect(changed).not.toBe(printed)
@@ -88,6 +93,24 @@ test.each([
   ],
 ])('a new failure is found: %s', (_, printed, added) => {
   expect(ownFailures(withTask(`${printed}\n${added}`), without(printed))).toBe(added)
+})
+
+const OLD = 'Failure:\nShopTest#test_old [test/shop_test.rb:5]:\nExpected: 1\n  Actual: 2'
+const NEW = 'Failure:\nShopTest#test_total [test/shop_test.rb:9]:\nExpected: 5\n  Actual: 6'
+
+test('a new failure keeps the heading that all have, wherever it stands', () => {
+  expect(ownFailures(withTask(`${NEW}\n\n${OLD}`), without(OLD))).toBe(NEW)
+  expect(ownFailures(withTask(`${OLD}\n\n${NEW}`), without(OLD))).toBe(NEW)
+})
+
+test.each([
+  [`F\n\n${OLD}\n\n1 runs, 1 failures`, 'Failure: ShopTest#test_old [test/shop_test.rb:5]: Expected: 1'],
+  [
+    "boot.rb:3:in `setup': No gems (GemNotFound)\n\tfrom boot.rb:9:in `require'",
+    "boot.rb:3:in `setup': No gems (GemNotFound)",
+  ],
+])('the reason says what has failed: %j', (printed, reason) => {
+  expect(judge(withTask(printed.replace('test/', `${withTask('').cwd}/test/`))).summary).toBe(reason)
 })
 
 test('a whole report in one line is compared to its end', () => {

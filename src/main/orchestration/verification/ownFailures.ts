@@ -5,14 +5,17 @@ import type { CheckEnd } from './check.ts'
 // Whose failure is it? A check that fails is run once more without the task. What it prints there as well isn't the task's,
 // in whatever language a project is written, and whatever its tools say when something is missing.
 
+const withoutPlaces = (line: string): string =>
+  line.replaceAll(/\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#')
+
 /**
  * How a line is compared, one way after the other: as it is, then without its durations and places in files, then without any
- * word that holds a digit, such as counts, dates and random names.
+ * word that holds a digit, such as counts, dates and random names, and with a list of them as one.
  */
 const READINGS: readonly ((line: string) => string)[] = [
   (line) => line,
-  (line) => line.replaceAll(/\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#'),
-  (line) => line.replaceAll(/[\w.-]+/g, (word) => (/\d/.test(word) ? '#' : word)),
+  withoutPlaces,
+  (line) => line.replaceAll(/[\w.-]+/g, (word) => (/\d/.test(word) ? '#' : word)).replaceAll(/#(?:, #)+/g, '#'),
 ]
 
 /** A dot or a letter for each test. */
@@ -25,7 +28,7 @@ const PACKAGE_RE = /^(?:\S+ \S+: |\S+:\S+: |\[\S+\] )\s*/
 const ASIDE: readonly RegExp[] = [
   /^(?:[✓✔√]|ok\b|PASS\b|=== |--- PASS\b|duration)/,
   /\.\.\. ok$|\bPASSED\b|\bpassed(?: \(.*\))?\.?$/,
-  /^(?:>?\s*\d*\s*\||(?:at|async|❯|#)\s)|\(\S+:\d+:\d+\)$/,
+  /^(?:>?\s*\d*\s*\||(?:at|async|❯|#)\s|from \S+:\d+:in )|\(\S+:\d+:\d+\)$/,
 ]
 
 /** Longer lines are whole reports or programs. */
@@ -33,8 +36,12 @@ const LONGEST_ASIDE = 500
 
 /** What a failed check has printed and doesn't print without the task. Empty when it fails in the same way. */
 export function ownFailures(end: CheckEnd, without: CheckEnd): string {
-  let own = linesOf(end)
+  const lines = linesOf(end)
   let known = linesOf(without)
+  // Many failures can have the same heading: the task's are those above a line that is new.
+  const old = new Set(known.map(({ text }) => withoutPlaces(text)))
+  const isAboveNew = (index: number): boolean => !old.has(withoutPlaces(lines[index + 1]?.text ?? ''))
+  let own = [false, true].flatMap((above) => lines.filter((_, index) => isAboveNew(index) === above))
   for (const read of READINGS) {
     const alike = groupBy(known, ({ text }) => read(text))
     const matched = new Map<string, number>()
@@ -45,12 +52,17 @@ export function ownFailures(end: CheckEnd, without: CheckEnd): string {
       matched.set(key, count + 1)
       return false
     })
-    known = [...alike].flatMap(([key, lines]) => lines.slice(matched.get(key) ?? 0))
+    known = [...alike].flatMap(([key, same]) => same.slice(matched.get(key) ?? 0))
   }
-  return own.some(({ text }) => !isAside(text)) ? own.map(({ line }) => line).join('\n') : ''
+  if (own.every(({ text }) => isAside(text))) return ''
+  const left = new Set(own)
+  return lines
+    .filter((line) => left.has(line))
+    .map(({ line }) => line)
+    .join('\n')
 }
 
-function isAside(line: string): boolean {
+export function isAside(line: string): boolean {
   if (line.length > LONGEST_ASIDE) return PROGRESS_RE.test(line)
   return [line, line.replace(PACKAGE_RE, '')].some((text) => [PROGRESS_RE, ...ASIDE].some((aside) => aside.test(text)))
 }

@@ -223,6 +223,19 @@ describe('runVerifyCommands', () => {
     expect(String(stdout).trim()).toMatch(/^(Z.*)?$/)
   })
 
+  it('misses no Ruby that the system has', async () => {
+    const programs = makeFolder({ ruby: '#!/bin/sh\nprintf 3.3.1\n' })
+    chmodSync(join(programs, 'ruby'), 0o755)
+    vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`)
+    const missing: unknown[] = []
+    for (const version of ['3.3.1', '3.3', '3.3.10']) {
+      const { path: cwd } = worktreeOf({ '.ruby-version': version })
+      await runVerifyCommands({ cwd, commands: [], onToolchain: (ruby) => missing.push(ruby.missing?.version) })
+    }
+    vi.unstubAllEnvs()
+    expect(missing).toEqual(['3.3.10'])
+  })
+
   it('goes on after a check that takes too long', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
     const begun = join(makeFolder(), 'begun')

@@ -1,6 +1,7 @@
 import { startSandboxBroker, type SandboxBroker } from '../../commands/broker/broker.ts'
 import { NO_SANDBOX, projectShellCommand, userShell, type ShellCommand } from '../../commands/shell.ts'
 import { terminalEnv, type Env } from '../../base/env.ts'
+import { probe } from '../../base/processes.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
 import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
@@ -32,6 +33,8 @@ interface VerifyRunOptions {
   readonly onProgress?: (command: string) => void
   /** Runs a check that has failed once more without the task, when that can be done. */
   readonly withoutTask?: (check: VerifyCommandSpec, failed: CheckEnd) => Promise<CheckEnd | undefined>
+  /** Runs a check again that has failed with the task only. Absent: nothing can have disturbed it. */
+  readonly again?: (run: () => Promise<CheckEnd>) => Promise<CheckEnd>
   /** Called with all that a check has printed. */
   readonly onEnd?: (end: CheckEnd) => void
   /** Called once, when the project asks for a Ruby. */
@@ -41,8 +44,9 @@ interface VerifyRunOptions {
 /** For each command, unless the caller says otherwise. */
 const VERIFY_TIMEOUT_MS = 600_000
 export const MAX_CHECKS = 6
-/** Of all checks together, each of which can run once more without the task. */
-export const LONGEST_GATE_MS = 2 * MAX_CHECKS * VERIFY_TIMEOUT_MS
+/** Of all checks together, each of which can run once without the task, and once again with it. */
+export const LONGEST_GATE_MS = 3 * MAX_CHECKS * VERIFY_TIMEOUT_MS
+const RUBY_LIMIT_MS = 10_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
@@ -108,18 +112,27 @@ async function runInOrder(
       options.sandboxRoot === undefined || scratch === undefined
         ? { cwd, executable: userShell(), args: ['-c', command] }
         : projectShellCommand(options.sandboxRoot, cwd, command, { ...sandbox, scratchDir: scratch })
-    const end = await runCheck(launch, env, { timeoutMs, signal })
-    broker?.terminate()
-    signal?.throwIfAborted()
+    const run = async (): Promise<CheckEnd> => {
+      const end = await runCheck(launch, env, { timeoutMs, signal })
+      broker?.terminate()
+      signal?.throwIfAborted()
+      return end
+    }
+    const end = await run()
     options.onEnd?.(end)
-    const outcome = judge(end, isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined)
+    const without = isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined
+    let outcome = judge(end, without)
+    if (outcome.status === 'failed' && options.again) {
+      options.onProgress?.(command)
+      outcome = judge(await options.again(run), without)
+    }
     results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
   }
   return results
 }
 
 async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Promise<Env> {
-  const { env, ...ruby } = withProjectTools(cwd, {
+  const { env, ruby, missing } = withProjectTools(cwd, {
     ...terminalEnv(),
     CI: '1',
     // A test file that can't be loaded, for want of a secret or a package, would keep pytest from running the others.
@@ -127,12 +140,18 @@ async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch:
     // Lent packages look outdated to pnpm, which would install them anew before each script.
     ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),
   })
-  if (ruby.ruby || ruby.note !== undefined) onToolchain?.(ruby)
+  if (ruby) onToolchain?.({ ruby })
+  else if (missing && onToolchain && !(await isSystemRuby(missing.version, env))) onToolchain({ missing })
   if (scratch === undefined) return env
   // With these a check could act as the application.
   const { KIVO_OPENROUTER_GATEWAY_TOKEN: _token, KIVO_DEBUG_PORT: _port, ...harmless } = env
   const tools = process.platform === 'darwin' ? await withSandboxTools(harmless) : harmless
   return { ...tools, TMPDIR: scratch }
+}
+
+async function isSystemRuby(version: string, env: Env): Promise<boolean> {
+  const { stdout } = await probe('ruby', ['-e', 'print RUBY_VERSION'], { env, timeoutMs: RUBY_LIMIT_MS })
+  return `${stdout}.`.startsWith(`${version}.`)
 }
 
 /** What fails here must not keep the worktree from being restored. */
