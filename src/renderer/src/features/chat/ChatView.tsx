@@ -85,7 +85,7 @@ export function ChatView({ project, chatStore = getChatStore() }: ChatViewProps)
             onDelete={(conversation) => setQuestion({ about: 'delete', conversation })}
           />
         )}
-        <div className="@container flex min-w-0 flex-1 flex-col">
+        <div className="@container-size flex min-w-0 flex-1 flex-col">
           <MessageLog
             chatStore={chatStore}
             project={project}

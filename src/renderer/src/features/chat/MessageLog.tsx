@@ -171,8 +171,8 @@ function EmptyChat({ mode, name }: { readonly mode: ChatMode; readonly name: str
         ]
   return (
     <div className="grid flex-1 content-center justify-items-center gap-2 text-center">
-      {/* Above an open terminal a low window has no room for it. */}
-      <MessageSquare size={20} aria-hidden className="mb-1 text-faint [@media(max-height:680px)]:hidden" />
+      {/* Above a high terminal there is no room for it. */}
+      <MessageSquare size={20} aria-hidden className="mb-1 text-faint [@container(max-height:300px)]:hidden" />
       <h2 className="text-xl font-title">{title}</h2>
       <p className="max-w-[480px] text-balance text-muted">{text}</p>
     </div>

@@ -56,7 +56,8 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
   })
   return (
     <>
-      <div className={cn('min-h-16 shrink-1000 overflow-y-auto pt-1.5', readingEdge)}>
+      {/* With room for the ring around a description at its end. */}
+      <div className={cn('-mb-1 min-h-17 shrink-1000 overflow-y-auto pt-1.5 pb-1', readingEdge)}>
         <TaskDetails task={task} expanded={expanded} images={images} />
       </div>
       <div ref={below} className="contents">
