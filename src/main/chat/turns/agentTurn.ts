@@ -88,7 +88,7 @@ export async function enterAgentMode(
   // The agent can ask for a commit only in those that the project knows.
   await registerRepos(project.id)
   assertCurrent(turn)
-  await deploymentEnded(project, turn)
+  await deploymentsEnded(project, turn)
   const bundle = await createCheckpoints(project)
   turn.checkpoint = bundle
   if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
@@ -110,13 +110,14 @@ export async function enterAgentMode(
 }
 
 /** No checkpoint is made while the user deploys. That can take long, so the reply says so and can be stopped. */
-async function deploymentEnded({ id, path, settings }: Project, turn: ActiveChatTurn): Promise<void> {
-  const deployed = settings.repos?.find((repo) => isDeploying(id, repo))
-  if (deployed === undefined) return
-  addProgress(turn.messageId, `Waiting for the deployment of ${basename(join(path, deployed))} to end`)
-  while (isDeploying(id, deployed)) {
-    await delay(POLL_MS)
-    assertCurrent(turn)
+async function deploymentsEnded({ id, path, settings }: Project, turn: ActiveChatTurn): Promise<void> {
+  for (const repo of settings.repos ?? []) {
+    if (!isDeploying(id, repo)) continue
+    addProgress(turn.messageId, `Waiting for the deployment of ${basename(join(path, repo))} to end`)
+    while (isDeploying(id, repo)) {
+      await delay(POLL_MS)
+      assertCurrent(turn)
+    }
   }
 }
 

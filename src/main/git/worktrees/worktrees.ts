@@ -44,7 +44,7 @@ export async function createWorktree(
   }
   if (!(await hasCommits(repo))) {
     throw new GitError(
-      `Prepare worktree failed in ${repo}: repository has no commits yet. Make a first commit so tasks can branch from it: under Repos, “Stage all” and “Commit”.`,
+      `Prepare worktree failed in ${repo}: repository has no commits yet. Make a first commit so tasks can branch from it: under Repos, “Stage all” and “Commit”, with at least one file.`,
     )
   }
   ensureExcluded(repo)
