@@ -30,7 +30,8 @@ export function LongMarkdown({ text, document = false, className }: LongMarkdown
           key={at}
           document={document}
           className={cn(
-            at > 0 && (document ? 'mt-3' : 'mt-1.5'),
+            // The others go on with the next line.
+            /\n\s*$/.test(pieces[at - 1] ?? '') && (document ? 'mt-3' : 'mt-1.5'),
             pieces.length > 1 && '[contain-intrinsic-size:auto_1000px] [content-visibility:auto]',
           )}
         >

@@ -47,3 +47,18 @@ test.each([
 ])('a growing text is cut where paragraphs begin: %j', (blocks) => {
   expect(markdownBlocks(blocks.join('\n\n')).map((block) => block.trimEnd())).toEqual(blocks)
 })
+
+test('lines without end are cut between two of them, but not within code or a table', () => {
+  const lines = (line: string): string => `${line}\n`.repeat(1000)
+  const log = `[info]: begun\n${lines('12:00:01 GET /rooms 200')}${lines('    at open (file.js:1)')}`
+  const blocks = markdownBlocks(log)
+  expect(blocks.length).toBeGreaterThan(2)
+  expect(blocks.join('\n')).toBe(log)
+  expect(blocks.every((block) => /^\S/.test(block))).toBe(true)
+
+  for (const whole of [
+    `\`\`\`\n${lines('12:00:01 GET /rooms 200')}\`\`\``,
+    `| a |\n|---|\n${lines('| 12:00:01 GET |')}`,
+  ])
+    expect(markdownBlocks(whole)).toEqual([whole])
+})
