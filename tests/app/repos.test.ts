@@ -93,6 +93,15 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   expect(await view.getByRole('button', { name: 'Push', exact: true }).isDisabled()).toBe(true)
   expect(await view.evaluate((place) => place.contains(document.activeElement))).toBe(true)
 
+  const { git } = openRepo(remote)
+  git('update-ref', 'refs/heads/main', git('commit-tree', '-p', 'main', '-m', 'Theirs', 'main^{tree}'))
+  api.commit('Mine')
+  await app.page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  await view.getByRole('button', { name: 'Push (1)' }).click()
+  // Git's long advice follows.
+  await toast('[rejected]').waitFor()
+  expect(await toast('[rejected]').evaluate((text) => text.scrollTop)).toBe(0)
+
   await card('web').hover()
   await card('web').getByRole('button', { name: 'Hide this repository' }).click()
   await card('web').waitFor({ state: 'detached' })

@@ -10,7 +10,7 @@ interface ToastOptions {
   readonly description?: string | undefined
   readonly action?: { readonly label: string; readonly onClick: () => void }
   /** What a program has printed: a long one shows its end first, where the reason is, without empty lines. */
-  readonly atEnd?: boolean
+  readonly printed?: boolean
 }
 
 /** Gives what takes it away again. */
@@ -57,8 +57,10 @@ interface ToastProps extends ToastOptions {
   readonly stay?: () => void
 }
 
-function Toast({ icon, title, description, action, atEnd = false, close, pinned, stay }: ToastProps) {
+function Toast({ icon, title, description, action, printed = false, close, pinned, stay }: ToastProps) {
   const text = useRef<HTMLParagraphElement>(null)
+  // Git explains at length after its reason.
+  const atEnd = printed && !description?.includes('\nhint: ')
   useEffect(() => {
     if (atEnd) text.current?.scrollTo({ top: text.current.scrollHeight })
   }, [atEnd])
@@ -75,7 +77,7 @@ function Toast({ icon, title, description, action, atEnd = false, close, pinned,
         <h4 className="line-clamp-2 font-title">{title}</h4>
         {description && (
           <p ref={text} className="max-h-[119px] overflow-y-auto text-sm whitespace-pre-line text-muted select-text">
-            {reasonFirst(atEnd ? description.replace(/\n\s*\n/g, '\n') : description)}
+            {reasonFirst(printed ? description.replace(/\n\s*\n/g, '\n') : description)}
           </p>
         )}
       </div>

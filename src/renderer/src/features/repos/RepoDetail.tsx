@@ -136,7 +136,7 @@ function useActions(onChanged: () => Promise<void>) {
     failures.current[action]?.()
     work()
       .catch((error) => {
-        failures.current[action] = toast.error(`${action} failed`, { description: errorText(error), atEnd: true })
+        failures.current[action] = toast.error(`${action} failed`, { description: errorText(error), printed: true })
       })
       .then(onChanged)
       .finally(() => setActing(null))

@@ -28,7 +28,7 @@ export function AppliedView({ task, project, branch, commit, onClose }: AppliedV
   const push = useFollowUp(async (repository) => {
     const { ok, message } = await kivo.repos.push(project.id, repository).catch(asRefusal)
     if (ok) toast.success('Pushed', { description: message })
-    else toast.error('Push failed', { description: message })
+    else toast.error('Push failed', { description: message, printed: true })
     return ok
   })
   const [output, setOutput] = useDeployOutput(project.id, repoPath)

@@ -92,7 +92,7 @@ function showEnd(output: HTMLElement | null): void {
 
 function Failure({ children }: { readonly children: string }) {
   return (
-    <OutputBlock ref={showEnd} className="mt-1.5 max-h-[102px] text-failed">
+    <OutputBlock ref={showEnd} className="mt-1.5 max-h-[170px] text-failed">
       {children}
     </OutputBlock>
   )
