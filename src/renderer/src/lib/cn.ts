@@ -30,7 +30,7 @@ const merge = createTailwindMerge(() => ({
     wrap: ['flex-wrap', 'flex-nowrap'],
     truncate: ['truncate'],
     unseen: ['sr-only'],
-    container: ['@container'],
+    container: ['@container', '@container-size'],
     namedContainer: [(name: string) => name.startsWith('@container/')],
     flex: [{ flex: [any] }],
     ringInset: ['ring-inset'],
