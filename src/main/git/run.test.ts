@@ -30,6 +30,14 @@ test.each([
   expect(repo.git('status', '--porcelain')).not.toBe('?? b')
 })
 
+test('looks again where a file has gone while git was looking', async () => {
+  const repo = makeRepo({ '.gitattributes': 'a filter=slow\n' })
+  repo.git('config', 'filter.slow.clean', 'rm -f passing; cat')
+  repo.write({ a: '1', passing: '' })
+  await git(repo.path, ['add', '-A'])
+  expect(repo.git('status', '--porcelain')).toBe('A  a')
+})
+
 test('leaves a lock that stays', async () => {
   const repo = makeRepo()
   repo.write({ '.git/index.lock': '' })

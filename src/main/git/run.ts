@@ -75,6 +75,8 @@ const LOCK_RETRY_DELAYS_MS = [100, 200, 400, 600, 700]
 const DAMAGED_INDEX = /^(?:fatal|error): .*(?:index file (?:smaller|corrupt)|bad index file|bad signature)/m
 const LOCK_EXISTS_RE =
   /index\.lock'?:? File exists|Unable to create '.*\.lock': File exists|could not lock config file .*: File exists/i
+/** Of a file that was there when git listed the folder: other programs make some for a moment only. */
+const GONE_MEANWHILE_RE = /^(?:fatal: (?:unable to )?stat '.*'|error: open\(".*"\)): No such file or directory$/m
 const MAX_OUTPUT = 64 * 1024 * 1024
 const MAX_TOLD_ARGUMENTS = 500
 
@@ -117,7 +119,10 @@ function taskRepository(folder: string): string | undefined {
   return places.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(places)) : undefined
 }
 
-/** Runs git and gives its standard output as it is. Waits for an index that another git process is using. */
+/**
+ * Runs git and gives its standard output as it is. Waits for an index that another git process is using, and looks again
+ * where a file has gone meanwhile.
+ */
 export async function git(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     const { ok, stdout, stderr, failure } = await runGit(cwd, args, options)
@@ -126,7 +131,7 @@ export async function git(cwd: string, args: readonly string[], options: GitOpti
     // "git stash" says nothing at all when the index is locked.
     const locked = LOCK_EXISTS_RE.test(detail) || (stdout + stderr === '' && args.includes('stash'))
     const delay = LOCK_RETRY_DELAYS_MS[attempt - 1]
-    if (locked && delay !== undefined) {
+    if ((locked || GONE_MEANWHILE_RE.test(detail)) && delay !== undefined) {
       await sleep(delay)
       continue
     }

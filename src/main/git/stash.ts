@@ -1,4 +1,4 @@
-import { gitWithoutHooks as git, readGit } from './run.ts'
+import { gitWithoutHooks as git, GitError, readGit } from './run.ts'
 
 export interface StashEntry {
   readonly commit: string
@@ -7,8 +7,13 @@ export interface StashEntry {
 
 /** The newest first. The list is shared by all worktrees, and agents may stash too. */
 export async function stashEntries(repo: string): Promise<readonly StashEntry[]> {
-  const lines = (await readGit(repo, ['stash', 'list', '--format=%H %gs'])).split('\n')
-  return lines.filter(Boolean).map((line) => {
+  const list = await readGit(repo, ['stash', 'list', '--format=%H %gs']).catch((error: unknown) => {
+    // The last one has gone while git was looking.
+    if (error instanceof GitError && error.message === "bad revision 'refs/stash'") return ''
+    throw error
+  })
+  const lines = list.split('\n').filter(Boolean)
+  return lines.map((line) => {
     const blank = line.indexOf(' ')
     return { commit: line.slice(0, blank), subject: line.slice(blank + 1) }
   })

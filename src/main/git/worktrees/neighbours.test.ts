@@ -1,6 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../../tests/support/repos.ts'
 import { lendNeighbours, returnNeighbours, strayFolders } from './neighbours.ts'
 
@@ -43,6 +44,21 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   await lend()
   expect(copy.read('money/generated.go')).toBeNull()
   expect(await strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
+})
+
+test('a neighbour in which files come and go is lent all the same', async () => {
+  const common = makeEmptyRepo(join(makeFolder(), 'common'))
+  common.commit('Files', { 'money.go': 'old\n', '.gitignore': 'built\n' })
+  const orders = makeEmptyRepo(join(common.path, '../orders'))
+  orders.commit('Files', { 'go.mod': 'replace x => ../common\n' })
+  const { path } = makeWorktree(orders)
+  const [copy = ''] = await lendNeighbours(orders.path, path)
+  openRepo(copy).write({ built: '' })
+  // Asked for after the files are listed, and before they are copied.
+  fakeGit(`case "$*" in *check-ignore*) rm -f '${common.path}/passing';; esac; exec "$GIT" "$@"`)
+  common.write({ 'money.go': 'new\n', passing: '' })
+  for (let time = 0; time < 2; time += 1) expect(await lendNeighbours(orders.path, path)).toEqual([copy])
+  expect([openRepo(copy).read('money.go'), await strayFolders(orders.path)]).toEqual(['new\n', []])
 })
 
 test('copies go with the last worktree, wherever they lie, also one that was never finished', async () => {

@@ -107,8 +107,8 @@ async function lend(neighbour: string, files: readonly string[], place: string, 
     const some = files.slice(at, at + AT_ONCE)
     await Promise.all(some.map((file) => copyReadOnly(join(neighbour, file), join(unfinished, file))))
   }
-  // The user may have changed some meanwhile.
-  await writeFile(join(unfinished, '.git'), await copyNote(unfinished, files))
+  // The user may have changed or deleted some meanwhile.
+  await writeFile(join(unfinished, '.git'), await copyNote(unfinished, await filesIn(unfinished)))
   if (known?.startsWith(COPY) && !isUntouched) await rm(join(place, '.git'))
   // Somebody may need what was written there.
   if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
@@ -147,11 +147,16 @@ function isCopied(entry: Stats | undefined): boolean {
 }
 
 async function copyReadOnly(from: string, to: string): Promise<void> {
-  const { mode, atime, mtime } = await lstat(from)
-  if ((mode & constants.S_IFMT) === constants.S_IFLNK) return symlink(await readlink(from), to)
-  await copyFile(from, to, constants.COPYFILE_FICLONE)
-  await utimes(to, atime, mtime)
-  await chmod(to, mode & 0o555)
+  try {
+    const { mode, atime, mtime } = await lstat(from)
+    if ((mode & constants.S_IFMT) === constants.S_IFLNK) return await symlink(await readlink(from), to)
+    await copyFile(from, to, constants.COPYFILE_FICLONE)
+    await utimes(to, atime, mtime)
+    await chmod(to, mode & 0o555)
+  } catch (error) {
+    // Many programs make files for a moment only.
+    if (look(from)) throw error
+  }
 }
 
 const COPY = 'gitdir: none, for this is a copy'

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
 import { unpackOwnStashes, watchStashes } from './sharedStashes.ts'
 
@@ -123,6 +124,18 @@ test.each(['the user', 'another worker'])(
     expect(user.git('stash', 'list')).toBe('')
   },
 )
+
+test('another task’s worktree may be removed while a worker’s stash is looked for there', async () => {
+  const user = makeRepo({ 'a.txt': 'a\n' })
+  const [worker, other] = [makeWorktree(user), makeWorktree(user, 'kivo/other-abcde')]
+  const sendBack = await watchStashes(worker.path)
+  worker.write({ 'a.txt': 'worker\n' })
+  await noticed(user, () => worker.git('stash'))
+  user.git('stash', 'drop')
+  fakeGit(`case "$PWD" in '${other.path}') rm -rf "$PWD";; esac; exec "$GIT" "$@"`)
+  expect(await sendBack()).toEqual([])
+  expect(other.read('a.txt')).toBeNull()
+})
 
 test('a worker that was killed while it stashed has its changes once', async () => {
   const worker = makeWorktree(makeRepo({ 'a.txt': LINES, 'b.txt': 'old\n' }))

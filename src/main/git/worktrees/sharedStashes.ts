@@ -155,7 +155,7 @@ async function checkoutsOf(worktree: string): Promise<readonly Checkout[]> {
 
 async function unpackedElsewhere(worktree: string, stash: string): Promise<string | undefined> {
   for (const { path } of await checkoutsOf(worktree)) {
-    if (path !== worktree && (await unpackedIn(path, stash, 'HEAD')).length > 0) return path
+    if (path !== worktree && (await unpackedThere(path, stash, 'HEAD')).length > 0) return path
   }
   return undefined
 }
@@ -168,7 +168,7 @@ async function unpackedAtHome(worktree: string, { commit, subject }: StashEntry)
   let most = 0
   for (const [position, { path, branch }] of (await checkoutsOf(worktree)).entries()) {
     const isHome = position === 0 || wasMadeOn(branch, subject)
-    if (isHome) most = Math.max(most, (await unpackedIn(path, commit, `${commit}^1`)).length)
+    if (isHome) most = Math.max(most, (await unpackedThere(path, commit, `${commit}^1`)).length)
   }
   return most
 }
@@ -199,6 +199,14 @@ async function unpackedIn(checkout: string, stash: string, start: string): Promi
     const found: string[] = []
     for (const patch of patches) if ((await holds(patch)) && !(await holds(patch, '--cached'))) found.push(patch)
     return found
+  })
+}
+
+/** The same in a checkout of others, which may be removed at any moment. */
+async function unpackedThere(checkout: string, stash: string, start: string): Promise<readonly string[]> {
+  return unpackedIn(checkout, stash, start).catch((error: unknown) => {
+    if (existsSync(join(checkout, '.git'))) throw error
+    return []
   })
 }
 
