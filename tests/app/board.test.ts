@@ -254,6 +254,18 @@ test('a card at the end of a long column opens at once, and is in sight when the
   await app.page.keyboard.press('Escape')
 })
 
+test('a press opens the card on which it began, also when another one arrives above it meanwhile', async () => {
+  const project = await openProject()
+  await add(project, 'Pressed')
+  await card('Pressed').hover()
+  await app.page.mouse.down()
+  await add(project, 'Newcomer')
+  await card('Newcomer').waitFor()
+  await app.page.mouse.up()
+  expect(await app.page.getByLabel('Title', { exact: true }).inputValue()).toBe('Pressed')
+  await app.page.keyboard.press('Escape')
+})
+
 test('a key in a dialog leaves the board behind it as it is', async () => {
   await openProjectWithCards(40)
   await card('Card 0').waitFor()

@@ -89,7 +89,12 @@ export const BoardColumn = memo(function BoardColumn({ id, ids, name, drawn, tar
         <div ref={setNodeRef} className="grid w-[100cqw] gap-2 pt-[3px]">
           <SortableContext items={shown} strategy={verticalListSortingStrategy}>
             {shown.slice(0, drawn).map((card, at) => (
-              <SortableTaskCard key={card} id={card} inFront={at < IN_FRONT || card === carried} />
+              <SortableTaskCard
+                key={card}
+                id={card}
+                inFront={at < IN_FRONT || card === carried}
+                carried={card === carried}
+              />
             ))}
           </SortableContext>
           {ids.length === 0 && (

@@ -59,7 +59,7 @@ export function TaskCardView({
         FRAMES[runState],
         done && 'opacity-70 [--faint:var(--muted)] hover:opacity-100 focus-visible:opacity-100',
         selected && 'opacity-100 ring-3 ring-accent/22 inset-ring-accent',
-        dragging && 'opacity-30 hover:opacity-30',
+        dragging && 'cursor-grabbing opacity-30 hover:opacity-30',
         overlay && 'scale-103 rotate-[1.5deg] cursor-grabbing opacity-100 shadow-drag',
         className,
       )}

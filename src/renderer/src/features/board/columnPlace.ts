@@ -1,8 +1,4 @@
 import { useLayoutEffect, type RefObject } from 'react'
-import { useStore } from '../../store/useStore.ts'
-
-/** By then all cards near the place are drawn. */
-const FRAMES = 12
 
 /** Where a column was read last. Cards may have come and gone above since then. */
 interface ColumnPlace {
@@ -27,20 +23,9 @@ export function useColumnPlace(list: RefObject<HTMLElement | null>, name: string
     const element = list.current
     if (!element) return
     const place = places.get(name)
-    const selected = document.getElementById(`task-${useStore.getState().selectedTaskId}`)
-    let frames = 0
-    let frame = 0
-    // Cards that come near get their height, and move those below.
-    const show = (): void => {
-      const card = place && document.getElementById(`task-${place.card}`)
-      if (!card || !element.contains(card)) return
-      element.scrollBy(0, distance(element, card) - place.below)
-      // The selected card is brought into sight after this.
-      if (++frames < FRAMES && !element.contains(selected)) frame = requestAnimationFrame(show)
-    }
-    show()
+    const card = place && document.getElementById(`task-${place.card}`)
+    if (card && element.contains(card)) element.scrollBy(0, distance(element, card) - place.below)
     return () => {
-      cancelAnimationFrame(frame)
       const cards = [...element.querySelectorAll('article')]
       const first = element.scrollTop > 0 && cards.find((card) => distance(element, card) + card.offsetHeight > 0)
       if (!first) places.delete(name)
@@ -49,6 +34,7 @@ export function useColumnPlace(list: RefObject<HTMLElement | null>, name: string
   }, [list, name])
 }
 
-function distance(list: Element, card: Element): number {
-  return card.getBoundingClientRect().top - list.getBoundingClientRect().top
+/** By the layout: a card that has just appeared is still on its way to its place. */
+function distance(list: HTMLElement, card: HTMLElement): number {
+  return card.offsetTop - list.offsetTop - list.scrollTop
 }

@@ -31,16 +31,18 @@ interface CardDrag {
   readonly context: DndContextProps
 }
 
-const KEYS = { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] }
+// The same objects every time, or each drawing of the board would give every card new listeners.
+/** A press that wobbles still opens the card. */
+const MOUSE = { activationConstraint: { distance: 6 } }
+const KEYS = {
+  coordinateGetter: sortableKeyboardCoordinates,
+  keyboardCodes: { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] },
+}
 
 /** Picking up a card, carrying it over the board and putting it down. */
 export function useCardDrag(columns: Columns): CardDrag {
   const [held, setHeld] = useState<Held | null>(null)
-  const sensors = useSensors(
-    // A press that wobbles still opens the card.
-    useSensor(PointerSensor, { activationConstraint: { distance: 6 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates, keyboardCodes: KEYS }),
-  )
+  const sensors = useSensors(useSensor(PointerSensor, MOUSE), useSensor(KeyboardSensor, KEYS))
   useOwnEscape(held !== null)
   const announcements = useAnnouncements(columns, held)
 
