@@ -95,6 +95,7 @@ test('an approved commit is made once, whatever is pressed and whatever answer g
   await hinge.getByText('Executed by kIVO.').waitFor()
   expect(repo.git('log', '--format=%s')).toBe('Renew hinge.txt\nRenew door.txt\nInitial commit')
   await app.page.reload()
+  await hinge.waitFor()
 })
 
 test('the user sees which files Undo brings back, and where their own edits are kept', async () => {

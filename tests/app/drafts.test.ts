@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInAgents } from '../support/agents/standIns.ts'
 import { startApp, type App } from '../support/app.ts'
 import { PATIENCE } from '../support/patience.ts'
@@ -11,10 +11,11 @@ let names: readonly string[]
 beforeAll(async () => {
   app = await startApp({ path: agents.path, env: agents.env })
   const projects = () => app.kivo(async (kivo) => (await kivo.projects.list()).map(({ name }) => name))
-  for (const count of [1, 2]) {
-    app.answerDialog(makeRepo({ 'notes.txt': 'x' }).path)
+  for (let count = 0; count < 2; count++) {
+    const { path } = makeRepo({ 'notes.txt': 'x' })
+    app.answerDialog(path)
     await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
-    await vi.waitFor(async () => expect(await projects()).toHaveLength(count), PATIENCE)
+    await app.page.locator('nav [aria-current]').getByText(path, { exact: true }).waitFor()
   }
   names = await projects()
   await app.page.keyboard.press('Control+1')

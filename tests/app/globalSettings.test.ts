@@ -104,8 +104,8 @@ test('without any agent tool the settings say what to install, and tiers are arr
   await dialog.getByRole('tab', { name: 'Models & tiers' }).click()
   const tier = dialog.getByRole('region', { name: 'standard tier' })
   const badge = tier.getByText('after subscriptions')
-  await tier.getByRole('button', { name: 'Add model' }).press('Enter')
   await badge.waitFor()
+  await tier.getByRole('button', { name: 'Add model' }).press('Enter')
   const order = (): Promise<readonly string[]> =>
     app.kivo(async (kivo) =>
       (await kivo.workers.get()).filter((one) => one.tier === 'standard').map((one) => one.model),

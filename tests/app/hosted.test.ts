@@ -216,7 +216,8 @@ test('a limit that is no number takes the place of the good news about the last 
   await limit.press('Enter')
   await updated.waitFor()
   await limit.press('e')
-  await limit.press('Enter')
+  // It waits until the last change has been saved.
+  await dialog.getByRole('button', { name: 'Save', exact: true }).click()
   await updated.waitFor({ state: 'detached' })
   await dialog.getByRole('button', { name: 'Close settings' }).click()
 })

@@ -124,7 +124,7 @@ test('what is written while a message is on its way is the next message', async 
   const field = page.getByPlaceholder('Tell the agent what to change…')
   await field.fill('First')
   await page.keyboard.press('Control+Enter')
-  await page.waitForFunction('globalThis.release')
+  await eventually(() => page.evaluate('typeof release')).toBe('function')
   await page.keyboard.type(' Second')
   await page.evaluate('release()')
   await eventually(() => field.inputValue()).toBe('Second')

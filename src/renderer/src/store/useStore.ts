@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS } from '../../../shared/settings.ts'
 import { projectTerminalId, worktreeTerminalId } from '../../../shared/terminalIds.ts'
 import type { KeepAwakeState, Project } from '../../../shared/types.ts'
 import { toast } from '../kit/toast.tsx'
+import { inBackground } from '../lib/inBackground.ts'
 import { announce } from './announce.ts'
 import { loadAndFollow } from './loading.ts'
 import { restoreMove } from './moves.ts'
@@ -75,8 +76,12 @@ export const useStore = create<Store>()((set, get) => {
         projects: projects.some(({ id }) => id === project.id) ? projects : [...projects, project],
       }))
       get().setActiveProject(project.id)
-      const { isGitRepo, repos = [] } = await kivo.projects.context(project.id)
-      if (!isGitRepo) tellOfRepositories(repos.filter((path) => path !== '.'))
+      // The project is there: in a large folder the search for repositories takes its time.
+      inBackground(
+        kivo.projects.context(project.id).then(({ isGitRepo, repos = [] }) => {
+          if (!isGitRepo) tellOfRepositories(repos.filter((path) => path !== '.'))
+        }),
+      )
     },
     updateProject: async ({ id, name, settings }) => {
       const updated = await kivo.projects.update(id, { name, settings })

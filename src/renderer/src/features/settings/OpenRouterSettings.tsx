@@ -72,8 +72,12 @@ export function OpenRouterSettings() {
           />
         )}
         <div className="col-start-2 border-l border-line pl-5">
-          <WeeklyBudget budget={budget} doing={doing} perform={perform} />
-          {budget && <OpenRouterSpend budget={budget} />}
+          {budget && (
+            <>
+              <WeeklyBudget budget={budget} doing={doing} perform={perform} />
+              <OpenRouterSpend budget={budget} />
+            </>
+          )}
           <About />
         </div>
       </div>

@@ -7,7 +7,7 @@ import type { Perform } from './useAction.ts'
 import type { Action } from './useAction.ts'
 
 interface WeeklyBudgetProps {
-  readonly budget: OpenRouterBudget | undefined
+  readonly budget: OpenRouterBudget
   readonly doing: Action['doing']
   readonly perform: Perform
 }
@@ -15,7 +15,7 @@ interface WeeklyBudgetProps {
 export function WeeklyBudget({ budget, doing, perform }: WeeklyBudgetProps) {
   /** As typed; null while it shows the saved limit. */
   const [typed, setTyped] = useState<string | null>(null)
-  const text = typed ?? budget?.limitUsd?.toString() ?? ''
+  const text = typed ?? budget.limitUsd?.toString() ?? ''
   const save = (): void => {
     const work = async (): Promise<void> => {
       await kivo.openrouter.setBudget({ limitUsd: text.trim() === '' ? null : Number(text) })
@@ -46,7 +46,7 @@ export function WeeklyBudget({ budget, doing, perform }: WeeklyBudgetProps) {
           onChange={(event) => setTyped(event.target.value)}
           className="tabular-nums [&::-webkit-inner-spin-button]:appearance-none"
         />
-        <Button type="submit" busy={doing === 'budget'} disabled={doing !== null || !budget}>
+        <Button type="submit" busy={doing === 'budget'} disabled={doing !== null}>
           Save
         </Button>
       </div>

@@ -18,6 +18,8 @@ interface TerminalEntry {
    * `ended`: the next key starts a new shell.
    */
   state: 'attaching' | 'replaying' | 'live' | 'ended'
+  /** What the user has typed before the shell was there. */
+  early: string
 }
 
 const entries = new Map<string, TerminalEntry>()
@@ -44,10 +46,11 @@ export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): Terminal
   const term = createTerminalEmulator(({ key }) => key === 'Tab' && !isUsed)
   const element = document.createElement('div')
   element.className = 'size-full'
-  const entry: TerminalEntry = { id, term, fit: addFit(term), element, cwd, state: 'attaching' }
+  const entry: TerminalEntry = { id, term, fit: addFit(term), element, cwd, state: 'attaching', early: '' }
   entries.set(id, entry)
   term.onData((data) => {
     if (entry.state === 'live') kivo.terminal.write(entry.id, data)
+    else if (entry.state === 'attaching') entry.early += data
   })
   const takeKeys = (): void => {
     isUsed = true
@@ -58,7 +61,8 @@ export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): Terminal
   // Data can also come from the emulator itself: a program that has ended may have asked to hear of the focus.
   term.onKey(() => {
     takeKeys()
-    if (entry.state === 'ended') restart(entry)
+    // Only once the key itself has gone nowhere.
+    if (entry.state === 'ended') queueMicrotask(() => restart(entry))
   })
   term.onResize(({ cols, rows }) => kivo.terminal.resize(entry.id, cols, rows))
   afterFont(() => attach(entry))
@@ -103,7 +107,9 @@ export function disposeEntry(id: string): void {
 }
 
 function restart(entry: TerminalEntry): void {
+  if (entry.state !== 'ended') return
   entry.state = 'attaching'
+  entry.early = ''
   entry.term.reset()
   attach(entry)
 }
@@ -116,7 +122,10 @@ function attach(entry: TerminalEntry): void {
       // What comes from now on waits behind the old text, and its questions are answered.
       entry.state = 'replaying'
       term.write(text, () => {
-        if (entry.state === 'replaying') entry.state = 'live'
+        if (entry.state !== 'replaying') return
+        entry.state = 'live'
+        if (entry.early) kivo.terminal.write(id, entry.early)
+        entry.early = ''
       })
       kivo.terminal.resize(id, term.cols, term.rows)
     },
