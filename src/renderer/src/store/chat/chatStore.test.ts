@@ -119,6 +119,13 @@ test('what is written while a message is on its way stays, and moves along into 
   })
 })
 
+test('what is written before the chat is there goes on in the conversation that it shows', async () => {
+  const { store, load, state } = openStore()
+  store.draft(P, 'Where is the key?')
+  await load(snapshot([conversation('a')]))
+  expect(state()).toMatchObject({ activeConversationId: 'a', draft: 'Where is the key?', drafts: { a: state().draft } })
+})
+
 test('a message that is refused stays in the composer, and each conversation keeps its own text', async () => {
   const { store, load, answer, state } = openStore()
   await load(snapshot([conversation('a', 1), conversation('b')]))

@@ -10,6 +10,9 @@ import type { ApprovalActionState, ById, ChatProjectState } from './state.ts'
 /** Where the text is kept that will start a new conversation. */
 export const NEW_CONVERSATION_DRAFT_KEY = '__new__'
 
+/** And where it is kept while nobody knows yet which conversation is on show. */
+export const EARLY_DRAFT_KEY = '__early__'
+
 export function draftKey(conversationId: string | null): string {
   return conversationId ?? NEW_CONVERSATION_DRAFT_KEY
 }

@@ -5,6 +5,7 @@ import { startShowing } from './conversations.ts'
 import { mergeIncomingMessages, messagesAtHand, withAnswered } from './messages.ts'
 import {
   draftKey,
+  EARLY_DRAFT_KEY,
   findRunningInCache,
   isChatTurnBusy,
   isConversationBusy,
@@ -18,8 +19,9 @@ import {
 import type { ChatProjectState } from './state.ts'
 
 export function writeDraft(chats: Chats, projectId: string, text: string): void {
-  const { drafts, activeConversationId } = chats.of(projectId)
-  chats.patch(projectId, { draft: text, drafts: { ...drafts, [draftKey(activeConversationId)]: text } })
+  const { drafts, activeConversationId, loaded } = chats.of(projectId)
+  const key = loaded || activeConversationId !== null ? draftKey(activeConversationId) : EARLY_DRAFT_KEY
+  chats.patch(projectId, { draft: text, drafts: { ...drafts, [key]: text } })
 }
 
 function isSettled({ loaded, loading, switchingConversation }: ChatProjectState): boolean {
