@@ -476,6 +476,16 @@ exec "$GIT" "$@"`)
     expect(repo.read('late')).toBe('1\n')
   })
 
+  test('has nobody remove a worktree that went on changing while their own changes collided', async () => {
+    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+    addHook(repo.path, 'post-merge', `echo 1 > ${tree.path}/late`)
+    repo.write({ a: 'mine' })
+    expect(await apply(repo, tree, { strategy: 'merge', stash: true })).toMatchObject({
+      landed: 'some',
+      message: expect.stringMatching(/Resolve the conflicts in a\..* Then apply again: late changed meanwhile/),
+    })
+  })
+
   // The disks of macOS take no such names.
   test.runIf(process.platform === 'linux')('protects what lies in a folder whose name is no UTF-8', async () => {
     const [repo, tree] = diverged({ '.gitignore': 'own*\n' }, { a: '1' }, { b: '1' })

@@ -101,13 +101,6 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     // A merge would bring back commits that the user has taken out of the branch, or never had in it.
     const merges = strategy === 'merge' && !(await bringsOthers(repo, worktree))
     const { commit, collisions } = await (merges ? landAsMerge : landAsOne)(options, main, message)
-    const left = leftToDo(collisions)
-    if (left !== undefined) {
-      return landed(
-        'all',
-        `Changes were applied, but restoring your stashed changes conflicted. ${left} Then move the task to Done and discard its worktree.`,
-      )
-    }
     const [late, short] = await Promise.all([
       unsavedFiles(worktree)
         // A submodule that can't be read keeps the rest from being looked at.
@@ -115,18 +108,22 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
         .catch(() => undefined),
       readGit(repo, ['rev-parse', '--short', commit]).catch(() => commit),
     ])
+    const left = leftToDo(collisions)
+    const collided = left && `Changes were applied, but restoring your stashed changes conflicted. ${left}`
+    // Whoever is told that all has landed removes the worktree.
+    if (late !== undefined && late.length > 0) {
+      const changed = `${nameSome(late)} changed meanwhile in the task worktree.`
+      const message = `Changes were applied, but ${changed} Apply again.`
+      return landed('some', collided ? `${collided} Then apply again: ${changed}` : message)
+    }
+    if (collided) return landed('all', `${collided} Then move the task to Done and discard its worktree.`)
     if (late === undefined) {
       return landed(
         'all',
         'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
       )
     }
-    if (late.length === 0) return { ok: true, commit: short.trim() }
-    // Whoever is told that all has landed removes the worktree.
-    return landed(
-      'some',
-      `Changes were applied, but ${nameSome(late)} changed meanwhile in the task worktree. Apply again.`,
-    )
+    return { ok: true, commit: short.trim() }
   })
 }
 
