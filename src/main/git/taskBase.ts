@@ -49,7 +49,9 @@ export async function forkSinceCopy(repo: string, branch: string, fork: ForkPoin
   const changed = async (from: string, to: string): Promise<readonly string[]> =>
     (await changesBetween(repo, from, to)).map(({ path }) => path)
   try {
-    const again = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', fork.main, copied]
+    // Their own lines right beside those of the copy are no conflict.
+    const both = ['-c', 'merge.default=union']
+    const again = [...both, 'merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', fork.main, copied]
     const merging = mergeFrom(repo, fork, [fork.main, copied], async (options) => runGit(repo, again, options))
     const [tree = '', ...conflicts] = splitNul((await merging).stdout)
     const [ofTask, ofMain, missing] = await Promise.all([
