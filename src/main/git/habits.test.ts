@@ -13,6 +13,8 @@ beforeAll(() => {
 })
 
 const OWN = 'own.txt'
+/** Committed before its folder was ignored. */
+const IGNORED = 'logs/own.txt'
 
 /** Lands a task that changes these files, and gives what it has brought. */
 async function land(
@@ -38,20 +40,23 @@ function touch({ path }: TestRepo): void {
 
 /** Files that were committed before a rule for their line ends: git shows them as changed in every fresh checkout. */
 function withLateRule(): TestRepo {
-  const repo = makeRepo({ 'a.php': '1\r\n2\r\n', 'b.php': '1\r\n2\r\n', [OWN]: '1' })
-  repo.write({ '.gitattributes': '*.php text eol=lf\n' })
-  repo.git('add', '.gitattributes')
+  const repo = makeRepo({ 'a.php': '1\r\n2\r\n', 'b.php': '1\r\n2\r\n', [OWN]: '1', [IGNORED]: '1' })
+  repo.write({ '.gitattributes': '*.php text eol=lf\n', '.gitignore': 'logs\n' })
+  repo.git('add', '.gitattributes', '.gitignore')
   repo.git('commit', '--quiet', '-m', 'Rule')
   touch(repo)
   expect(repo.git('status', '--short')).toBe(' M a.php\n M b.php')
   return repo
 }
 
-test('a file that git would store in another form today is no change, neither of the task nor of the user', async () => {
-  const repo = withLateRule()
-  const { diff, brought } = await land(repo, { [OWN]: '2' }, touch)
-  expect([brought, diff]).toEqual([[OWN], expect.not.stringContaining('a.php') as string])
-})
+test.each([OWN, IGNORED])(
+  'a file that git would store in another form today is no change, neither of the task nor of the user, beside %s',
+  async (own) => {
+    const repo = withLateRule()
+    const { diff, brought } = await land(repo, { [own]: '2' }, touch)
+    expect([brought, diff]).toEqual([[own], expect.not.stringContaining('a.php') as string])
+  },
+)
 
 test('and a task may change it', async () => {
   const repo = withLateRule()

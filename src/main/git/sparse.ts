@@ -4,6 +4,7 @@ import { filesAsCommitted } from './asCommitted.ts'
 import { look } from './checkoutFiles.ts'
 import { exclude, linksIn } from './submodules.ts'
 import {
+  GitError,
   type GitOptions,
   gitWithoutHooks,
   NO_HOOKS,
@@ -46,12 +47,14 @@ export async function stageAll(
   const addAll = (): Promise<string> => gitWithoutHooks(checkout, [...add, ...others], options)
   const some = paths.length > FEW_PATHS ? [] : paths.filter((path) => !links.includes(path))
   const input = some.join('\0')
-  // It refuses a file that is gone by now.
+  const addSome = ['--literal-pathspecs', ...add, ...PATHS_FROM_INPUT]
   const added = await (input === ''
     ? addAll()
-    : gitWithoutHooks(checkout, ['--literal-pathspecs', ...add, ...PATHS_FROM_INPUT], { ...options, input }).catch(
-        addAll,
-      ))
+    : gitWithoutHooks(checkout, addSome, { ...options, input }).catch(async (error: unknown) => {
+        // It refuses a file that is gone by now, and one in an ignored folder, when it may have staged others.
+        const before = error instanceof GitError ? error.stdout : ''
+        return before + (await addAll())
+      }))
   await unstageConverted(checkout, added, options)
   await stageLinks(checkout, links, options)
 }

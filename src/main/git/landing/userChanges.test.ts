@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import {
@@ -112,6 +112,17 @@ test('both changes of a file land where the user has git refuse to convert line 
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
   expect(repo.read('a')?.replaceAll('\r', '')).toBe('0\n1\n2\n3\n4\n')
   expect(repo.read('new')).toBe('a\n')
+})
+
+test.each<readonly [string, Files]>([
+  ['the landing', {}],
+  ['git itself', { '.gitattributes': '* text eol=crlf\n*.sh text eol=lf\n' }],
+])('a file that was only touched counts as unchanged where %s writes', async (_, rules) => {
+  const start = { '.gitattributes': '* text eol=crlf\n', a: '1\r\n' }
+  const [repo, tree] = withTask(start, { a: '2\r\n', ...rules })
+  utimesSync(join(repo.path, 'a'), 0, 0)
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.read('a'), repo.git('status', '--porcelain')]).toEqual(['2\r\n', ''])
 })
 
 test.each(['a file', 'a link'])(

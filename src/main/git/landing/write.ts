@@ -248,8 +248,16 @@ async function replaceFiles(
     !skipped.has(path) &&
     basename(path) !== '.gitattributes' &&
     (before.get(path)?.dev ?? device) === device
-  const move = (...args: readonly string[]): Promise<string> =>
-    git(repo, ['read-tree', '-m', '--no-recurse-submodules', ...args], { env })
+  const move = async (...args: readonly string[]): Promise<void> => {
+    const readTree = async (): Promise<unknown> =>
+      git(repo, ['read-tree', '-m', '--no-recurse-submodules', ...args], { env })
+    await readTree().catch(async (error: unknown) => {
+      if (!NOT_AS_KNOWN.test(failureText(error))) throw error
+      // The file may only have been touched, or copied with the whole project. This fails where another does differ.
+      await git(repo, ['update-index', '-q', '--refresh'], { env }).catch(() => undefined)
+      await readTree()
+    })
+  }
   if (sparseArgs(repo).length > 0 || !changes.every(isPlain)) {
     // Only git knows all the rules by which it writes these.
     await copyOriginals(repo)
