@@ -156,7 +156,7 @@ function busyUser(repo: TestRepo, d: Dice): void {
     },
     () => tryGit(repo, '--literal-pathspecs', 'update-index', '--assume-unchanged', d.pick(NAMES)),
     () => tryGit(repo, '--literal-pathspecs', 'update-index', '--skip-worktree', d.pick(NAMES)),
-    () => free('link') && symlinkSync(d.pick(['/nowhere', 'a', 'd']), join(repo.path, 'link')),
+    () => free('link') && symlinkSync(d.pick(['/nowhere/else', 'a', 'd']), join(repo.path, 'link')),
   ]
   repo.write({ own: text('mine', d) })
   if (d.chance(30)) repo.write({ own: null })
