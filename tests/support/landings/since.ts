@@ -26,7 +26,7 @@ const WAYS: Readonly<Record<string, Way>> = {
   amended: {
     go: ({ edit, git }) => {
       edit(false)
-      git('commit', '-qa', '--amend', '-m', 'Better')
+      git('commit', '-qa', '--amend', '--allow-empty', '-m', 'Better')
     },
   },
   'made one commit': {
