@@ -342,6 +342,9 @@ function judge(repo: TestRepo, before: State, after: State, order: Order, told: 
   const touched = new Set(
     landed ? repo.git('diff', '--name-only', '--no-renames', '-z', before.head, merged).split('\0') : [],
   )
+  // What the task has changed goes on under the new name that the user has staged for the file.
+  const names = repo.git('diff', '--cached', '--find-renames', '--diff-filter=R', '--name-status', '-z', before.head)
+  for (const [, old, now] of names.matchAll(/R\d+\0([^\0]+)\0([^\0]+)/g)) if (touched.has(old!)) touched.add(now!)
   if (applied) expect(repo.git('rev-parse', 'HEAD^{tree}') === merged, 'main holds another tree than git’s own merge')
   if (!settled) {
     const claims = ('ok' in told && told.ok && !order.copy) || text.includes('Changes were applied')
