@@ -26,7 +26,7 @@ export async function rememberBase(repo: string, branch: string, commit: string)
 
 const copyOf = (branch: string): string => `branch.${branch}.kivoCopy`
 
-/** Remembers which commit was copied, and what that has made of the main checkout, uncommitted as it is. */
+/** Remembers which commit was copied or has landed, and what that has made of the main checkout. */
 export async function rememberCopy(repo: string, branch: string, tree: string, commit: string): Promise<void> {
   await git(repo, ['config', copyOf(branch), `${tree} ${commit}`])
 }

@@ -465,16 +465,20 @@ exec "$GIT" "$@"`)
     expect(await apply(repo, tree)).toMatchObject({ ok: true })
   })
 
-  test('leaves a task open that goes on changing meanwhile', async () => {
-    const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
-    repo.git('config', 'status.showUntrackedFiles', 'no')
-    addHook(repo.path, 'post-merge', `[ -e ${tree.path}/late ] || echo 1 > ${tree.path}/late`)
-    const strategy = 'merge'
-    const message = expect.stringContaining('but late changed meanwhile')
-    expect(await apply(repo, tree, { strategy })).toMatchObject({ message })
-    expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
-    expect(repo.read('late')).toBe('1\n')
-  })
+  test.each(['squash', 'merge'] as const)(
+    'leaves a task open that goes on changing meanwhile (%s)',
+    async (strategy) => {
+      const [repo, tree] = diverged({ a: '1\n' }, { a: '2\n' }, { b: '1' })
+      repo.git('config', 'status.showUntrackedFiles', 'no')
+      const change = `[ -e ${tree.path}/late ] || echo 3 | tee ${tree.path}/late > ${tree.path}/a`
+      fakeGit(`case "$*" in *"update-ref -m"*) ${change};; esac; exec "$GIT" "$@"`)
+      const message = expect.stringContaining('but a, late changed meanwhile')
+      expect(await apply(repo, tree, { strategy })).toMatchObject({ message })
+      expect(repo.read('a')).toBe('2\n')
+      expect(await apply(repo, tree, { strategy })).toMatchObject({ ok: true })
+      expect([repo.read('a'), repo.read('late')]).toEqual(['3\n', '3\n'])
+    },
+  )
 
   test('has nobody remove a worktree that went on changing while their own changes collided', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })

@@ -53,7 +53,7 @@ export interface ApplyOptions extends CopyOptions {
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
 export function copyToMain(options: CopyOptions): Promise<CopyResult> {
-  const { repo, worktree, branch, title } = options
+  const { repo, branch, title } = options
   return landing(options, async (state, seen) => {
     const { pending, marked } = state
     if (pending.unmerged.length > 0) return refusal('Finish resolving the merge in the task worktree first.')
@@ -68,10 +68,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       writeFileSync(join(resolveGitDir(repo), 'SQUASH_MSG'), `${subjectLine(title)}\n`)
     })
     await writeConflicts(repo, conflicts)
-    // Without it a later landing may find conflicts, but this copy is there.
-    if (conflicts.length === 0) {
-      await rememberCopy(repo, branch, tree, await headCommit(worktree)).catch(() => undefined)
-    }
+    if (conflicts.length === 0) await rememberLanded(options, tree)
     const warning = leftToDo(collisions)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
@@ -109,6 +106,9 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       readGit(repo, ['rev-parse', '--short', commit]).catch(() => commit),
     ])
     const left = leftToDo(collisions)
+    if (left === undefined && late?.length === 0) return { ok: true, commit: short.trim() }
+    // It can land again, and a squashed commit doesn't tell what of it is there.
+    await rememberLanded(options, main.merge.tree)
     const collided = left && `Changes were applied, but restoring your stashed changes conflicted. ${left}`
     // Whoever is told that all has landed removes the worktree.
     if (late !== undefined && late.length > 0) {
@@ -117,19 +117,25 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       return landed('some', collided ? `${collided} Then apply again: ${changed}` : message)
     }
     if (collided) return landed('all', `${collided} Then move the task to Done and discard its worktree.`)
-    if (late === undefined) {
-      return landed(
-        'all',
-        'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
-      )
-    }
-    return { ok: true, commit: short.trim() }
+    return landed(
+      'all',
+      'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
+    )
   })
 }
 
 /** The commit is made, and the user has something left to do. */
 function landed(what: 'all' | 'some', message: string): LandingRefusal {
   return { ok: false, reason: 'error', message, landed: what }
+}
+
+/** Without it a later landing may find conflicts, but this one is there. */
+async function rememberLanded({ repo, worktree, branch }: CopyOptions, tree: string): Promise<void> {
+  try {
+    await rememberCopy(repo, branch, tree, await headCommit(worktree))
+  } catch (error) {
+    console.warn('What has landed could not be remembered', error)
+  }
 }
 
 const ATTEMPTS = 3
