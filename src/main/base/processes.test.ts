@@ -118,6 +118,8 @@ test('tells a missing program from a missing working folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
   const missing = await startProcess('no-such-program', [], { cwd: folder }).end
   expect(missing.failure?.message).toBe('spawn no-such-program ENOENT')
+  const beside = await startProcess('no-such-program', [], { env: { PATH: process.execPath } }).end
+  expect(beside.failure?.message).toBe('spawn ENOTDIR')
   const moved = await startProcess('sh', ['-c', 'true'], { cwd: join(folder, 'gone') }).end
   expect(moved.failure?.message).toBe(`The working folder ${join(folder, 'gone')} does not exist.`)
 })

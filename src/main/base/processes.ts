@@ -85,12 +85,19 @@ export function startProcess(command: string, args: readonly string[], options: 
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
   }
   const mark = options.endDescendants ? randomUUID() : options.mark
-  const child = spawn(command, args, {
-    ...(cwd === undefined ? {} : { cwd }),
-    env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
-    detached: ownGroups,
-    stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe', ...furtherFiles()],
-  })
+  let child: ChildProcess
+  try {
+    child = spawn(command, args, {
+      ...(cwd === undefined ? {} : { cwd }),
+      env: { ...(env ?? process.env), ...(mark === undefined ? {} : { [MARK_VARIABLE]: mark }) },
+      detached: ownGroups,
+      stdio: [stdin === undefined && !openInput ? 'ignore' : 'pipe', stdoutFile, 'pipe', ...furtherFiles()],
+    })
+  } catch (error) {
+    // The program is missing, and a file stands in PATH.
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return neverStarted(error as Error)
+    throw error
+  }
   const { pid } = child
   if (pid !== undefined && ownGroups) {
     noteProcess(pid, mark)
