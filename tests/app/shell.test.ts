@@ -105,6 +105,18 @@ test('a reloaded page joins its shell: old questions get no second answer, runni
   expect(numbers.replaceAll(' ', '')).toBe(Array.from({ length: 400 }, (_, at) => at + 1).join(''))
 })
 
+test('a shell gets what is typed while a reloaded page still draws its old text', async () => {
+  const { page } = app
+  const text = await readTerminal()
+  await eventually(text).toContain('>')
+  await page.keyboard.type('seq 100000; echo rea""dy\n')
+  await eventually(text).toContain('ready')
+  await page.reload()
+  await terminal().locator('textarea:focus').waitFor({ state: 'attached' })
+  await page.keyboard.type('echo wh""ole\n')
+  await eventually(text).toContain('whole')
+})
+
 test('an emoji is as wide as shells take it to be', async () => {
   await eventually(await readTerminal()).toContain('>')
   const typed = join(makeFolder(), 'typed')

@@ -59,8 +59,9 @@ export function getEntry({ id, cwd }: Pick<TerminalTab, 'id' | 'cwd'>): Terminal
   element.addEventListener('pointerdown', takeKeys)
   element.addEventListener('paste', takeKeys, true)
   // Data can also come from the emulator itself: a program that has ended may have asked to hear of the focus.
-  term.onKey(() => {
+  term.onKey(({ key }) => {
     takeKeys()
+    if (entry.state === 'replaying') entry.early += key
     // Only once the key itself has gone nowhere.
     if (entry.state === 'ended') queueMicrotask(() => restart(entry))
   })
