@@ -266,6 +266,44 @@ test('a press opens the card on which it began, also when another one arrives ab
   await app.page.keyboard.press('Escape')
 })
 
+test('the wheel turns the column under a carried card, which Escape puts back without opening it', async () => {
+  await openProjectWithCards(40)
+  const { mouse, keyboard } = app.page
+  await ready('Card 38')
+  await card('Card 38').hover({ position: { x: 40, y: 15 } })
+  const { x, y } = (await card('Card 38').boundingBox())!
+  await mouse.down()
+  await mouse.move(x + 40, y + 100, { steps: 5 })
+  await vi.waitFor(async () => {
+    await mouse.wheel(0, 300)
+    expect(await column('Backlog').evaluate((list) => list.lastElementChild!.scrollTop)).toBeGreaterThan(300)
+  }, PATIENCE)
+  await keyboard.press('Escape')
+  await app.page.getByText('“Card 38” stays where it was.').waitFor({ state: 'attached' })
+  // For 50 ms every click counts as the end of the drag.
+  await app.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 60)))
+  await mouse.up()
+  await app.page.evaluate(TWO_PICTURES)
+  expect(await app.page.getByRole('complementary', { name: 'Task details' }).count()).toBe(0)
+})
+
+test('a log that was pasted into a task does not hold up the board', async () => {
+  const { id } = await openProject()
+  await app.kivo(async (kivo, projectId) => {
+    const description = '12:00:01 [info] GET /rooms 200 took 5 ms from <10.0.0.1>\n'.repeat(15_000)
+    await kivo.tasks.create({ projectId, title: 'Log', description })
+  }, id)
+  await card('Log').waitFor()
+  const took = await card('Log').evaluate((element) => {
+    const begun = performance.now()
+    element.style.width = '200px'
+    element.getBoundingClientRect()
+    element.style.width = ''
+    return performance.now() - begun
+  })
+  expect(took).toBeLessThan(500)
+})
+
 test('a key in a dialog leaves the board behind it as it is', async () => {
   await openProjectWithCards(40)
   await card('Card 0').waitFor()

@@ -3,6 +3,7 @@ import { startTransition, useEffect, useMemo, useRef, useState, type RefObject }
 import { createPortal } from 'react-dom'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
+import { cn } from '../../lib/cn.ts'
 import { useActiveProject, useStore } from '../../store/useStore.ts'
 import { BoardColumn, IN_FRONT } from './BoardColumn.tsx'
 import { columnPlace } from './columnPlace.ts'
@@ -23,17 +24,17 @@ export function Board() {
 
 function ProjectBoard({ projectId }: { readonly projectId: string }) {
   const columns = useColumns(projectId)
-  const { held, context } = useCardDrag(columns)
+  const board = useRef<HTMLDivElement>(null)
+  const { held, context } = useCardDrag(columns, board)
   const shown = held?.columns ?? columns
   const target = held && columnOf(held.columns, held.card)
-  const board = useRef<HTMLDivElement>(null)
   const name = (id: TaskColumn): string => `${projectId} ${id}`
   const drawn = useDrawnCards(Math.max(...COLUMNS.map(({ id }) => columns[id].length)), () =>
     Math.max(...COLUMNS.map(({ id }) => columns[id].indexOf(columnPlace(name(id))?.card ?? ''))),
   )
   return (
     <DndContext {...context}>
-      <div ref={board} className="@container/board flex h-full overflow-x-auto">
+      <div ref={board} className={cn('@container/board flex h-full overflow-x-auto', held && 'cursor-grabbing')}>
         {COLUMNS.map(({ id }) => (
           <BoardColumn
             key={id}
@@ -48,7 +49,7 @@ function ProjectBoard({ projectId }: { readonly projectId: string }) {
       </div>
       <SelectedInSight board={board} columns={columns} drawn={drawn} />
       {createPortal(
-        <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)' }}>
+        <DragOverlay dropAnimation={DROP} style={{ zIndex: 'var(--z-drawer)', pointerEvents: 'none' }}>
           {held && <DragCopy id={held.card} action={held.action} />}
         </DragOverlay>,
         document.body,

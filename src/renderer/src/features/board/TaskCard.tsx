@@ -59,8 +59,8 @@ export function TaskCardView({
         FRAMES[runState],
         done && 'opacity-70 [--faint:var(--muted)] hover:opacity-100 focus-visible:opacity-100',
         selected && 'opacity-100 ring-3 ring-accent/22 inset-ring-accent',
-        dragging && 'cursor-grabbing opacity-30 hover:opacity-30',
-        overlay && 'scale-103 rotate-[1.5deg] cursor-grabbing opacity-100 shadow-drag',
+        dragging && 'opacity-30 hover:opacity-30',
+        overlay && 'scale-103 rotate-[1.5deg] opacity-100 shadow-drag',
         className,
       )}
       {...rest}
@@ -113,12 +113,15 @@ function AskMark({ permission }: { readonly permission: boolean }) {
 /** A running task tells something else every second: its card keeps its height, or all cards below would jump. */
 const STATUS_TEXT: Partial<Record<RunState, string>> = { running: 'min-h-[2lh] text-running', failed: 'text-failed' }
 
+/** Fills two lines of the widest card. Of a pasted log, the browser would lay out every line for seconds. */
+const BEGINNING = 1000
+
 /** What is to be done, and from the first run on what its agents say. */
 function SecondLine({ task: { column, runState, description, statusText } }: { readonly task: Task }) {
   const asking = runState === 'needs_input'
   const question = useMemo(() => (asking ? needsInputPreview(statusText, 160) : ''), [asking, statusText])
   const line = 'mt-1 line-clamp-2 text-sm text-wrap wrap-anywhere text-muted'
-  if (column === 'backlog') return description && <p className={line}>{description}</p>
+  if (column === 'backlog') return description && <p className={line}>{description.slice(0, BEGINNING)}</p>
   if (asking) return question && <p className={cn(line, 'text-waiting')}>{question}</p>
   return (
     statusText && <p className={cn(line, 'machine text-[11px]/4', STATUS_TEXT[runState])}>{reasonFirst(statusText)}</p>

@@ -10,7 +10,7 @@ import {
   type UniqueIdentifier,
 } from '@dnd-kit/core'
 import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type RefObject } from 'react'
 import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { useStore } from '../../store/useStore.ts'
@@ -40,7 +40,7 @@ const KEYS = {
 }
 
 /** Picking up a card, carrying it over the board and putting it down. */
-export function useCardDrag(columns: Columns): CardDrag {
+export function useCardDrag(columns: Columns, board: RefObject<HTMLElement | null>): CardDrag {
   const [held, setHeld] = useState<Held | null>(null)
   const sensors = useSensors(useSensor(PointerSensor, MOUSE), useSensor(KeyboardSensor, KEYS))
   useOwnEscape(held !== null)
@@ -53,7 +53,9 @@ export function useCardDrag(columns: Columns): CardDrag {
       collisionDetection: held ? targetIn(held) : closestCorners,
       // The board hands the focus on itself, and not out of a question that the drop has raised.
       accessibility: { announcements, restoreFocus: false },
-      onDragStart: ({ active }) => {
+      onDragStart: ({ active, activatorEvent }) => {
+        // From here on the press is none of the card's, which would open when it ends after Escape.
+        if (activatorEvent instanceof PointerEvent) board.current?.setPointerCapture(activatorEvent.pointerId)
         const card = String(active.id)
         const origin = columnOf(columns, card)
         const action = (active.data.current?.['action'] ?? null) as CardAction
