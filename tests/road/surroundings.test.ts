@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -60,4 +60,24 @@ test('the user keeps their own hooks while a task that sets up others is not the
   const hooks = readdirSync(join(repo.path, '.git/hooks')).filter((name) => !name.endsWith('.sample'))
   expect([hooks, repo.read('.git/hooks/pre-commit')]).toEqual([['pre-commit'], 'mine'])
   expect(repo.git('config', '--list')).not.toContain('hookspath')
+})
+
+test('a hook that the user writes or removes while a task runs is not lost, nor the link that a tool has moved', async () => {
+  const repo = makeRepo({ 'checks/push': 'mine' })
+  repo.write({ '.git/hooks/commit-msg': 'old' })
+  const hook = (name: string): string => join(repo.path, '.git/hooks', name)
+  symlinkSync('../../checks/push', hook('pre-push'))
+  const write = `echo x > new.json; mkdir tmp; echo x > tmp/x; cd "$(git rev-parse --git-common-dir)"/hooks && rm commit-msg && echo "cd /tmp" > post-merge && echo "[ ! -f new.json ] || npm test" > pre-commit && mv pre-push pre-push.old && echo "check new.json" > pre-push`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: write }] }] })
+  const { id } = await core.run(repo.path, 'Work')
+  expect(readdirSync(hook('')).filter((name) => !name.endsWith('.sample'))).toEqual(['post-merge', 'pre-push'])
+  expect(readlinkSync(hook('pre-push'))).toBe('../../checks/push')
+  const told = core
+    .timeline(id)
+    .flatMap(({ notes }) => notes.flatMap((note) => /is kept in (.*)\.$/.exec(note)?.[1] ?? []))
+  expect(told.map((path) => readFileSync(path, 'utf8')).sort()).toEqual([
+    '[ ! -f new.json ] || npm test\n',
+    'check new.json\n',
+    'old',
+  ])
 })

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, join, relative } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { sha256 } from '../../base/digest.ts'
 import { readIfExists } from '../../base/files.ts'
 import { installedInPlace } from '../../toolchain/python.ts'
-import { git, TASK_PLACES } from '../run.ts'
+import { commonGitDir, git, TASK_PLACES } from '../run.ts'
 import { settingValues } from '../settings.ts'
 import { hooksFolder } from './worktrees.ts'
 
@@ -17,13 +18,21 @@ export type SharedFiles = Readonly<Record<string, string>>
 
 const HOOKS_SETTING = 'core.hooksPath'
 
+/** Told to the user: what a change of theirs or of the task has cost them, and where it is kept. */
+type Tell = (text: string) => void
+
 /** Runs what may set the project up in a worktree of the repository. */
-export async function besideSharedFiles<T>(repo: string, worktree: string, work: () => Promise<T>): Promise<T> {
+export async function besideSharedFiles<T>(
+  repo: string,
+  worktree: string,
+  tell: Tell,
+  work: () => Promise<T>,
+): Promise<T> {
   const before = await rememberSharedFiles(repo)
   try {
     return await work()
   } finally {
-    await returnSharedFiles(repo, worktree, before)
+    await returnSharedFiles(repo, worktree, before, tell)
   }
 }
 
@@ -45,35 +54,67 @@ export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
   }
 }
 
-/** Brings back what leads to the worktree now, or to something that only the worktree has. */
-export async function returnSharedFiles(repo: string, worktree: string, before: SharedFiles): Promise<void> {
+/**
+ * Brings back what leads to the worktree now, or to something that only the worktree has. The user may have written it all the
+ * same, or removed what is gone: that is kept, and told.
+ */
+export async function returnSharedFiles(
+  repo: string,
+  worktree: string,
+  before: SharedFiles,
+  tell: Tell,
+): Promise<void> {
   const setting = before[HOOKS_SETTING]
   if (setting === undefined) return
   try {
     await returnHooksSetting(repo, worktree, setting)
+    const current = await hooksSetting(repo)
+    if (setting !== '' && current !== setting) {
+      tell(`Git's setting ${HOOKS_SETTING} was "${setting}" before and is ${current ? `"${current}"` : 'gone'} now.`)
+    }
     const files = await sharedFiles(repo)
-    const returned = new Set<string>()
+    // Tools keep the hook that they replace under another name, and refuse to do it twice.
+    const movedTo = (text: string | undefined): string | undefined =>
+      files.find((file) => before[file] === undefined && readIfExists(file) === text)
     for (const file of files) {
       const [now, text] = [readIfExists(file), before[file]]
       if (now === null || now === text || !leadsTo(worktree, now, repo)) continue
-      if (text === undefined) {
-        rmSync(file)
-        continue
+      if (!namesPlace(worktree, now)) {
+        const kept = keepText(repo, file, now)
+        tell(
+          `The new hook ${basename(file)} needs files that only this task has. It was taken out and is kept in ${kept}.`,
+        )
       }
-      writeFileSync(file, text)
-      returned.add(text)
+      const moved = movedTo(text)
+      if (text === undefined) rmSync(file)
+      else if (moved) renameSync(moved, file)
+      else writeFileSync(file, text)
     }
-    // Tools keep the hook that they replace under another name, and refuse to do it twice.
-    for (const file of files) if (before[file] === undefined && returned.has(readIfExists(file) ?? '')) rmSync(file)
+    const hooks = await hooksFolder(repo)
+    for (const [file, text] of Object.entries(before)) {
+      const [now, moved] = [readIfExists(file), movedTo(text)]
+      if (dirname(file) !== hooks || now === text || (now !== null && !moved)) continue
+      const kept = moved ?? keepText(repo, file, text)
+      tell(`The hook ${basename(file)} was ${now === null ? 'removed' : 'replaced'}. What it held is kept in ${kept}.`)
+    }
   } catch (error) {
     console.warn('A hook or an environment of the user may still lead to a worktree', error)
   }
 }
 
+/** Gives the path of a copy that nothing replaces. */
+function keepText(repo: string, file: string, text: string): string {
+  const kept = join(commonGitDir(repo), 'kivo-hooks', `${basename(file)}-${sha256(text).slice(0, 8)}`)
+  mkdirSync(dirname(kept), { recursive: true })
+  writeFileSync(kept, text, { mode: 0o755 })
+  return kept
+}
+
 /** A hook may also call a tool whose settings are part of the task, and fails without them. */
 function leadsTo(worktree: string, text: string, repo: string): boolean {
   const names = text.match(/[\w-]*[./][\w./-]*/g) ?? []
-  const isOnlyThere = (name: string): boolean => existsSync(join(worktree, name)) && !existsSync(join(repo, name))
+  const isOnlyThere = (name: string): boolean =>
+    existsSync(join(worktree, name)) && !existsSync(join(repo, name)) && !(isAbsolute(name) && existsSync(name))
   return namesPlace(worktree, text) || names.some(isOnlyThere)
 }
 

@@ -100,7 +100,7 @@ async function repairWorktree(
   shared: SharedFiles,
 ): Promise<ReturnToBranch | undefined> {
   if (!task.branch) return undefined
-  await returnSharedFiles(repoPath, cwd, shared)
+  await returnSharedFiles(repoPath, cwd, shared, (text) => logOnLatestRun(task.id, text))
   await relinkWorktree(repoPath, cwd, task.branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
   )

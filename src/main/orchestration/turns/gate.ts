@@ -2,7 +2,7 @@ import { getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { headCommit } from '../../git/run.ts'
 import { keepFiles } from '../../git/taskBranch.ts'
 import { besideSharedFiles } from '../../git/worktrees/sharedFiles.ts'
-import { assertActive, isAnotherAtWork, logOnLatestRun, setStatus } from '../control.ts'
+import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
 import { isBeingChecked, noteChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
@@ -88,9 +88,10 @@ async function runChecks(
     signal: stop.signal,
     onProgress: (command) => setStatus(task.id, `Verifying without this task · ${command}…`),
   })
+  const tell = (text: string): void => logOnLatestRun(task.id, text)
   try {
     noteChecks(task.id, true)
-    const results = await besideSharedFiles(repoPath, cwd, async () =>
+    const results = await besideSharedFiles(repoPath, cwd, tell, async () =>
       runVerifyCommands({
         cwd,
         commands,
@@ -98,8 +99,6 @@ async function runChecks(
         ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
         onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
         withoutTask: question.ask,
-        // Tasks side by side can share a test database or a port, and they slow each other down.
-        ...(isAnotherAtWork(task) ? { again: question.again } : {}),
         onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
       }),
     )
