@@ -147,28 +147,6 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   expect(repo.git('stash', 'list')).toBe('')
 })
 
-test('a check that another task has disturbed runs again before it costs a turn', async () => {
-  const database = join(makeFolder(), 'database')
-  const repo = makeRepo({
-    'check.sh': `
-      case $PWD in *-base) touch ${database}-free; while test -e ${database}; do sleep 0.1; done; exit 0;; esac
-      mkdir ${database} || exit 1
-      while ! test -e ${database}-free; do sleep 0.1; done
-      rmdir ${database}`,
-  })
-  core.agents.play({})
-  const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
-  const ids: string[] = []
-  for (const title of ['One', 'Two']) {
-    const { id } = createTask({ projectId, title, description: 'Do it.' })
-    await tasks.start(id)
-    await expect.poll(() => existsSync(database) || existsSync(`${database}-free`)).toBe(true)
-    ids.push(id)
-  }
-  for (const id of ids) expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
-  expect(core.played(repo.path).filter(({ role }) => role === 'worker')).toHaveLength(2)
-})
-
 test('tasks that ask at once how a check ends without them run it once, also when the first is stopped', async () => {
   const [notes, go] = [join(makeFolder(), 'notes'), join(makeFolder(), 'go')]
   const wait = `case $PWD in *-base) echo x >> ${notes}; while ! test -e ${go}; do sleep 0.1; done;; esac`

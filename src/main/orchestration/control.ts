@@ -127,11 +127,6 @@ export function isRunning(taskId: string): boolean {
   return active.has(taskId)
 }
 
-/** Whether another task of the same project is at work beside this one. */
-export function isAnotherAtWork({ id, projectId }: Task): boolean {
-  return [...active.keys()].some((other) => other !== id && findTask(other)?.projectId === projectId)
-}
-
 export function isGuardedTaskRunning(taskId: string): boolean {
   return active.get(taskId)?.control.agentGuard ?? false
 }

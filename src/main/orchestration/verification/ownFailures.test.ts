@@ -70,6 +70,22 @@ test.each([
     '--- FAIL: TestOld (0.00s)\napi test: FAIL old.test.js',
     [['--- FAIL', '=== RUN   TestNew\n--- PASS: TestNew (0.00s)\napi test:   ✓ fails at night 2ms\n--- FAIL']],
   ],
+  [
+    'a test that passes in a file of others, with pytest',
+    'test_shop.py .F.F.    [100%]\n=== 2 failed, 9 passed in 0.69s ===',
+    [
+      ['.F.F.', '.F..F.'],
+      ['=== 2', '== 2'],
+      ['9 passed', '10 passed'],
+    ],
+  ],
+  [
+    'a test that passes in RSpec’s list',
+    'Shop\n  old (FAILED - 1)\n\nFailures:\n\n  1) Shop old',
+    [['Shop\n', 'Shop\n  returns an error\n']],
+  ],
+  ['another value where a test fails anyway', 'FAILED shop.py::test_old - assert 1 == 3', [['1 ==', '2 ==']]],
+  ['a test that takes longer, with Jest', '  ✕ old (1 ms)', [[' (1 ms)', '']]],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
   [
     'one more package where none is installed',
@@ -84,6 +100,8 @@ test.each([
 
 test.each([
   ['a numbered sibling of a test that fails anyway', PYTEST, 'FAILED test_shop.py::test_case_2 - assert 9 == 8'],
+  ['one in capitals', 'FAIL: ORDERS', 'FAIL: TOTAL'],
+  ['one in a table', ' 15 | ERROR | [x] Line indented incorrectly', ' 20 | ERROR | [x] Line indented incorrectly'],
   ['one that only has a file’s name', 'b.go', 'a.go'],
   ['one in another alphabet', 'Ошибка: нет модуля', '计算总价 不对'],
   [
@@ -93,6 +111,19 @@ test.each([
   ],
 ])('a new failure is found: %s', (_, printed, added) => {
   expect(ownFailures(withTask(`${printed}\n${added}`), without(printed))).toBe(added)
+})
+
+test.each([
+  ['FAILED test_shop.py::test_total[10] - assert 9 == 10', '[10]', '[25]'],
+  ['--- FAIL: TestCase1 (0.00s)', 'Case1', 'Case2'],
+  ['test tests::case_1 ... FAILED', 'case_1', 'case_2'],
+  ['✕ returns 404 (2 ms)', '404', '400'],
+  ['1) Shop returns 404', '404', '400'],
+  ['not ok 3 - returns 404', '404', '400'],
+  ['src/v1.ts(1,1): error TS2304: No x', 'v1', 'v2'],
+])('a task that mends one test and breaks its numbered sibling has broken it: %s', (line, from, to) => {
+  const broken = line.replace(from, to)
+  expect(ownFailures(withTask(broken), without(line))).toBe(broken)
 })
 
 const OLD = 'Failure:\nShopTest#test_old [test/shop_test.rb:5]:\nExpected: 1\n  Actual: 2'

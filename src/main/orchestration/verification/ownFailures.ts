@@ -6,29 +6,52 @@ import type { CheckEnd } from './check.ts'
 // in whatever language a project is written, and whatever its tools say when something is missing.
 
 const withoutPlaces = (line: string): string =>
-  line.replaceAll(/\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#')
+  line.replaceAll(/\[ *\d+%\]|\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|s)\b|(?<=[:(,])\d+/g, '#')
+
+/** Such as "test_case_2", "TestV2Total" and "v2.ts". In a random name letters follow digits at once. */
+const NUMBERED_NAME_RE = /^[A-Za-z_][A-Za-z_.]*(?:\d{1,3}(?=[A-Z_.]|$)[A-Za-z_.]*)+$/
+
+/** Begins with a failure's mark and then names the test, whose numbers tell it from others: "✗ returns 404". */
+const TITLE_RE = /^(?:\[\S+\] )*(?:[✗×✘✖✕●]|\d+\)|not ok \d+ -|(?:--- )?FAIL(?:ED)?\b:?) +[^\d\s(].*?(?= - |: |$)/
+const TITLE_NUMBER_RE = /(?<=\D)\d{1,4}(?:[.-]\d{1,4})*(?![\w.-]| \w*(?:error|fail|problem|test))/g
+
+/** Without any word that holds a digit, but for names of tests and files. */
+function withoutCounts(line: string): string {
+  const title = TITLE_RE.exec(line)?.[0] ?? ''
+  const numbers = title.replace(/^\W*\d+\)|^not ok \d+/, '').match(TITLE_NUMBER_RE) ?? []
+  const worker = /^\[\w+\]/
+  const words = line.replace(worker, '').replaceAll(/[\w.-]+/g, (word) => {
+    return /\d/.test(word) && !NUMBERED_NAME_RE.test(word) ? '#' : word
+  })
+  const counts = words
+    .replaceAll(/#(?:, #)+/g, '#')
+    // Some tools fill the line, and leave out what they count none of.
+    .replaceAll(/([-=_. ])\1+/g, '$1')
+    .replaceAll(/(?:, | \| )?# passed\b|s\b(?<=# [a-z]+s)| \(#\)$/g, '')
+  return [counts, ...numbers].join(' ')
+}
 
 /**
- * How a line is compared, one way after the other: as it is, then without its durations and places in files, then without any
- * word that holds a digit, such as counts, dates and random names, and with a list of them as one.
+ * How a line is compared, one way after the other: as it is, then without its durations and places in files, then without
+ * counts, dates and random names, and with a list of them as one.
  */
 const READINGS: readonly ((line: string) => string)[] = [
   (line) => line,
   withoutPlaces,
-  (line) => line.replaceAll(/[\w.-]+/g, (word) => (/\d/.test(word) ? '#' : word)).replaceAll(/#(?:, #)+/g, '#'),
+  (line) => withoutCounts(withoutPlaces(line)),
 ]
 
-/** A dot or a letter for each test. */
-const PROGRESS_RE = /^[ -`{-~]*$/
+/** A dot or a letter for each test, often after the name of their file. */
+const PROGRESS_RE = /^(?!.*(?:FAIL|ERROR))[ -`{-~]*$|^\S+\.\w+ [.FEsxXp]+(?: +\[ *\d+%\])?$/
 
 /** In front of each line where one command runs in many packages. */
 const PACKAGE_RE = /^(?:\S+ \S+: |\S+:\S+: |\[\S+\] )\s*/
 
 /** Says of a line that it tells of no failure: something has passed or goes on, or it is source or a call near a failure. */
 const ASIDE: readonly RegExp[] = [
-  /^(?:[✓✔√]|ok\b|PASS\b|=== |--- PASS\b|duration)/,
-  /\.\.\. ok$|\bPASSED\b|\bpassed(?: \(.*\))?\.?$/,
-  /^(?:>?\s*\d*\s*\||(?:at|async|❯|#)\s|from \S+:\d+:in )|\(\S+:\d+:\d+\)$/,
+  /^(?:[✓✔√]|ok\b|PASS\b|Start +\d+: |=== |--- PASS\b|duration)/,
+  /\.\.\. ok$|\bPASSED\b|\bpassed(?: \(.*\))?\.?$| Passed +[\d.]+ sec$|= \.$/,
+  /^(?:>?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:at|async|❯|#)\s|from \S+:\d+:in )|\(\S+:\d+:\d+\)$/,
 ]
 
 /** Longer lines are whole reports or programs. */
@@ -87,6 +110,13 @@ interface Line {
 
 /** Both folders have the same name here. A check that prints nothing still tells how it has ended. */
 function linesOf({ cwd, printed, exitCode }: CheckEnd): readonly Line[] {
-  const lines = (plainText(printed).trim() || `Exited ${exitCode}`).split('\n')
+  const lines = withoutList(plainText(printed).trim() || `Exited ${exitCode}`).split('\n')
   return lines.map((line) => ({ line, text: line.replaceAll(cwd, '.').trim() })).filter(({ text }) => text !== '')
+}
+
+/** RSpec can list all tests by their names alone, but for those that fail. */
+function withoutList(text: string): string {
+  const list = text.slice(0, Math.max(0, text.indexOf('\nFailures:\n')))
+  const failed = list.split('\n').filter((line) => line.includes('(FAILED - '))
+  return failed.length > 0 ? failed.join('\n') + text.slice(list.length) : text
 }

@@ -33,8 +33,6 @@ interface VerifyRunOptions {
   readonly onProgress?: (command: string) => void
   /** Runs a check that has failed once more without the task, when that can be done. */
   readonly withoutTask?: (check: VerifyCommandSpec, failed: CheckEnd) => Promise<CheckEnd | undefined>
-  /** Runs a check again that has failed with the task only. Absent: nothing can have disturbed it. */
-  readonly again?: (run: () => Promise<CheckEnd>) => Promise<CheckEnd>
   /** Called with all that a check has printed. */
   readonly onEnd?: (end: CheckEnd) => void
   /** Called once, when the project asks for a Ruby. */
@@ -44,8 +42,8 @@ interface VerifyRunOptions {
 /** For each command, unless the caller says otherwise. */
 const VERIFY_TIMEOUT_MS = 600_000
 export const MAX_CHECKS = 6
-/** Of all checks together, each of which can run once without the task, and once again with it. */
-export const LONGEST_GATE_MS = 3 * MAX_CHECKS * VERIFY_TIMEOUT_MS
+/** Of all checks together, each of which can run once more without the task. */
+export const LONGEST_GATE_MS = 2 * MAX_CHECKS * VERIFY_TIMEOUT_MS
 const RUBY_LIMIT_MS = 10_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
@@ -112,20 +110,11 @@ async function runInOrder(
       options.sandboxRoot === undefined || scratch === undefined
         ? { cwd, executable: userShell(), args: ['-c', command] }
         : projectShellCommand(options.sandboxRoot, cwd, command, { ...sandbox, scratchDir: scratch })
-    const run = async (): Promise<CheckEnd> => {
-      const end = await runCheck(launch, env, { timeoutMs, signal })
-      broker?.terminate()
-      signal?.throwIfAborted()
-      return end
-    }
-    const end = await run()
+    const end = await runCheck(launch, env, { timeoutMs, signal })
+    broker?.terminate()
+    signal?.throwIfAborted()
     options.onEnd?.(end)
-    const without = isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined
-    let outcome = judge(end, without)
-    if (outcome.status === 'failed' && options.again) {
-      options.onProgress?.(command)
-      outcome = judge(await options.again(run), without)
-    }
+    const outcome = judge(end, isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined)
     results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
   }
   return results

@@ -17,9 +17,6 @@ const MAX_ANSWERS = 20
 /** Questions that are being asked. */
 const asking = new Map<string, Promise<CheckEnd | undefined>>()
 
-/** Checks that run again, by repository. */
-const repeating = new Map<string, Promise<CheckEnd>>()
-
 interface Asker {
   readonly repoPath: string
   readonly taskId: string
@@ -35,8 +32,6 @@ interface Asker {
 interface Question {
   /** How a check that has failed with the task ends without it. Nothing when that can't be found out. */
   readonly ask: (check: VerifyCommandSpec, failed: CheckEnd) => Promise<CheckEnd | undefined>
-  /** Runs a check again, and not beside another one of the repository that runs again. */
-  readonly again: (run: () => Promise<CheckEnd>) => Promise<CheckEnd>
   /** For every way out. */
   readonly close: () => Promise<void>
 }
@@ -85,18 +80,6 @@ export function questionWithoutTask(asker: Asker): Question {
         return end
       } finally {
         if (asking.get(key) === answer) asking.delete(key)
-      }
-    },
-    async again(runAgain) {
-      for (let other = repeating.get(repoPath); other; other = repeating.get(repoPath)) {
-        await unlessAborted(other, signal)
-      }
-      const end = runAgain()
-      repeating.set(repoPath, end)
-      try {
-        return await end
-      } finally {
-        repeating.delete(repoPath)
       }
     },
     async close() {
