@@ -125,6 +125,20 @@ test.each(['the user', 'another worker'])(
   },
 )
 
+test('a stash of the user that a worker unpacks with conflicts is taken out of its worktree again', async () => {
+  const user = makeRepo({ 'a.txt': '1\n', 'b.txt': '1\n' })
+  const worker = makeWorktree(user)
+  worker.commit('Task', { 'a.txt': 'task\n' })
+  user.write({ 'a.txt': 'mine\n', 'b.txt': 'mine\n' })
+  user.git('stash')
+  const sendBack = await watchStashes(worker.path)
+  worker.write({ 'new.txt': 'worker\n' })
+  expect(() => worker.git('stash', 'pop')).toThrow()
+  expect(await sendBack()).toEqual([expect.stringContaining('had unpacked your stash "WIP on main')])
+  expect(['a.txt', 'b.txt', 'new.txt'].map(worker.read)).toEqual(['task\n', '1\n', 'worker\n'])
+  expect([worker.git('status', '--porcelain'), user.git('show', 'stash:a.txt')]).toEqual(['?? new.txt', 'mine'])
+})
+
 test('another task’s worktree may be removed while a worker’s stash is looked for there', async () => {
   const user = makeRepo({ 'a.txt': 'a\n' })
   const [worker, other] = [makeWorktree(user), makeWorktree(user, 'kivo/other-abcde')]

@@ -1,7 +1,9 @@
 import { existsSync, readFileSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
+import { deleteFile } from '../checkoutFiles.ts'
 import { withIndexCopy } from '../indexCopy.ts'
+import { operationInProgress } from '../mainCheckout.ts'
 import {
   checkedOutBranch,
   commonGitDir,
@@ -10,6 +12,7 @@ import {
   readGit,
   resolveGitDir,
   runGit,
+  splitNul,
 } from '../run.ts'
 import { dropStash, type StashEntry } from '../stash.ts'
 
@@ -85,11 +88,12 @@ export async function returnStashes(
   // Of those that were taken as soon as they were made, only git has told.
   const unnoticed = told.filter((commit) => noticed.every((entry) => entry.commit !== commit))
   const seen = [...noticed, ...(await entriesOf(worktree, unnoticed))]
-  if (seen.every(({ commit }) => listed.has(commit) && !astray.has(commit))) return []
   const branches = [branch, ...branchesOf(worktree)]
   const isOwn = ({ commit, subject }: StashEntry): boolean =>
     branches.some((name) => wasMadeOn(name, subject)) || (!before.includes(commit) && wasMadeOn('(no branch)', subject))
-  const notes: string[] = []
+  const others = seen.filter((entry) => !isOwn(entry))
+  const notes = [...(await takeOutConflicting(worktree, others, start))]
+  if (notes.length === 0 && seen.every(({ commit }) => listed.has(commit) && !astray.has(commit))) return []
   const missing: StashEntry[] = []
   for (const entry of seen) {
     if (before.includes(entry.commit) || !isOwn(entry)) continue
@@ -125,6 +129,40 @@ export async function returnStashes(
   }
   return notes
 }
+
+/** Git keeps a stash in the list that it unpacks with conflicts, and the worktree gets all of it. */
+async function takeOutConflicting(
+  worktree: string,
+  entries: readonly StashEntry[],
+  start: string,
+): Promise<readonly string[]> {
+  if (entries.length === 0 || operationInProgress(worktree) !== undefined) return []
+  // "<mode> <id> <stage>\t<path>"
+  const open = splitNul(await readGit(worktree, ['ls-files', '--unmerged', '-z']))
+  const sides = open.map((side) => ({ id: side.split(' ')[1], stage: side.split(' ')[2]![0], path: pathOf(side) }))
+  const theirs = sides.filter(({ stage }) => stage === '3')
+  if (theirs.length === 0) return []
+  const paths = [...new Set(sides.map(({ path }) => path))]
+  for (const { commit, subject } of entries) {
+    const files = splitNul(
+      await readGit(worktree, ['--literal-pathspecs', 'ls-tree', '-r', '-z', commit, '--', ...paths]),
+    )
+    if (!theirs.every(({ id, path }) => files.some((file) => file.endsWith(` ${id}\t${path}`)))) continue
+    for (const path of paths) {
+      const isKept = sides.some((side) => side.path === path && side.stage === '2')
+      if (isKept) await git(worktree, ['--literal-pathspecs', 'checkout', '--ours', '--', path])
+      else deleteFile(worktree, path)
+    }
+    await git(worktree, ['reset', '--quiet'])
+    const unpacked = await unpackedIn(worktree, commit, start)
+    if (unpacked.length > 0) await git(worktree, [...APPLY, '--reverse'], { input: unpacked.join('') })
+    const whose = /^(?:WIP on|On) kivo\//.test(subject) ? 'another task’s' : 'your'
+    return [`The worker had unpacked ${whose} stash "${subject}". It was taken out of the worktree again.`]
+  }
+  return []
+}
+
+const pathOf = (entry: string): string => entry.slice(entry.indexOf('\t') + 1)
 
 async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly StashEntry[]> {
   if (commits.length === 0) return []
