@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
 import { deleteFile } from '../checkoutFiles.ts'
 import { withIndexCopy } from '../indexCopy.ts'
+import { pathOf } from '../landing/foresee.ts'
 import { operationInProgress } from '../mainCheckout.ts'
 import {
   checkedOutBranch,
@@ -161,8 +162,6 @@ async function takeOutConflicting(
   }
   return []
 }
-
-const pathOf = (entry: string): string => entry.slice(entry.indexOf('\t') + 1)
 
 async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly StashEntry[]> {
   if (commits.length === 0) return []
