@@ -73,6 +73,25 @@ export function brokenRules() {
   })
 }
 
+/** Whatever lies in a user's git folder has its line in one module and in one table, so that somebody removes it. */
+export function strayFiles() {
+  const list = 'src/main/git/ownFiles.ts'
+  const read = (file) => readFileSync(join(root, file), 'utf8')
+  const names = [...read(list).matchAll(/^ {2}\w+: '(.+)',$/gm)].map(([, name]) => name)
+  const table = read('docs/architecture.md')
+  const untold = names.filter((name) => !table.includes(`| \`${name}`))
+  const code = ['git', 'checkpoints', 'orchestration', 'operations'].flatMap((area) =>
+    readdirSync(join(root, 'src/main', area), { recursive: true }).map((path) => join('src/main', area, path)),
+  )
+  const strays = code.filter(
+    (file) => file !== list && /(?<!\.test)\.ts$/.test(file) && /GitDir\b.*['"`]kivo-/.test(read(file)),
+  )
+  return [
+    ...untold.map((name) => `docs/architecture.md doesn't tell who removes "${name}" (${list}).`),
+    ...strays.map((file) => `${file} keeps a file in the git folder that ${list} doesn't name.`),
+  ]
+}
+
 function mayImport(area, target) {
   if (target === area.path || target.startsWith(`${area.path}/`)) return true
   if (area.list.knows?.some((folder) => target.startsWith(`${folder}/`))) return true

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { withHookCheck } from '../../src/main/git/hooks/check.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
@@ -75,6 +76,8 @@ test('a hook that the user writes or removes while a task runs is not lost, nor 
   const told = core
     .timeline(id)
     .flatMap(({ notes }) => notes.flatMap((note) => /is kept in (.*)\.$/.exec(note)?.[1] ?? []))
+  // As an approved commit does.
+  await withHookCheck(repo.path, 'pre-commit', '', () => Promise.resolve())
   expect(told.map((path) => readFileSync(path, 'utf8')).sort()).toEqual([
     '[ ! -f new.json ] || npm test\n',
     'check new.json\n',

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type PendingChanges, pendingChanges } from './conflicts.ts'
+import { OWN_FILES } from './ownFiles.ts'
 import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
 import { operationInProgress } from './mainCheckout.ts'
 import { openConflicts } from './openConflicts.ts'
@@ -114,7 +115,7 @@ export async function withTempIndex<T>(
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
 ): Promise<T> {
   // Not in the temporary folder, which may be small. What a killed core leaves here goes with the worktree.
-  const contents = mkdtempSync(join(resolveGitDir(worktree), 'kivo-drafts-'))
+  const contents = mkdtempSync(join(resolveGitDir(worktree), OWN_FILES.drafts))
   const copyOnly = {
     GIT_OBJECT_DIRECTORY: contents,
     // Quoted, for colons separate several.

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
+import { OWN_FILES } from './ownFiles.ts'
 import { gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit } from './run.ts'
 
 /**
@@ -39,8 +40,6 @@ export async function withFilesOf(
   })
 }
 
-const REFRESHED = 'index-refreshed-'
-
 /**
  * The index of a linked worktree as git would have it a moment later. Git doubts each file that was written in the same
  * second as the index, which is most of a new worktree, and reads them all again; what it learns stands in this copy.
@@ -52,9 +51,10 @@ export async function refreshedIndex(worktree: string): Promise<string> {
   const { mtimeMs, size } = statSync(index, { throwIfNoEntry: false }) ?? { mtimeMs: Infinity, size: 0 }
   const linked = existsSync(join(gitDir, 'commondir'))
   if (!linked || Date.now() < mtimeMs + 1000) return index
-  const refreshed = join(gitDir, `${REFRESHED}${mtimeMs}-${size}`)
+  const refreshed = join(gitDir, `${OWN_FILES.refreshedIndex}${mtimeMs}-${size}`)
   if (existsSync(refreshed)) return refreshed
-  for (const name of readdirSync(gitDir)) if (name.startsWith(REFRESHED)) rmSync(join(gitDir, name), { force: true })
+  for (const name of readdirSync(gitDir))
+    if (name.startsWith(OWN_FILES.refreshedIndex)) rmSync(join(gitDir, name), { force: true })
   const making = `${refreshed}-${randomUUID()}`
   copyIndex(index, making)
   const { ok } = await runGit(worktree, [...NO_HOOKS, 'update-index', '-q', '--refresh'], {

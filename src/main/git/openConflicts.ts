@@ -65,7 +65,7 @@ async function unmergedVersions(worktree: string): Promise<ReadonlyMap<string, V
     found.set(path, { ...found.get(path), [STAGES[stage - 1]!]: version })
   }
   if (found.size === 0) return found
-  // Git keeps it until the merge is committed. Before 2.34 it did not.
+  // Git forgets it when the merge is committed, and we open merges again that an agent has committed.
   const merged = await readGit(worktree, ['ls-tree', '-r', '-z', 'AUTO_MERGE']).catch(() => undefined)
   const left = new Map(splitNul(merged ?? '').map((entry) => [pathOf(entry), entry.replace(/ \w+ (\w+)\t.*/s, ' $1')]))
   return new Map(

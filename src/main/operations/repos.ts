@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, renameSync, rmSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { getDeployCommand } from '../../shared/repoSettings.ts'
@@ -18,11 +18,8 @@ import * as actions from '../git/repoActions.ts'
 import { gitRefusal } from '../git/plantedSettings.ts'
 import { readStatuses } from '../git/readStatuses.ts'
 import { nestedRepos, repoStatus, scanRepos } from '../git/repos.ts'
-import { withHookCheck } from '../git/hookCheck.ts'
-import { copyIndex } from '../git/indexCopy.ts'
-import { OTHERS_STAGED } from '../git/listedChanges.ts'
-import { operationInProgress } from '../git/mainCheckout.ts'
-import { git, gitWithoutHooks, headCommit, PATHS_FROM_INPUT, resolveGitDir, splitNul } from '../git/run.ts'
+import { commitApproved, unstageUncommitted } from '../git/approvedCommit.ts'
+import { withHookCheck } from '../git/hooks/check.ts'
 import { ServiceError } from '../base/errors.ts'
 import { withRepositoryLock } from '../base/locks.ts'
 import { authorizeOperation } from '../base/operationContext.ts'
@@ -140,7 +137,7 @@ export function executeRepoApproval(
     async (repo, approved) => {
       switch (action.kind) {
         case 'repo_commit':
-          return commitApproved(projectId, repo, action, approved)
+          return commitFiles(projectId, repo, action, approved)
         case 'repo_push':
           return withHookCheck(repo.abs, 'pre-push', approved, (env) => actions.push(repo.abs, env))
         case 'repo_deploy':
@@ -259,75 +256,23 @@ function deploy(projectId: string, { abs, repoPath }: ResolvedRepo): Promise<Rep
   return actions.deploy(projectId, repoPath, abs, command, (data) => emit.deployOutput(projectId, repoPath, data))
 }
 
-async function commitApproved(
+function commitFiles(
   projectId: string,
   { abs, repoPath }: ResolvedRepo,
   { message, files }: CommitAction,
   approved: string | undefined,
 ): Promise<RepoActionResult> {
   for (const file of files) assertRepoFile(projectId, repoPath, file)
-  const stagedPaths = async (...filter: readonly string[]): Promise<readonly string[]> =>
-    splitNul(await git(abs, ['diff', '--cached', '--no-renames', '--name-only', '-z', ...filter]))
-  const index = join(resolveGitDir(abs), 'index')
-  const before = indexBeforeCommit(abs)
-  rmSync(before, { force: true })
-  if (existsSync(index)) copyIndex(index, before)
-  const newest = (): Promise<string> => headCommit(abs).catch(() => '')
-  const parent = await newest()
-  try {
-    // Git knows no more of a file whose removal is staged.
-    const removed = await stagedPaths('--diff-filter=D')
-    const there = files.filter((file) => !removed.includes(file) || realPath(join(abs, file)) !== null)
-    await actions.stage(abs, there)
-    const staged = await stagedPaths()
-    const listed = staged.filter((path) => files.includes(path))
-    const isPartial = listed.length < staged.length
-    // Git commits a merge as a whole.
-    if (isPartial && operationInProgress(abs)) return { ok: false, message: OTHERS_STAGED }
-    return await withHookCheck(abs, 'pre-commit', approved, (env) =>
-      actions.commit(abs, message, { env, ...(isPartial ? { only: listed } : {}) }),
-    )
-  } finally {
-    // A hook can fail after the commit, too.
-    if ((await newest()) !== parent) {
-      rmSync(before, { force: true })
-      await unstageCommitted(abs)
-    } else if (existsSync(before)) renameSync(before, index)
-    else rmSync(index, { force: true })
-  }
+  return commitApproved(abs, message, files, approved)
 }
 
-function indexBeforeCommit(folder: string): string {
-  return join(resolveGitDir(folder), 'index.before-commit')
-}
-
-/** After a crash in the middle of an approved commit: what was staged for it goes, and what the user had staged is back. */
+/** After a crash in the middle of an approved commit. */
 export async function settleCommit(projectId: string, { repo, files }: CommitAction): Promise<void> {
   try {
-    const { abs } = resolveRepo(projectId, repo)
-    const before = indexBeforeCommit(abs)
-    if (!existsSync(before)) return
-    const ask = (args: readonly string[], env = {}): Promise<string> =>
-      gitWithoutHooks(abs, ['--literal-pathspecs', ...args, '-z', '--', ...files], { env })
-    // Else git has made the commit.
-    if ((await ask(['diff', '--cached', '--name-only'])) !== '') {
-      const input = await ask(['ls-files', '--stage'], { GIT_INDEX_FILE: before })
-      await gitWithoutHooks(abs, ['update-index', '--force-remove', '-z', '--stdin'], { input: files.join('\0') })
-      await gitWithoutHooks(abs, ['update-index', '-z', '--index-info'], { input })
-    }
-    rmSync(before)
+    await unstageUncommitted(resolveRepo(projectId, repo).abs, files)
   } catch (error) {
     console.warn('What was staged for an interrupted commit could not be taken back', error)
   }
-}
-
-/** Beside other staged files git forgets what hooks have staged for the commit: the next one would take that back. */
-async function unstageCommitted(folder: string): Promise<void> {
-  const list = ['diff-tree', '-r', '--root', '--no-commit-id', '--name-only', '--no-renames', '-z', 'HEAD']
-  const input = await gitWithoutHooks(folder, list)
-  // A merge names none, and is committed with all that is staged.
-  if (input === '') return
-  await gitWithoutHooks(folder, ['--literal-pathspecs', 'reset', '--quiet', ...PATHS_FROM_INPUT], { input })
 }
 
 /** Null for what does not exist. */

@@ -26,7 +26,7 @@ import {
   type SafeMain,
   type TaskState,
 } from './prepare.ts'
-import { withPresentHooks } from './presentHooks.ts'
+import { withPresentHooks } from '../hooks/present.ts'
 import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './write.ts'
 
 // How a task gets into the checkout in which its user goes on working:
@@ -43,6 +43,9 @@ import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './w
 // commit. The next start, or the next Apply in this repository, undoes it (`interrupted`): it restores all that nobody has
 // changed since, or nothing where something has been staged. Killed later, it is whole. The lock may still be there, and the
 // result is still to be recorded. A copy moves no branch, so it is undone until its result is recorded.
+//
+// While it runs, a landing that fails takes its own files back one by one (`steps` in `write`): the disk may be full, or the
+// user has committed at that very moment. `undoWritten` in `traces` knows only the note, and is for whoever comes after a kill.
 //
 // Sparse checkouts, submodules and `.gitattributes` are written by git itself: there step 4 copies instead of moving.
 

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceText } from '../../base/files.ts'
+import { OWN_FILES } from '../ownFiles.ts'
 import { GIT_MARK, resolveGitDir } from '../run.ts'
 import { forgetOriginals } from './originals.ts'
 
@@ -18,7 +19,7 @@ export interface LandingNote {
   readonly mark?: string
 }
 
-const noteFile = (repo: string): string => join(resolveGitDir(repo), 'kivo-landing')
+const noteFile = (repo: string): string => join(resolveGitDir(repo), OWN_FILES.landing)
 
 export function noteLanding(repo: string, note: LandingNote): void {
   replaceText(noteFile(repo), JSON.stringify({ ...note, mark: GIT_MARK }))

@@ -15,12 +15,13 @@ import { dirname, join } from 'node:path'
 import { replaceText } from '../../base/files.ts'
 import { brokenParent, deleteFile, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { copyIndex } from '../indexCopy.ts'
+import { OWN_FILES } from '../ownFiles.ts'
 import { resolveGitDir } from '../run.ts'
 
 // What a landing replaces, byte for byte as it was before. Git converts line ends and runs filters on the way in and out, and
 // of a file's mode it knows only whether it can be run.
 
-const folderOf = (repo: string): string => join(resolveGitDir(repo), 'kivo-originals')
+const folderOf = (repo: string): string => join(resolveGitDir(repo), OWN_FILES.landingOriginals)
 const listFileOf = (repo: string): string => join(folderOf(repo), 'list')
 const copyOf = (repo: string, { copy }: FileOriginal): string => join(folderOf(repo), copy)
 

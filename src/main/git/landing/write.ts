@@ -21,6 +21,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { shellWord } from '../../base/shellQuote.ts'
 import { filesAsCommitted } from '../asCommitted.ts'
 import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { OWN_FILES } from '../ownFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
 import {
@@ -182,7 +183,7 @@ const LOCK_ATTEMPTS = 20
 const LOCK_PAUSE_MS = 100
 
 const lockOf = (repo: string): string => join(resolveGitDir(repo), 'index.lock')
-const workFolder = (repo: string): string => join(resolveGitDir(repo), 'kivo-moving')
+const workFolder = (repo: string): string => join(resolveGitDir(repo), OWN_FILES.landingMoves)
 
 /** Gives `fn` the index and a copy of it to change. The lock says whose it is, for the case that this process is killed. */
 async function withLockedIndex<T>(repo: string, fn: (index: string, copy: string) => Promise<T>): Promise<T> {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { OWN_FILES } from '../ownFiles.ts'
 import { git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from '../run.ts'
 import { dropWorktree, REMOVED } from './remove.ts'
 import { isTaskPlace, registration } from './validate.ts'
@@ -22,7 +23,8 @@ export async function relinkWorktree(repo: string, worktree: string, branch: str
   const notes = known?.folder ?? (await register(repo, worktree, branch))
   const link = join(worktree, '.git')
   // Another repository's history stays with the task until its worktree goes.
-  if (existsSync(link)) await rename(link, join(notes, `replaced-${randomBytes(4).toString('hex')}`))
+  if (existsSync(link))
+    await rename(link, join(notes, `${OWN_FILES.replacedRepository}${randomBytes(4).toString('hex')}`))
   writeFileSync(link, `gitdir: ${notes}\n`)
   if (!known) await git(worktree, [...NO_HOOKS, 'reset', '--quiet'])
 

@@ -3,9 +3,10 @@ import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { sha256 } from '../../base/digest.ts'
 import { readIfExists } from '../../base/files.ts'
 import { installedInPlace } from '../../toolchain/python.ts'
+import { OWN_FILES } from '../ownFiles.ts'
 import { commonGitDir, git, TASK_PLACES } from '../run.ts'
 import { settingValues } from '../settings.ts'
-import { hooksFolder } from './worktrees.ts'
+import { hooksFolder } from '../hooks/folder.ts'
 
 // The user's hooks, and the environment that their Python project is installed in, serve all worktrees. Whoever sets the
 // project up in a task's own turns them towards that, and they fail the user, who may never land the task.
@@ -104,7 +105,7 @@ export async function returnSharedFiles(
 
 /** Gives the path of a copy that nothing replaces. */
 function keepText(repo: string, file: string, text: string): string {
-  const kept = join(commonGitDir(repo), 'kivo-hooks', `${basename(file)}-${sha256(text).slice(0, 8)}`)
+  const kept = join(commonGitDir(repo), OWN_FILES.replacedHooks, `${basename(file)}-${sha256(text).slice(0, 8)}`)
   mkdirSync(dirname(kept), { recursive: true })
   writeFileSync(kept, text, { mode: 0o755 })
   return kept

@@ -1,6 +1,7 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join, relative, resolve } from 'node:path'
-import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { projectPath } from '../../base/paths.ts'
+import { hideHooks, unattendedHooks } from '../hooks/folder.ts'
 import { dropWorktree } from './remove.ts'
 import {
   commonGitDir,
@@ -14,7 +15,6 @@ import {
   resolveGitDir,
   TASK_PLACES,
 } from '../run.ts'
-import { readSetting } from '../settings.ts'
 import { rememberBase } from '../taskBase.ts'
 import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validate.ts'
 
@@ -122,20 +122,6 @@ export async function addWorktree(repo: string, path: string, target: readonly s
 /** Where git-crypt keeps the keys of an unlocked repository. It looks for them in the git folder of each worktree. */
 const CRYPT_FOLDER = 'git-crypt'
 
-/**
- * Tools like husky make a folder of hooks among the project's files, with an ignore file that hides it and itself. In the
- * worktree other programs may write hooks there, as git-lfs does, and they would become part of the task.
- */
-async function hideHooks(repo: string, worktree: string): Promise<void> {
-  const place = relative(canonicalPath(repo), canonicalPath(await hooksFolder(repo)))
-  const hidden = join(repo, place, '.gitignore')
-  if (!inside(repo, hidden) || !existsSync(hidden) || !/^\*$/m.test(readFileSync(hidden, 'utf8'))) return
-  const target = projectPath(worktree, join(place, '.gitignore'))
-  if (existsSync(target)) return
-  mkdirSync(dirname(target), { recursive: true })
-  copyFileSync(hidden, target)
-}
-
 function plannedWorktree(repo: string, taskId: string, title: string): TaskWorktree {
   return {
     path: projectPath(repo, `${TASK_PLACES}/${taskId}`),
@@ -150,20 +136,6 @@ export async function findUnnotedWorktree(repo: string, taskId: string, title: s
     path: registration(repo, path) ? path : null,
     branch: (await hasBranch(repo, branch)) ? branch : null,
   }
-}
-
-/**
- * Arguments that make git run the main checkout's hooks in steps that nobody watches. Hooks that lie among the project's files
- * don't run then, neither the worktree's nor those of the main checkout: an agent may have written them.
- */
-async function unattendedHooks(repo: string): Promise<readonly string[]> {
-  const folder = canonicalPath(await hooksFolder(repo))
-  const isProjectFile = inside(canonicalPath(repo), folder) && !inside(canonicalPath(commonGitDir(repo)), folder)
-  return isProjectFile ? NO_HOOKS : ['-c', `core.hooksPath=${folder}`]
-}
-
-export async function hooksFolder(repo: string): Promise<string> {
-  return resolve(repo, (await readSetting(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, ''))
 }
 
 /** Keeps our folder out of git's sight without touching the user's own ignore file. */

@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
+import { OWN_FILES } from '../../git/ownFiles.ts'
 import { copyIndex } from '../../git/indexCopy.ts'
 import {
   checkedOutBranch,
@@ -111,7 +112,7 @@ interface Edits {
 
 async function saveEdits(worktree: string): Promise<Edits> {
   const gitDir = resolveGitDir(worktree)
-  const folder = mkdtempSync(join(gitDir, 'kivo-edits-'))
+  const folder = mkdtempSync(join(gitDir, OWN_FILES.editsBeforeChecks))
   const edits = { folder, index: join(folder, 'index'), files: join(folder, 'files') }
   try {
     for (const copy of [edits.index, edits.files]) copyIndex(join(gitDir, 'index'), copy)

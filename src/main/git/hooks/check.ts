@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { fileSha256 } from '../base/digest.ts'
-import { isProgram } from '../base/findProgram.ts'
-import { shellQuote } from '../base/shellQuote.ts'
-import { STAGED_CHANGES } from './listedChanges.ts'
-import { resolveGitDir } from './run.ts'
-import { hooksFolder } from './worktrees/worktrees.ts'
+import { fileSha256 } from '../../base/digest.ts'
+import { isProgram } from '../../base/findProgram.ts'
+import { shellQuote } from '../../base/shellQuote.ts'
+import { STAGED_CHANGES } from '../listedChanges.ts'
+import { OWN_FILES } from '../ownFiles.ts'
+import { resolveGitDir } from '../run.ts'
+import { hooksFolder } from './folder.ts'
 
 // The programs that git starts by itself when it commits or pushes.
 
@@ -59,7 +60,7 @@ export async function withHookCheck<T>(
   if (approved === undefined) return fn({})
   const original = await hooksFolder(repo)
   // Temporary folders may hold no programs.
-  const folder = join(resolveGitDir(repo), 'kivo-hooks')
+  const folder = join(resolveGitDir(repo), OWN_FILES.hookCheck)
   // The user may have started kIVO with some settings as well.
   const at = Number(process.env['GIT_CONFIG_COUNT'] ?? 0)
   try {

@@ -2,7 +2,7 @@ import { cpSync, existsSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { canonicalPath } from '../../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../../base/privateTemp.ts'
-import { hooksFolder } from '../worktrees/worktrees.ts'
+import { hooksFolder } from './folder.ts'
 
 /**
  * Gives `fn` the arguments that make git run the main checkout's hooks as they are now. A landing may be about to change

@@ -1,0 +1,17 @@
+/**
+ * All that kIVO keeps in the git folder of a user's repository, beside git's own files. `npm run check` refuses a name that
+ * stands elsewhere in the code, or that docs/architecture.md, which tells who removes it, doesn't know.
+ */
+export const OWN_FILES = {
+  landing: 'kivo-landing',
+  landingOriginals: 'kivo-originals',
+  landingMoves: 'kivo-moving',
+  hookCheck: 'kivo-hook-check',
+  replacedHooks: 'kivo-hooks',
+  stagedBefore: 'index.before-commit',
+  // Each has something more behind its name, and lies in the folder that git keeps for a worktree.
+  drafts: 'kivo-drafts-',
+  editsBeforeChecks: 'kivo-edits-',
+  refreshedIndex: 'kivo-index-refreshed-',
+  replacedRepository: 'kivo-replaced-',
+} as const
