@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { gitPointer } from '../base/gitFolders.ts'
 import { canonicalPath } from '../base/paths.ts'
 
 /**
@@ -12,7 +13,7 @@ export function gitMetadataDirs(repository: string, links: 'refused' | 'followed
   if (!found) return []
   if (found.isDirectory()) return [canonicalPath(entry)]
   if (!found.isFile()) throw new Error('Unsupported git metadata for a guarded repository')
-  const pointer = /^gitdir: ([^]+?)[\r\n]*$/.exec(readFileSync(entry, 'utf8'))?.[1]
+  const pointer = gitPointer(entry)
   if (pointer === undefined) throw new Error('Unreadable git metadata for a guarded repository')
   const own = canonicalPath(resolve(repository, pointer))
   return [...new Set([own, commonFolder(own)])]

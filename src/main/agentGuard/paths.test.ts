@@ -18,6 +18,9 @@ beforeAll(() => {
     mkdirSync(at(folder), { recursive: true })
   }
   mkdirSync(at('p/repo/:'))
+  const tool = makeEmptyRepo(at('p/tool'))
+  tool.git('config', 'core.bare', 'true')
+  for (const path of ['tool/bare.git', 'repo/bare.git']) tool.git('init', '--quiet', '--bare', at(`p/${path}`))
   writeFileSync(at('p/loose/file'), '')
   symlinkSync(at('p/repo/src'), at('p/link'))
   symlinkSync(at('p/repo/src/a'), at('p/loose/link'))
@@ -77,6 +80,12 @@ test.each<[AccessKind, string, string]>([
   ['cache', 'repo/node_modules/.cache/eslint/', 'allowed'],
   ['cache', 'repo/b.log', IGNORED],
   ['delete', 'loose/link', 'allowed'],
+  // Beside a bare repository lie ordinary files, inside it none.
+  ['cwd', 'tool', 'allowed'],
+  ['write', 'tool/notes', 'allowed'],
+  ['write', 'tool/.git/config', 'Git metadata or private configuration'],
+  ['write', 'tool/bare.git/config', 'Uncheckpointed repository boundary'],
+  ['write', 'repo/bare.git/config', 'allowed'],
   ['delete', '.', BLOCKED],
   ['write', 'repo/.git/../a', 'Git metadata or private configuration'],
   ['write', 'loose/.Claude/settings.json', 'Git metadata or private configuration'],

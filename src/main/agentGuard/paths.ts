@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { isCheckout, isGitFolder } from '../base/gitFolders.ts'
 import { canonicalPath, isFolder } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
 import { linkedReads } from './linkedReads.ts'
@@ -250,7 +251,7 @@ function requireCovered(target: Target, root: Place, places: Places): void {
   const isNested = (folder: string): boolean =>
     folder !== repository?.canonical &&
     places.roots.some(({ canonical }) => within(canonical, folder)) &&
-    existsSync(join(folder, '.git'))
+    (isCheckout(folder) || (!repository && isGitFolder(folder)))
   for (let folder = isFolder(physical) ? physical : dirname(physical); ; folder = dirname(folder)) {
     const checked = `${repository?.canonical ?? ''}\0${folder}`
     if (target.call.checkedFolders.has(checked)) break

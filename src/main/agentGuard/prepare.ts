@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { AgentProvider } from '../../shared/types.ts'
+import { isGitFolder } from '../base/gitFolders.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp, writePrivateFile } from '../base/privateTemp.ts'
 import { requireGuardCompatibility } from './admission.ts'
@@ -73,7 +74,11 @@ export function prepareGuard(options: GuardOptions): PreparedGuard {
       execPath: options.execPath ?? process.execPath,
       codexRules: codexRules(context, codexHook),
       codexHook,
-      sandboxDenyWrite: distinct([...written.repos.flatMap(gitPlaces), ...others.flatMap(otherGitPlaces)]),
+      sandboxDenyWrite: distinct([
+        ...written.repos.flatMap(gitPlaces),
+        ...others.flatMap(otherGitPlaces),
+        ...written.uncoveredPaths.filter((path) => basename(path) === '.git' || isGitFolder(path)),
+      ]),
       sandboxAllowWrite: distinct([
         ...written.tempRoots.map(canonicalPath),
         ...[...written.repos, ...others].flatMap((path) => foldersTo(path, written.roots)),

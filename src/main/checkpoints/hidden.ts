@@ -1,5 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { isGitFolder } from '../base/gitFolders.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { look } from '../git/checkoutFiles.ts'
 import { readGit, resolveGitDir, runGit, splitNul } from '../git/run.ts'
@@ -24,7 +25,7 @@ export async function hiddenSince(
     const replacesFile = isFolder && entries.has(path)
     if (known.has(path) && !replacesFile) return []
     // Repositories of their own stay.
-    if (existsSync(join(repoPath, path, '.git'))) return []
+    if (existsSync(join(repoPath, path, '.git')) || isGitFolder(join(repoPath, path))) return []
     if (!foldersBefore.has(path)) return [isFolder ? `${path}/` : path]
     return isFolder ? readdirSync(join(repoPath, path)).flatMap((name) => appeared(`${path}/${name}`)) : []
   }

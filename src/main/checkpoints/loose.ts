@@ -4,6 +4,7 @@ import { basename, join, relative } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { sha256 } from '../base/digest.ts'
+import { isCheckout, isGitFolder } from '../base/gitFolders.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { lookInside, otherSpelling } from '../git/checkoutFiles.ts'
 import {
@@ -242,11 +243,10 @@ async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visito
       }
       if (!stats) continue
       if (stats.isSymbolicLink()) await visitor.link(path, stats)
-      else if (isPrivate(path)) {
-        if (name !== '.git') visitor.privateFolder?.(path)
-      } else if (excluded.has(path)) continue
+      else if (isPrivate(path)) visitor.privateFolder?.(path)
+      else if (excluded.has(path)) continue
       else if (stats.isDirectory()) {
-        if (existsSync(join(path, '.git'))) visitor.repository(path)
+        if (isCheckout(path) || isGitFolder(path)) visitor.repository(path)
         else await visit(path)
       } else if (stats.isFile()) await visitor.file(path, stats)
       else visitor.special?.(path)
@@ -319,7 +319,7 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
     else if (!links.has(absolute) && !isBelowAny(absolute, uncovered)) record(path, 'added')
   }
 
-  if (existsSync(join(rootPath, '.git'))) {
+  if (isCheckout(rootPath)) {
     warnings.push('A .git directory appeared at the workspace root during the turn.')
   }
   await walk(rootPath, new Set(manifest.excludedRoots), {

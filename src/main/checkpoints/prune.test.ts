@@ -13,6 +13,27 @@ const data = makeFolder()
 process.env['KIVO_USER_DATA'] = data
 useDatabase()
 
+test('worktrees of one repository count their checkpoints apart', async () => {
+  const root = makeFolder()
+  const repo = makeEmptyRepo(join(root, 'a'))
+  repo.commit('First')
+  repo.git('worktree', 'add', '--quiet', '../b')
+  const project = newProject(root)
+  const replies = []
+  for (const now of [3, 2, 1].map((ago) => Date.now() - ago)) {
+    const [, { id }] = recordChatTurn(project.id, 'Work', { provider: 'claude', model: 'm' })
+    setChatTurnChanges(
+      id,
+      [{ repo: 'b', path: 'f', status: 'added' }],
+      (await createCheckpoints(project, { now })).checkpoints,
+    )
+    endChatTurn(id, 'completed', null)
+    replies.push(id)
+  }
+  const pruned = { prunedRefs: 2, invalidatedMessages: [replies[0]], errors: [] }
+  expect(await pruneCheckpoints({ maxPerRepo: 2 })).toMatchObject(pruned)
+})
+
 test('after 30 days a checkpoint goes with all its parts, whether a turn counts on it or not', async () => {
   const root = makeFolder({ 'loose.txt': '1' })
   const repo = makeEmptyRepo(join(root, 'a'))

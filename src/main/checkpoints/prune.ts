@@ -50,19 +50,26 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
   }
   const inScope = (owner: { readonly projectId: string | undefined }): boolean =>
     projectId === undefined || owner.projectId === projectId
-  const select = (kept: readonly Kept[]): readonly Kept[] => outdated(kept, { now, ttlMs, maxPerRepo })
+  const select = (kept: readonly Kept[], places = 1): readonly Kept[] =>
+    outdated(kept, { now, ttlMs, maxPerRepo: maxPerRepo * places })
 
   if (projectId === undefined) {
     await attempt('removing checkpoints of removed projects', () => removeOrphanedCheckpoints(storageRoot))
   }
   const projects = listProjects().filter(({ id }) => inScope({ projectId: id }))
   const ofGit = stored.owners.filter(({ checkpoint }) => checkpoint.kind === 'git')
-  const ownersByRepo = groupBy(ofGit, ({ place }) => place)
-  const repos = dedupeStrings([...ofGit.filter(inScope).map(({ place }) => place), ...(await repositoriesOf(projects))])
-  const listed = await listRefsOfMany(repos)
+  const ownersByStore = groupBy(ofGit, ({ place }) => storeOf(place))
+  const places = dedupeStrings([
+    ...ofGit.filter(inScope).map(({ place }) => place),
+    ...(await repositoriesOf(projects)),
+  ])
+  // Worktrees have their refs in common.
+  const placesByStore = groupBy(places, storeOf)
+  const listed = await listRefsOfMany([...placesByStore.values()].map(([repo]) => repo!))
   let prunedRefs = 0
-  for (const repo of repos) {
-    const owners = ownersByRepo.get(repo) ?? []
+  for (const [store, worktrees] of placesByStore) {
+    const repo = worktrees[0]!
+    const owners = ownersByStore.get(store) ?? []
     await attempt(`pruning refs in ${repo}`, async () => {
       if (!(await isRepositoryRoot(repo))) return stored.invalidate(select(owners.map(keptOwner)))
       if (owners.length === 0 && !mayHoldCheckpoints(repo)) return
@@ -70,7 +77,7 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
         const names = new Set(refs.map(({ name }) => name))
         const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
         return {
-          old: select(withOwners(refs, owners)),
+          old: select(withOwners(refs, owners), worktrees.length),
           missing: outdated(missing, { now, ttlMs, maxPerRepo: Infinity }),
         }
       }
@@ -281,6 +288,15 @@ function readStored(): Stored {
     dropped,
     invalidate,
     activeBundleFolders: () => [...active.values()].flat().map(bundleFolder),
+  }
+}
+
+/** What tells repositories apart that have refs of their own. */
+function storeOf(repo: string): string {
+  try {
+    return commonGitDir(repo)
+  } catch {
+    return repo
   }
 }
 

@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { chmod, copyFile, mkdir, symlink, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { isCheckout } from '../base/gitFolders.ts'
 import { look } from '../git/checkoutFiles.ts'
 import { CheckpointError } from './types.ts'
 import type { Keeper } from './undone.ts'
@@ -40,7 +41,7 @@ export function assertSafeAncestors(root: string, path: string): void {
     if (!entry) return
     if (entry.isSymbolicLink()) throw new CheckpointError(`Refusing to traverse symlink directory "${ancestor}"`)
     if (!entry.isDirectory()) throw new CheckpointError(`Expected directory at "${ancestor}"`)
-    if (existsSync(join(root, ancestor, '.git'))) {
+    if (isCheckout(join(root, ancestor))) {
       throw new CheckpointError(`Refusing to cross nested repository boundary "${ancestor}"`)
     }
   }

@@ -4,6 +4,7 @@ import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { isUnguardedProvider } from '../agentGuard/admission.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
+import { isGitFolder } from '../base/gitFolders.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { chatApprovalsIn } from '../db/chatApprovals.ts'
@@ -17,6 +18,7 @@ import {
 import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { look } from '../git/checkoutFiles.ts'
+import { readGit, splitNul } from '../git/run.ts'
 import { rootOf } from './bundle.ts'
 import { databaseOf } from './databases.ts'
 import { groupBy } from './grouped.ts'
@@ -30,6 +32,7 @@ import {
 } from './restorePlan.ts'
 import {
   assertSafeAncestors,
+  collectPreExistingDirs,
   deleteAdded,
   isSafeRelPosixPath,
   isSameContent,
@@ -82,7 +85,7 @@ async function restoreLocked(
 ): Promise<RestoreResult> {
   const { message, changes: told, checkpoints } = readTurn(messageId, now)
   const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
-  const changes = told.filter(({ repo, path }) => {
+  const changes = (await withoutGitFolders(told, byRepo)).filter(({ repo, path }) => {
     const checkpoint = byRepo.get(repo)
     return !checkpoint || databaseOf(rootOf(checkpoint), path) === undefined
   })
@@ -147,6 +150,29 @@ function assertNewest(message: ChatMessage, changes: readonly ChangeRecord[]): v
     const text = `A later turn has changed "${shared.path}" too. Undo that one first: "${cut(later.question, 80)}", ${time}.`
     throw new Refusal('later_turn', text)
   }
+}
+
+/** Earlier versions took what lies in bare repositories for files of the user, and recorded it. */
+async function withoutGitFolders(
+  changes: readonly ChangeRecord[],
+  checkpoints: ReadonlyMap<string, TurnCheckpoint>,
+): Promise<readonly ChangeRecord[]> {
+  const own = new Set<ChangeRecord>()
+  for (const [repo, checkpoint] of checkpoints) {
+    const root = rootOf(checkpoint)
+    const here = changes.filter((change) => change.repo === repo)
+    const folders = [...collectPreExistingDirs(here.map(({ path }) => path))].filter((path) =>
+      isGitFolder(join(root, path)),
+    )
+    if (folders.length === 0) continue
+    const heads = folders.map((folder) => `${folder}/HEAD`)
+    const tracked =
+      checkpoint.kind === 'git' ? await readGit(root, ['--literal-pathspecs', 'ls-files', '-z', '--', ...heads]) : ''
+    const testData = splitNul(tracked)
+    const gitFolders = new Set(folders.filter((folder) => !testData.includes(`${folder}/HEAD`)))
+    for (const change of here) if (isBelowAny(change.path, gitFolders)) own.add(change)
+  }
+  return changes.filter((change) => !own.has(change))
 }
 
 interface Turn {

@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
+import { isGitFolder } from '../base/gitFolders.ts'
 import { look, lookInside } from '../git/checkoutFiles.ts'
 import { withIndexCopy } from '../git/indexCopy.ts'
 import { isNested } from '../git/repos.ts'
@@ -176,6 +177,11 @@ function sortOut(
       .filter(({ path }) => path.endsWith('/'))
       .map(({ path }) => bare(path))
       .filter(holdsGit),
+    // It sees mere files in a bare one. Those that it was given are test data.
+    ...untracked
+      .filter(({ path }) => basename(path) === 'HEAD' && path !== 'HEAD')
+      .map(({ path }) => dirname(path))
+      .filter((folder) => isGitFolder(join(repo, folder))),
     ...[...collectPreExistingDirs([...entries, ...untracked].map(({ path }) => path))].filter(holdsGit),
   ]).filter((path) => !isOwn(path))
   const excluded = new Set([...nestedRepos, ...submodules])

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isGitFolder } from '../base/gitFolders.ts'
 import { assertReadableFolder, composedName } from '../base/paths.ts'
 import { git, isRepositoryRoot } from '../git/run.ts'
 import { isNested, nestedRepos, SKIP_DIRS } from '../git/repos.ts'
@@ -82,7 +83,7 @@ async function addLooseFiles(
     const path = folder ? `${folder}/${name}` : name
     if (entry.isFile() || entry.isSymbolicLink()) files.add(path)
     else if (entry.isDirectory() && depth < MAX_DEPTH && !isSkipped(entry.name) && !repos.has(path)) {
-      await addLooseFiles(files, root, path, depth + 1, repos)
+      if (!isGitFolder(join(root, path))) await addLooseFiles(files, root, path, depth + 1, repos)
     }
   }
 }

@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ignoresCase, makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
+import { isRepositoryRoot } from './run.ts'
 import { describeRepos, nestedRepos, repoRoot, repoStatus, scanRepos, taskTargets } from './repos.ts'
 
 /** Any entry named ".git" marks a repository for the scan. */
@@ -16,6 +17,17 @@ test('the scan finds repositories down to the depth, also inside others, and ski
   expect(await scanRepos(folder, 2.7)).toEqual(['.', 'app', 'Zoo'])
   expect(await scanRepos(folder, 9)).toEqual(['.', 'a/b/c', 'app', 'app/plugins/x', 'Zoo'])
   expect(await scanRepos(join(folder, 'none'))).toEqual([])
+})
+
+test('a bare repository makes no checkout of its folder, its worktrees are some', async () => {
+  const folder = makeFolder({ '.git': 'gitdir: ./.bare\n' })
+  const bare = openRepo(join(folder, '.bare'))
+  makeRepo().git('clone', '--quiet', '--bare', '.', bare.path)
+  bare.git('worktree', 'add', '--quiet', '../main')
+  bare.git('worktree', 'add', '--quiet', '--detach', '../feature')
+  expect(await scanRepos(folder)).toEqual(['feature', 'main'])
+  expect(await taskTargets(folder)).toEqual({ kind: 'multi', repos: ['feature', 'main'] })
+  expect(await Promise.all([folder, join(folder, 'main')].map(isRepositoryRoot))).toEqual([false, true])
 })
 
 test.runIf(ignoresCase)('on a Mac the scan names repositories as git does', async () => {

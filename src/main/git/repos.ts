@@ -7,6 +7,7 @@ import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
 import { cut } from '../../shared/texts.ts'
 import type { RepoFile, RepoStatus } from '../../shared/types.ts'
+import { isCheckout } from '../base/gitFolders.ts'
 import { assertReadableFolder, canonicalPath, composedName, projectPath } from '../base/paths.ts'
 import { inEach } from './inEach.ts'
 import { gitRefusal } from './plantedSettings.ts'
@@ -67,7 +68,7 @@ export async function scanRepos(root: string, depth?: number): Promise<readonly 
   for (const [position, { path, level }] of places.entries()) {
     if (position % BATCH === BATCH - 1) await nextLoop()
     const folder = join(root, path)
-    if (existsSync(join(folder, '.git'))) found.push(path || '.')
+    if (isCheckout(folder)) found.push(path || '.')
     if (level === maxDepth) continue
     for (const entry of entriesOf(folder)) {
       // A link counts as no folder.
@@ -105,7 +106,7 @@ export function innerReposAround(checkout: string, files: readonly string[]): Pr
   }
   return withoutTracked(
     checkout,
-    [...folders].filter((folder) => existsSync(join(checkout, folder, '.git'))),
+    [...folders].filter((folder) => isCheckout(join(checkout, folder))),
   )
 }
 
@@ -120,7 +121,7 @@ async function withoutTracked(checkout: string, repos: readonly string[]): Promi
 export function repoRoot(projectFolder: string, binding: string | null): string {
   if (binding === WORKSPACE_TARGET) throw new GitError('Workspace files have no git repository or worktree.')
   const repo = binding || '.'
-  if (repo === '.' && !existsSync(join(projectFolder, '.git'))) {
+  if (repo === '.' && !isCheckout(projectFolder)) {
     throw new GitError(
       `Resolve task repository failed in ${projectFolder}: the project folder is not a git repository. Restore the original repository path or reattach the task to its repository and worktree; files and history were kept.`,
     )

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { cut, errorText, isDiskFull } from '../../shared/texts.ts'
+import { gitPointer, isCheckout, isGitFolder } from '../base/gitFolders.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
@@ -265,7 +266,7 @@ export function resolveGitDir(folder: string): string {
 export function linkedGitDir(folder: string): string {
   const entry = join(folder, '.git')
   if (statSync(entry).isDirectory()) return realpathSync.native(entry)
-  const target = /^gitdir: ([^]*?)[\r\n]*$/.exec(readFileSync(entry, 'utf8'))?.[1]
+  const target = gitPointer(entry)
   if (target === undefined) throw new GitError(`${entry} names no git folder.`)
   return realpathSync.native(resolve(folder, target))
 }
@@ -278,7 +279,7 @@ export function commonGitDir(folder: string, gitDir = resolveGitDir(folder)): st
 
 /** False also for a folder inside a repository, and whenever git can't tell. */
 export async function isRepositoryRoot(folder: string): Promise<boolean> {
-  if (!existsSync(join(folder, '.git'))) return false
+  if (!isCheckout(folder)) return false
   if (isPlainCheckout(folder)) return true
   try {
     const topLevel = (await readGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '')
@@ -294,9 +295,11 @@ export async function isRepositoryRoot(folder: string): Promise<boolean> {
  */
 function isPlainCheckout(folder: string): boolean {
   try {
-    const gitDir = commonGitDir(folder)
-    const parts = ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(gitDir, name)))
-    return parts && !/^\s*(?:worktree|bare\s*=\s*true)\b/im.test(readFileSync(join(gitDir, 'config'), 'utf8'))
+    const gitDir = resolveGitDir(folder)
+    const common = commonGitDir(folder, gitDir)
+    // Where the files of a linked worktree lie, the settings of all have no say.
+    const isLinked = common !== gitDir
+    return isGitFolder(common) && (isLinked || !/^\s*worktree\b/im.test(readFileSync(join(common, 'config'), 'utf8')))
   } catch {
     return false
   }

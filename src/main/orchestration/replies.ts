@@ -6,6 +6,7 @@ import { cut } from '../../shared/texts.ts'
 import type { Tier } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { contentsOf } from '../base/files.ts'
+import { isCheckout } from '../base/gitFolders.ts'
 import { projectPath } from '../base/paths.ts'
 import type { Decision } from '../git/openConflicts.ts'
 import type {
@@ -201,7 +202,7 @@ function isFreeFolder(project: string, path: string): boolean {
     const target = projectPath(project, path)
     if (existsSync(target) && !existsSync(join(target, '.git')) && contentsOf(target).length > 0) return false
     for (let folder = dirname(target); folder !== resolve(project); folder = dirname(folder)) {
-      if (existsSync(join(folder, '.git'))) return false
+      if (isCheckout(folder)) return false
     }
     return true
   } catch {
@@ -237,7 +238,7 @@ export function parseDispatch(
 }
 
 function hasLooseFiles(visible: readonly string[], { projectPath: project }: RepositorySettings): boolean {
-  return project !== undefined && !existsSync(join(project, '.git')) && !visible.includes('.')
+  return project !== undefined && !isCheckout(project) && !visible.includes('.')
 }
 
 /** On whole path segments. */

@@ -1,5 +1,6 @@
-import { accessSync, constants, existsSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, realpathSync, statSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
+import { isCheckout } from '../base/gitFolders.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { realPath } from '../base/realPath.ts'
 
@@ -81,7 +82,7 @@ function entersMetadata(segments: readonly string[]): boolean {
 
 function belowRepository(file: string, base: string): boolean {
   for (let folder = dirname(file); folder !== base && inside(base, folder); folder = dirname(folder)) {
-    if (existsSync(join(folder, '.git'))) return true
+    if (isCheckout(folder)) return true
   }
   return false
 }

@@ -77,6 +77,7 @@ test('files are found across repositories, without what git ignores', async () =
   const files = await listProjectFiles(repo.path, ['.', 'sub'])
   expect(files).toEqual(['.gitignore', 'src/main.ts', 'sub/', 'sub/main.go', 'way'])
   const loose = makeFolder({ 'notes/main.md': '', '.hidden/x': '', 'node_modules/x': '' })
+  repo.git('clone', '--quiet', '--bare', '.', join(loose, 'main.git'))
   symlinkSync(repo.path, join(loose, 'link'))
   expect(await listProjectFiles(loose, [])).toEqual(['link', 'notes/main.md'])
 })
