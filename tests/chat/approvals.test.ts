@@ -15,6 +15,7 @@ import { runDueTurns } from '../../src/main/chat/schedules/scheduler.ts'
 import { createSchedule } from '../../src/main/chat/schedules/schedules.ts'
 import { type ActiveChatTurn, enterTurn, leaveTurn } from '../../src/main/chat/turns/activeTurns.ts'
 import { getChatApproval } from '../../src/main/db/chatApprovals.ts'
+import { createChatConversation } from '../../src/main/db/chatConversations.ts'
 import { endChatTurn } from '../../src/main/db/chatMessages.ts'
 import { createChatSchedule, getChatSchedule, listChatSchedules } from '../../src/main/db/chatSchedules.ts'
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
@@ -27,6 +28,7 @@ import { deleteServer, getServer, listServers, listServerViews, saveServer } fro
 import { configureMcpStorage, getSecret, removeSecret } from '../../src/main/mcp/secrets.ts'
 import { repos } from '../../src/main/operations/repos.ts'
 import { chat } from '../../src/main/services/chat.ts'
+import { tasks } from '../../src/main/services/tasks.ts'
 import type {
   ApprovalStatus,
   ChatApproval,
@@ -72,8 +74,9 @@ function newProject(folder: string, settings: Partial<ProjectSettingsData> = {})
 
 /** The chat's agent, which can ask for something. */
 function agentOf(project: Project) {
-  const newReply = (): string => {
-    const [, reply] = recordChatTurn(project.id, 'Go', project.settings.agents.orchestrator, { mode: 'agent' })
+  const newReply = (conversationId: string | null = null): string => {
+    const meta = { mode: 'agent', conversationId } as const
+    const [, reply] = recordChatTurn(project.id, 'Go', project.settings.agents.orchestrator, meta)
     endChatTurn(reply.id, 'completed', null)
     return reply.id
   }
@@ -499,9 +502,10 @@ test('a push or a deployment is asked for after the commits and landings that ch
   })
   const { ask, newReply } = agentOf(getProject(projectId))
   const [push, deploy] = [{ kind: 'repo_push', repo: '.' } as const, { kind: 'repo_deploy', repo: '.' } as const]
+  const goesOn = (id: string): string | undefined =>
+    listChatSchedules(projectId).find(({ approvalId }) => approvalId === id)?.prompt
   await expect(ask(push)).rejects.toThrow('Nothing to push: origin has all commits of main already.')
   repo.commit('Mine')
-  const early = [await ask(push), await ask(deploy)]
 
   repo.write({ 'a.txt': 'new\n' })
   const commit: ApprovalRequest['action'] = { kind: 'repo_commit', repo: '.', message: 'Renew', files: ['a.txt'] }
@@ -512,26 +516,51 @@ test('a push or a deployment is asked for after the commits and landings that ch
     [{ kind: 'task_discard', taskId }, []],
   ]
   for (const [change, changed] of cases) {
-    const { id } = await ask(change, newReply())
+    const reply = newReply()
+    const { id } = await ask(change, reply)
     for (const action of [push, deploy]) {
-      const asked = ask(action, newReply())
+      const asked = ask(action, reply)
       if (changed.includes(action)) await expect(asked).rejects.toThrow('"May I?" comes first')
       else expect(await asked, change.kind).toMatchObject({ status: 'pending' })
     }
-    reject(id)
+    // What the user wants later is asked for at once.
+    expect(await ask(push, newReply())).toMatchObject({ status: 'pending' })
+    reject(id, 'Not yet')
+    if (changed.length === 0) expect(goesOn(id)).toBeUndefined()
+    else expect(goesOn(id)).toMatch(/ended as rejected\.\nResult:\nNot yet\n"May I\?" had to wait for this\./)
   }
-  const { id } = await requestApproval(projectId, newReply(), {
-    title: 'Commit',
-    reason: 'You asked for it.',
-    action: commit,
-    continueAfter: false,
-  })
+
+  const early = [await ask(push), await ask(deploy)]
+  const elsewhere = createChatConversation(projectId)
+  const { id } = await ask(commit, newReply(elsewhere.id))
   approve(id)
   await ended(id)
   expect(early.map((approval) => getChatApproval(approval.id)!.status)).toEqual(['stale', 'stale'])
-  const goesOn = listChatSchedules(projectId).find(({ approvalId }) => approvalId === id)
-  expect(goesOn?.prompt).toContain('This has changed what "May I?" would do.')
+  expect(goesOn(id)).not.toContain('had to wait')
+  expect(goesOn(early[0]!.id)).toMatch(/(?:It has changed what "May I\?" would do.*\n?){2}$/)
   expect(await ask(push, newReply())).toMatchObject({ status: 'pending' })
+})
+
+test('a request that the user has met by hand is over once the next step is asked for', async () => {
+  const repo = makeRepo()
+  const { id: taskId, projectId } = await core.run(repo.path, 'Write', {
+    chatMode: 'agent',
+    repos: ['.'],
+    deployCommands: { '.': 'true' },
+  })
+  const { ask } = agentOf(getProject(projectId))
+  repo.write({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
+  const commit = { kind: 'repo_commit', repo: '.', message: 'Renew' } as const
+  const met = [await ask({ ...commit, files: ['a.txt'] }), await ask({ kind: 'task_apply', taskId, stash: true })]
+  const open = await ask({ ...commit, files: ['b.txt'] })
+  repo.git('add', 'a.txt')
+  repo.git('commit', '--quiet', '-m', 'Mine')
+  await tasks.apply(taskId, { stash: true })
+  const deploy = ask({ kind: 'repo_deploy', repo: '.' })
+  await expect(deploy).rejects.toThrow('"May I?" comes first')
+  expect(met.map(({ id }) => getChatApproval(id)!.status)).toEqual(['stale', 'stale'])
+  expect(getChatApproval(open.id)!.status).toBe('pending')
+  expect(listChatSchedules(projectId)).toEqual([])
 })
 
 test('an address gives no login away when its server can not be reached', async () => {

@@ -29,7 +29,14 @@ type ApprovalPatch = Patch<
   >
 >
 
-type StoredApproval = Omit<ChatApproval, 'conversationId'> & { readonly fingerprint: string }
+/** What never leaves the core. */
+interface Unpublished {
+  readonly fingerprint: string
+  /** Titles of what the same reply wanted next, and has been told to request after this. */
+  readonly heldBack: readonly string[]
+}
+
+type StoredApproval = Omit<ChatApproval, 'conversationId'> & Unpublished
 
 export const MAX_PREVIEW = 20_000
 const MAX_RESULT_BYTES = 65_536
@@ -47,6 +54,7 @@ const table = new Table<StoredApproval>('chat_approvals', {
   status: 'plain',
   result: 'plain',
   continueAfter: 'flag',
+  heldBack: 'json',
   createdAt: 'plain',
   decidedAt: 'plain',
   finishedAt: 'plain',
@@ -82,6 +90,14 @@ export function getChatApprovalFingerprint(id: string): string | undefined {
   return table.get(id)?.fingerprint
 }
 
+export function heldBackBy(id: string): readonly string[] {
+  return table.get(id)?.heldBack ?? []
+}
+
+export function holdBack(id: string, title: string): void {
+  table.update(id, { heldBack: [...new Set([...heldBackBy(id), title])] })
+}
+
 export function createChatApproval(input: NewChatApproval): ChatApproval {
   const now = Date.now()
   const { id = newId(16) } = input
@@ -97,6 +113,7 @@ export function createChatApproval(input: NewChatApproval): ChatApproval {
     status: 'pending',
     result: null,
     continueAfter: input.continueAfter ?? true,
+    heldBack: [],
     createdAt: now,
     decidedAt: null,
     finishedAt: null,
@@ -141,7 +158,7 @@ function approvalPreview({ kind, command }: ApprovalAction, preview: string): st
 }
 
 function chatApproval(row: unknown): ChatApproval {
-  const { fingerprint: _private, ...approval } = table.read(row)
+  const { fingerprint: _fingerprint, heldBack: _heldBack, ...approval } = table.read(row)
   return { ...approval, conversationId: (row as { conversation_id: string | null }).conversation_id }
 }
 

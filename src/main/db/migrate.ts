@@ -60,6 +60,7 @@ export function migrate(db: Database): void {
   addColumns(db, 'tasks', TASK_COLUMNS)
   addColumns(db, 'chat_messages', CHAT_MESSAGE_COLUMNS)
   addColumns(db, 'chat_schedules', ['conversation_id TEXT'])
+  addColumns(db, 'chat_approvals', ["held_back TEXT NOT NULL DEFAULT '[]'"])
   db.transaction(() => gatherConversations(db)).immediate()
   if (Number(db.pragma('user_version', { simple: true })) < 1) {
     db.transaction(() => numberDoneTasks(db)).immediate()

@@ -49,6 +49,7 @@ CREATE TABLE IF NOT EXISTS chat_approvals (
   status TEXT NOT NULL,
   result TEXT,
   continue_after INTEGER NOT NULL DEFAULT 1,
+  held_back TEXT NOT NULL DEFAULT '[]',
   created_at INTEGER NOT NULL,
   decided_at INTEGER,
   finished_at INTEGER,

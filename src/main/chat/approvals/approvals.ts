@@ -17,12 +17,13 @@ import { updateChatSchedule } from '../../db/chatSchedules.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
 import { settleCommit } from '../../operations/repos.ts'
+import { chatRuntime } from '../turns/runtime.ts'
 import { actionSchema, type ApprovalRequest, requestSchema } from './actions.ts'
 import { differenceOf } from './description.ts'
 import { executeApproval, finishApproval, withoutSecret } from './executor.ts'
 import { needsToken } from './mcpAction.ts'
 import { describeAction, describeSchedule } from './preview.ts'
-import { assertNothingComesFirst } from './sequence.ts'
+import { assertNothingComesFirst, endWhatIsDone, goOnFrom } from './sequence.ts'
 
 /** So long an agent's question stays open. */
 const APPROVAL_TTL_MS = 72 * 3_600_000
@@ -43,7 +44,8 @@ export async function requestApproval(
   const { action, ...input } = parseRequest(request)
   if (action.kind === 'schedule_activate') throw new Error('Schedule activation is internal only')
   assertTurnOf(projectId, messageId)
-  assertNothingComesFirst(projectId, action)
+  await endWhatIsDone(projectId, action)
+  assertNothingComesFirst(messageId, projectId, input.title, action)
   const { preview, fingerprint } = await describeAction(projectId, action)
   // An agent that has waited too long for an answer asks again: what it no longer waits for must not come to be.
   authorizeOperation()
@@ -155,7 +157,12 @@ export function reject(id: string, note?: string): ChatApproval {
   if (approval.status !== 'pending') return approval
   const now = Date.now()
   const result = cut(note?.trim() ?? '', MAX_NOTE) || undefined
-  const rejected = transitionChatApproval(id, 'pending', 'rejected', { decidedAt: now, finishedAt: now, result })
+  const rejected = transaction(() => {
+    const ended = transitionChatApproval(id, 'pending', 'rejected', { decidedAt: now, finishedAt: now, result })
+    if (ended) goOnFrom(ended)
+    return ended
+  })
+  chatRuntime().freed?.()
   return rejected ?? requireApproval(id)
 }
 

@@ -1,13 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { stripVTControlCharacters } from 'node:util'
 import { isRecord, textOf } from '../../../shared/json.ts'
-import { cutFront, errorText } from '../../../shared/texts.ts'
+import { errorText } from '../../../shared/texts.ts'
 import type { ApprovalStatus, ChatApproval } from '../../../shared/types.ts'
 import { onceThereIsRoom } from '../../base/diskRoom.ts'
-import { authorizeOperation, operationContext, operationsStopping } from '../../base/operationContext.ts'
+import { authorizeOperation, operationsStopping } from '../../base/operationContext.ts'
 import { getChatApproval, getChatApprovalFingerprint, transitionChatApproval } from '../../db/chatApprovals.ts'
 import { transaction } from '../../db/open.ts'
-import { enqueueFollowUp } from '../schedules/followUps.ts'
 import { activeTurn } from '../turns/activeTurns.ts'
 import { withChatProjectLock } from '../turns/projectLock.ts'
 import { chatRuntime } from '../turns/runtime.ts'
@@ -15,7 +13,7 @@ import { actionSchema } from './actions.ts'
 import { differenceOf } from './description.ts'
 import { performAction } from './perform.ts'
 import { describeAction } from './preview.ts'
-import { withdrawOvertaken } from './sequence.ts'
+import { goOnFrom } from './sequence.ts'
 import { StaleApproval } from './staleApproval.ts'
 
 /** A reply has begun in the last moment: the action waits for its end. */
@@ -30,7 +28,6 @@ const CHANGED = {
     'kIVO has been updated since this was requested, and can’t compare the approved state any more. Request a new approval.',
 }
 const POLL_MS = 25
-const MAX_TOLD_RESULT = 4000
 
 const executing = new Set<Promise<void>>()
 
@@ -130,27 +127,9 @@ export function finishApproval(
 ): ChatApproval | undefined {
   return transaction(() => {
     const finished = transitionChatApproval(id, from, status, { result, finishedAt: Date.now() })
-    const withdrawn = finished?.status === 'succeeded' ? withdrawOvertaken(finished) : []
-    if (finished && (finished.continueAfter || withdrawn.length > 0) && !operationsStopping()) {
-      // The action is done, whatever has become of the rights of the one who has approved it.
-      operationContext.runOutside(() => continueFrom(finished, withdrawn))
-    }
+    if (finished) goOnFrom(finished)
     return finished
   })
-}
-
-function continueFrom(
-  { id, projectId, messageId, title, action, status, result }: ChatApproval,
-  withdrawn: readonly string[],
-): void {
-  const prompt = [
-    `Action "${title}" (${action.kind}) ended as ${status}.`,
-    'Result:',
-    cutFront(stripVTControlCharacters(result ?? ''), MAX_TOLD_RESULT),
-    ...withdrawn.map((other) => `This has changed what "${other}" would do. Request that again if it is still wanted.`),
-    'Continue from this result. Do not execute the approved action again.',
-  ].join('\n')
-  enqueueFollowUp(projectId, prompt, { depth: 0, approvalId: id, parentMessageId: messageId })
 }
 
 export function withoutSecret(text: string, secret: string | undefined): string {

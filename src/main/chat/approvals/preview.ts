@@ -32,6 +32,11 @@ import { refusalText } from './landingText.ts'
 import { describeMcpAction } from './mcpAction.ts'
 import { type PushUpdate, pushPlan, withoutLogins } from './pushPlan.ts'
 
+/** Also once the user has committed the files by hand. */
+export class NothingToCommit extends Error {
+  override readonly name = 'NothingToCommit'
+}
+
 type TaskAction = ActionOf<'task_apply' | 'task_copy_to_main' | 'task_discard' | 'task_remove'>
 
 /** What an action would do now, and the state that it rests on. Changes nothing. */
@@ -111,7 +116,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     if (isFolder(place)) throw new Error('Commit paths must name individual files')
   }
   const { cwd, branch, index, status } = await gitState(abs, [])
-  if (status === '') throw new Error('Nothing to commit: the repository has no changes.')
+  if (status === '') throw new NothingToCommit('Nothing to commit: the repository has no changes.')
   const entries = splitNul(status)
   // Of a renamed file the old name stands alone.
   const known = new Set([
@@ -123,7 +128,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
   const [changes, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
   const changed = readRawChanges(changes).map(({ path }) => path)
-  if (changed.length === 0) throw new Error('Nothing to commit: the listed files have no changes.')
+  if (changed.length === 0) throw new NothingToCommit('Nothing to commit: the listed files have no changes.')
   const others = changed.filter((path) => !paths.includes(path))
   if (others.length > 0) throw new Error(`${OTHERS_STAGED} List them as well: ${others.join(', ')}`)
   const operation = operationInProgress(abs) ?? null
