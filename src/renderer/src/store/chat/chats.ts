@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { KivoApi } from '../../../../shared/api.ts'
 import type { ChatApproval, ChatConversation, ChatSnapshot } from '../../../../shared/types.ts'
-import { mergeChatConversations, NO_TURN, orphanApprovalsFor, type RunningTurn } from './rules.ts'
+import { composerKey, mergeChatConversations, NO_TURN, orphanApprovalsFor, type RunningTurn } from './rules.ts'
 import { EMPTY_CHAT, type ChatProjectState, type ChatState } from './state.ts'
 
 export type ChatApi = Pick<KivoApi, 'chat' | 'on'>
@@ -11,7 +11,7 @@ export interface Chats {
   readonly api: ChatApi
   readonly store: StoreApi<ChatState>
   readonly of: (projectId: string) => ChatProjectState
-  readonly patch: (projectId: string, patch: Partial<ChatProjectState>) => void
+  readonly patch: (projectId: string, patch: Partial<Omit<ChatProjectState, 'draft' | 'messages'>>) => void
   /** Counts how often another conversation was shown: only the newest choice is answered. */
   readonly switches: SwitchCount
   /** By project: the conversation to show once its chat has come. */
@@ -26,12 +26,23 @@ export function createChats(api: ChatApi): Chats {
     api,
     store,
     of,
-    patch: (projectId, patch) =>
-      store.setState(({ projects }) => ({ projects: { ...projects, [projectId]: { ...of(projectId), ...patch } } })),
+    patch: (projectId, patch) => {
+      const before = of(projectId)
+      const chat = onShow({ ...before, ...patch }, before)
+      store.setState(({ projects }) => ({ projects: { ...projects, [projectId]: chat } }))
+    },
     switches: createSwitchCount(),
     toOpen: new Map(),
     past: createPast(),
   }
+}
+
+/** What the composer and the conversation on show hold, whatever has changed. A new connection leaves messages in sight. */
+export function onShow(chat: ChatProjectState, before = EMPTY_CHAT): ChatProjectState {
+  const { activeConversationId: shown, messagesByConversation, drafts } = chat
+  const last = shown === before.activeConversationId ? before.messages : EMPTY_CHAT.messages
+  const messages = (shown !== null && messagesByConversation[shown]) || last
+  return { ...chat, messages, draft: drafts[composerKey(chat)] ?? '' }
 }
 
 interface SwitchCount {

@@ -4,7 +4,6 @@ import { inBackground } from '../../lib/inBackground.ts'
 import { approvalsWithout, isOutdated, turnNamed, withListed, withTurn, type Chats } from './chats.ts'
 import { messagesAtHand, withAnswered } from './messages.ts'
 import {
-  draftKey,
   findRunningInCache,
   isConversationBusy,
   isOver,
@@ -23,8 +22,6 @@ export async function showConversation(chats: Chats, projectId: string, conversa
   const isLate = (): boolean => chats.switches.now(projectId) !== turn
   chats.patch(projectId, {
     activeConversationId: conversationId,
-    messages: before.messagesByConversation[conversationId] ?? [],
-    draft: before.drafts[draftKey(conversationId)] ?? '',
     switchingConversation: before.loadedConversations[conversationId] === undefined,
     error: null,
   })
@@ -55,7 +52,6 @@ export async function showConversation(chats: Chats, projectId: string, conversa
     activeConversationId: conversationId,
     messagesByConversation: cache,
     loadedConversations: { ...chat.loadedConversations, [conversationId]: true },
-    messages: cache[conversationId] ?? [],
     ...withTurn(chat, running ? turnOf(running) : isOver(cache, named) ? NO_TURN : named),
     switchingConversation: false,
     loading: false,
@@ -127,16 +123,7 @@ export function removeConversation(
     drafts,
     approvals: approvalsWithout(chat.approvals, conversationId, messagesAtHand(chat, conversationId)),
     ...(chat.runningConversationId === conversationId ? withTurn(chat, NO_TURN) : {}),
-    ...(wasShown
-      ? {
-          activeConversationId: shown,
-          messages: (shown !== null && messagesByConversation[shown]) || [],
-          draft: drafts[draftKey(shown)] ?? '',
-          switchingConversation: false,
-        }
-      : shown !== null && shown === next
-        ? { messages: messagesByConversation[shown] ?? [] }
-        : {}),
+    ...(wasShown ? { activeConversationId: shown, switchingConversation: false } : {}),
   })
   if (wasShown && shown !== null && !loadedConversations[shown]) startShowing(chats, projectId, shown)
 }
@@ -171,8 +158,6 @@ export async function createConversation(
       activeConversationId: created.id,
       messagesByConversation: { ...chat.messagesByConversation, [created.id]: messages },
       loadedConversations: { ...chat.loadedConversations, [created.id]: true },
-      messages,
-      draft: chat.drafts[draftKey(created.id)] ?? '',
       switchingConversation: false,
       loading: false,
       loaded: true,

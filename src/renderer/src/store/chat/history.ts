@@ -82,8 +82,6 @@ export function applyHistory(chats: Chats, projectId: string, answer: HistoryAns
     messagesByConversation: cache,
     loadedConversations: loaded,
     drafts,
-    messages: (shown !== null && cache[shown]) || [],
-    draft: drafts[draftKey(shown)] ?? (stays ? chat.draft : ''),
     ...withTurn(chat, turn),
     loading: false,
     loaded: true,

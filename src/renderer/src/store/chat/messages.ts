@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../shared/types.ts'
 import { isEmptiedSince, withTurn, type Chats } from './chats.ts'
-import { draftKey, findRunningInCache, mergeChatMessages, NO_TURN, turnOf, type RunningTurn } from './rules.ts'
+import { findRunningInCache, mergeChatMessages, NO_TURN, turnOf, type RunningTurn } from './rules.ts'
 import type { ChatProjectState } from './state.ts'
 
 type MessageCache = ChatProjectState['messagesByConversation']
@@ -35,12 +35,9 @@ export function mergeIncomingMessages(
     cache[conversationId] = mergeChatMessages(cache[conversationId] ?? [], [message], projectId, conversationId)
   }
   const shown = chat.activeConversationId ?? (adopt ? (messages[0]?.conversationId ?? null) : null)
-  const moved = shown !== chat.activeConversationId
   chats.patch(projectId, {
     messagesByConversation: cache,
     activeConversationId: shown,
-    messages: (shown !== null && cache[shown]) || (moved ? [] : chat.messages),
-    ...(moved ? { draft: chat.drafts[draftKey(shown)] ?? '' } : {}),
     ...withTurn(chat, turnAfter(chat, messages, cache, shown)),
   })
 }
@@ -72,16 +69,15 @@ export function applyClear(chats: Chats, projectId: string, conversationId: stri
   const chat = chats.of(projectId)
   chats.past.note('cleared', conversationId ?? projectId)
   if (conversationId === null) {
+    const { activeConversationId: shown } = chat
     chats.patch(projectId, {
-      messagesByConversation: {},
-      messages: [],
+      messagesByConversation: shown === null ? {} : { [shown]: [] },
       ...withTurn(chat, NO_TURN),
     })
     return
   }
   chats.patch(projectId, {
     messagesByConversation: { ...chat.messagesByConversation, [conversationId]: [] },
-    ...(chat.activeConversationId === conversationId ? { messages: [] } : {}),
     ...(chat.runningConversationId === conversationId ? withTurn(chat, NO_TURN) : {}),
   })
 }

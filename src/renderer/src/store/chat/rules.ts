@@ -17,6 +17,11 @@ export function draftKey(conversationId: string | null): string {
   return conversationId ?? NEW_CONVERSATION_DRAFT_KEY
 }
 
+/** Where the text in the composer is kept. */
+export function composerKey({ activeConversationId, historySyncedEpoch }: ChatProjectState): string {
+  return activeConversationId === null && historySyncedEpoch === 0 ? EARLY_DRAFT_KEY : draftKey(activeConversationId)
+}
+
 /** A reply is being written, sent, stopped, undone or cleared somewhere in the project. */
 export function isChatTurnBusy(chat: ChatProjectState): boolean {
   return (

@@ -1,7 +1,7 @@
 import { errorText } from '../../../../shared/texts.ts'
 import type { ChatSchedule } from '../../../../shared/types.ts'
 import type { Chats } from './chats.ts'
-import { draftKey, isChatTurnBusy, mergeChatSchedules, withoutKeys } from './rules.ts'
+import { isChatTurnBusy, mergeChatSchedules, withoutKeys } from './rules.ts'
 import { foldTurn } from './sending.ts'
 import type { NewSchedule, ScheduleLock, SchedulePatch } from './state.ts'
 
@@ -59,10 +59,6 @@ export async function runScheduleNow(chats: Chats, projectId: string, scheduleId
         ? chats.api.chat.runScheduleNow(scheduleId)
         : chats.api.chat.runScheduleNow(scheduleId, startedIn))
       foldTurn(chats, projectId, { snapshot, asked, startedIn })
-      const { activeConversationId, drafts } = chats.of(projectId)
-      if (activeConversationId !== startedIn) {
-        chats.patch(projectId, { draft: drafts[draftKey(activeConversationId)] ?? '' })
-      }
     } catch (error) {
       chats.patch(projectId, { error: errorText(error) })
       throw error

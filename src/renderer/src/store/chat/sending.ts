@@ -4,8 +4,8 @@ import { isEmptiedSince, isOutdated, turnNamed, withListed, withTurn, type Chats
 import { startShowing } from './conversations.ts'
 import { mergeIncomingMessages, messagesAtHand, withAnswered } from './messages.ts'
 import {
+  composerKey,
   draftKey,
-  EARLY_DRAFT_KEY,
   findRunningInCache,
   isChatTurnBusy,
   isConversationBusy,
@@ -19,9 +19,8 @@ import {
 import type { ChatProjectState } from './state.ts'
 
 export function writeDraft(chats: Chats, projectId: string, text: string): void {
-  const { drafts, activeConversationId, loaded } = chats.of(projectId)
-  const key = loaded || activeConversationId !== null ? draftKey(activeConversationId) : EARLY_DRAFT_KEY
-  chats.patch(projectId, { draft: text, drafts: { ...drafts, [key]: text } })
+  const chat = chats.of(projectId)
+  chats.patch(projectId, { drafts: { ...chat.drafts, [composerKey(chat)]: text } })
 }
 
 function isSettled({ loaded, loading, switchingConversation }: ChatProjectState): boolean {
@@ -46,9 +45,8 @@ export async function send(
       ? chats.api.chat.send(projectId, content, uploads)
       : chats.api.chat.send(projectId, content, uploads, sentTo))
     const conversationId = foldTurn(chats, projectId, { snapshot, asked, startedIn: sentTo })
-    const { activeConversationId, drafts } = chats.of(projectId)
-    const left = draftsAfterSending(drafts, { content, sentTo, conversationId })
-    chats.patch(projectId, { drafts: left, draft: left[draftKey(activeConversationId)] ?? '' })
+    const { drafts } = chats.of(projectId)
+    chats.patch(projectId, { drafts: draftsAfterSending(drafts, { content, sentTo, conversationId }) })
     return true
   } catch (error) {
     chats.patch(projectId, { error: errorText(error) })
@@ -85,7 +83,6 @@ export function foldTurn(
     messagesByConversation: cache,
     loadedConversations,
     activeConversationId: shown,
-    messages: shown === null ? chat.messages : (cache[shown] ?? []),
     ...withTurn(chat, reconcileRunning(cache, turnNamed(chats, projectId, snapshot, asked), shown)),
   })
   // It could not be loaded when the user went there.
@@ -147,7 +144,6 @@ function foldClear(chats: Chats, projectId: string, { target, messages, conversa
   const turn = runningConversationId === target ? NO_TURN : { activeMessageId, runningConversationId }
   chats.patch(projectId, {
     messagesByConversation: cache,
-    ...(chat.activeConversationId === target ? { messages: left } : {}),
     approvals: orphanApprovalsFor(chat.approvals, ({ messageId }) => gone.has(messageId)),
     conversations: withListed(chats, projectId, chat.conversations, conversations, asked),
     ...withTurn(chat, running ? turnOf(running) : turn),

@@ -94,13 +94,12 @@ function applyStatus(
     const copy = answered.get(message.id)
     return copy && copy.revision > message.revision ? copy : message
   }
-  const shown = chat.activeConversationId === null ? undefined : messagesByConversation[chat.activeConversationId]
-  const messages = (shown ?? chat.messages.map(newer)).filter((message) => !isStale(message))
+  const { activeConversationId: shown } = chat
+  const onShow = chat.messages.map(newer).filter((message) => !isStale(message))
   chats.patch(projectId, {
     conversations: withListed(chats, projectId, chat.conversations, snapshot.conversations, asked),
-    messagesByConversation,
+    messagesByConversation: shown === null ? messagesByConversation : { [shown]: onShow, ...messagesByConversation },
     loadedConversations: withoutKeys(replayed.loaded, outdated),
-    messages,
     ...withTurn(chat, turn),
   })
 }
