@@ -430,6 +430,22 @@ test('a new task takes ten files and is created once, however often it is sent',
   await dialog().waitFor({ state: 'detached' })
   const tasks = await app.kivo((kivo, id) => kivo.tasks.list(id), project.id)
   expect(tasks.map(({ attachments }) => attachments.length)).toEqual([10])
+
+  // A key that comes before the task is there.
+  const next = app.page.getByRole('button', { name: 'New task' }).first()
+  await next.click()
+  await app.page.evaluate(`
+    const { create } = kivo.tasks
+    kivo.tasks.create = (input) => new Promise((resolve) => setTimeout(() => resolve(create(input)), 300))
+    undefined
+  `)
+  await field.fill('Quick hands')
+  await field.press('Control+Enter')
+  await field.press('x')
+  await dialog().waitFor({ state: 'detached' })
+  await next.click()
+  expect(await field.inputValue()).toBe('')
+  await app.page.keyboard.press('Escape')
 })
 
 test('a new task is thrown away only when the user says so', async () => {

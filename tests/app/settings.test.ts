@@ -129,13 +129,19 @@ test('a plan is read, revised by its planner and carried out', async () => {
   writeFileSync(join(folder, path), '# Sail\n\nLeave at one.')
   await app.page.evaluate("dispatchEvent(new Event('focus'))")
   await view.getByText('Leave at one.').waitFor()
+  const toTask = view.getByRole('button', { name: 'Create task from plan' })
+  await toTask.click()
+  const written = dialog().getByLabel('What should be done?')
+  await written.fill(`${await written.inputValue()}\nTake the dog.`)
+  await app.page.reload()
 
   agents.play({ rules: [{ when: { role: 'planner', text: 'Later, please' }, reply: '# Sail\n\nLeave at dusk.' }] })
   await view.getByPlaceholder(/^Ask for changes/).fill('Later, please')
   await view.getByPlaceholder(/^Ask for changes/).press('Control+Enter')
   await view.getByText('Leave at dusk.').waitFor()
 
-  await view.getByRole('button', { name: 'Create task from plan' }).click()
+  // Begun on the earlier plan, the text would have that one carried out.
+  await toTask.click()
   await dialog().getByLabel('Start right away').check()
   await dialog()
     .getByRole('button', { name: /^Create task(?! without)/ })

@@ -1,5 +1,6 @@
 import type { Dispatch, SetStateAction } from 'react'
 import { create } from 'zustand'
+import { isRecord } from '../../../shared/json.ts'
 import { load, save } from './storage.ts'
 
 type Drafts = Readonly<Record<string, unknown>>
@@ -46,17 +47,26 @@ export function writeDraft(place: string, content: unknown): void {
 
 /**
  * Like `useState`, for what the user writes and has neither sent nor saved: a look elsewhere doesn't cost it, nor does a
- * page that loads anew. Whoever puts back `initial` has nothing to keep any more.
+ * page that loads anew. Whoever puts back `initial` has nothing to keep any more. What was begun on a text that has changed
+ * since would take that back, so a place names the text, too.
  */
 export function useDraft<Content>(
   place: string,
   initial: Content,
 ): readonly [Content, Dispatch<SetStateAction<Content>>] {
-  const content = useDrafts((drafts) => drafts[place] as Content | undefined) ?? initial
+  const content = complete(
+    useDrafts((drafts) => drafts[place] as Content | undefined),
+    initial,
+  )
   const change = (next: SetStateAction<Content>): void => {
-    const now = readDraft<Content>(place) ?? initial
+    const now = complete(readDraft<Content>(place), initial)
     const changed = typeof next === 'function' ? (next as (now: Content) => Content)(now) : next
     writeDraft(place, changed === initial ? undefined : changed)
   }
   return [content, change]
+}
+
+/** An earlier version may have kept fewer fields. */
+function complete<Content>(kept: Content | undefined, initial: Content): Content {
+  return isRecord(kept) && isRecord(initial) ? { ...initial, ...kept } : (kept ?? initial)
 }

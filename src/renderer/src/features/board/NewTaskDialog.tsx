@@ -57,7 +57,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const [prefill] = useState(() => useStore.getState().newTaskPrefill)
   const [given] = useState(() => ({ title: prefill?.title ?? '', description: prefill?.description ?? '' }))
   // The text follows the user into another project, but comes back only in the one for which it was begun.
-  const [place] = useState(() => `new ${prefill?.mode ?? 'task'} ${project?.id} ${given.title}`)
+  const [place] = useState(() => `new ${prefill?.mode ?? 'task'} ${project?.id} ${given.title} ${given.description}`)
   const [texts, setTexts] = useDraft(place, given)
   const { title, description } = texts
   const [creating, setCreating] = useState<Kind | null>(null)
@@ -65,7 +65,9 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   const [busy, run] = useOneAtATime()
   const isShown = useIsShown()
-  const { onPaste, ...dropZone } = useAttachmentDropHandlers(files.add)
+  const { onPaste, ...dropZone } = useAttachmentDropHandlers((added) => {
+    if (!busy) files.add(added)
+  })
   const main = prefill?.mode === 'plan' ? PLAN : TASK
   const ready = project !== null && (title.trim() !== '' || description.trim() !== '')
   // Also what was asked for while the dialog was open: the next one would begin with it.
@@ -82,9 +84,9 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
         images: await files.toUploads(),
         ...kind,
       })
-      setTexts((now) => (now === texts ? given : now))
-      for (const { id } of files.items) files.remove(id)
       // A notice may have closed the dialog meanwhile, and the user opened the next.
+      setTexts((now) => (now.title === title && now.description === description ? given : now))
+      for (const { id } of files.items) files.remove(id)
       if (isShown()) set({ newTaskOpen: false })
       if (startNow) start(task.id)
     })
@@ -120,6 +122,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
           <AttachButton
             title="Attach images or documents (or paste images / drop files)"
             className="-ml-[7px]"
+            disabled={busy}
             onFiles={files.add}
             field={field}
           />
@@ -150,6 +153,8 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
           id="new-task-description"
           data-autofocus
           rows={8}
+          // What is typed now would no longer be part of the task.
+          readOnly={busy}
           value={description}
           onValueChange={(text) => setTexts((now) => ({ ...now, description: text }))}
           projectId={project?.id}
@@ -162,6 +167,7 @@ function Draft({ open, startNow, onStartNow }: DraftProps) {
         </Label>
         <Input
           id="new-task-title"
+          readOnly={busy}
           value={title}
           placeholder="Leave empty to generate"
           onChange={(event) => setTexts((now) => ({ ...now, title: event.target.value }))}

@@ -39,11 +39,8 @@ interface ScheduleEditorProps {
 /** A new schedule, or a change of one. */
 export function ScheduleEditor(props: ScheduleEditorProps) {
   const { projectId, timeZone, initial } = props
-  // What was begun on a text that has changed since would take that back.
   const place = initial.id === null ? projectId : `${initial.id} ${initial.title} ${initial.prompt}`
-  const [written, setForm] = useDraft(`schedule ${place}`, initial)
-  // An earlier version may have kept fewer fields.
-  const form = { ...initial, ...written }
+  const [form, setForm] = useDraft(`schedule ${place}`, initial)
   const [error, setError] = useState<string | null>(null)
   const close = (): void => {
     setForm(initial)

@@ -22,7 +22,7 @@ export function McpSettingsPanel() {
   const [written, setWritten] = useDraft(`mcp server ${opened?.server.id ?? ''}`, opened)
   // Kept nowhere but in the form.
   const [secret, setSecret] = useState('')
-  const draft = opened && { ...opened, ...written, secret }
+  const draft = opened && written && { ...written, secret }
   const { doing, error, run } = useAction((description) => toast.error('MCP action failed', { description }))
   const login = useLogin()
 
