@@ -321,6 +321,15 @@ test('a conflict is foreseen, an attempt leaves main alone, and the terminal ope
   await drawer().getByLabel('Title').hover()
   await drawer().getByText('Unresolved merge in worktree').waitFor({ state: 'detached' })
   await button(/^Apply to main/).waitFor()
+
+  // The next one in an editor of the user's own.
+  repo.commit('Again', { 'a.txt': 'ours again\n' })
+  await app.kivo((kivo, id) => kivo.tasks.resolveConflicts(id, 'manual'), task.id)
+  await drawer().getByText('Unresolved merge in worktree').waitFor()
+  openRepo(worktreePath!).commit('Resolved again', { 'a.txt': 'ours again\nand theirs\n' })
+  await app.page.evaluate("dispatchEvent(new Event('focus'))")
+  await drawer().getByText('Unresolved merge in worktree').waitFor({ state: 'detached' })
+  await button('Apply to main +1 −0').waitFor()
 })
 
 test('the changes are those that git tells, whatever the files are called and the user has configured', async () => {
@@ -371,9 +380,16 @@ test('what was typed is saved when a key takes the drawer away, and belongs to i
   await open(second)
   await drawer().getByText('Old', { exact: true }).click()
   await drawer().getByLabel('Description').fill('New')
+  // Nothing is written over before the user has read it, also when they look elsewhere first.
   await app.kivo((kivo, id) => kivo.tasks.update(id, { description: 'From an agent' }), second.id)
+  await drawer().getByText('From an agent').waitFor()
   expect(await drawer().getByLabel('Description').inputValue()).toBe('New')
-  await app.page.keyboard.press('Escape')
+  await open(first)
+  await app.page.reload()
+  await open(second)
+  expect((await stored(second)).description).toBe('From an agent')
+  await drawer().getByTitle('Click to edit').getByText('New').waitFor()
+  await button('Save mine').click()
   await vi.waitFor(async () => expect((await stored(second)).description).toBe('New'), PATIENCE)
   expect(await stored(first)).toMatchObject({ title: 'First', description: 'Half a thought' })
   expect(await drawer().isVisible()).toBe(true)

@@ -34,7 +34,7 @@ function Lines({ lines, signs }: Pick<DiffFile, 'lines' | 'signs'>) {
   return (
     <code className="block w-max" style={{ minWidth: `max(100%, ${longest(lines)}ch + 24px)` }}>
       {blocks.map((block, at) => (
-        // A patch never changes in place, so that a block's place is its name.
+        // A block keeps nothing of its own, so that its place is its name.
         // oxlint-disable-next-line react/no-array-index-key
         <Block key={at} lines={block} signs={signs} lazy={blocks.length > 1} />
       ))}

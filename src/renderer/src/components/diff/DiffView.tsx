@@ -21,7 +21,7 @@ export function DiffView({ patch, empty }: DiffViewProps) {
       {files.map((file, at) => (
         // Large patches: the browser lays out only the cards in sight, so it is told how tall the others are.
         <div
-          // A path can stand twice in a patch, which never changes in place.
+          // A path can stand twice in a patch, and no card keeps anything of its own.
           // oxlint-disable-next-line react/no-array-index-key
           key={at}
           style={{

@@ -15,6 +15,7 @@ import { ConflictPanel } from './ConflictPanel.tsx'
 import { DescriptionField } from './DescriptionField.tsx'
 import { DrawerHead } from './DrawerHead.tsx'
 import { drawerTabs, useDrawerTab, type DrawerTab } from './drawerTabs.tsx'
+import { OvertakenNotice } from './OvertakenNotice.tsx'
 import { TaskActions } from './TaskActions.tsx'
 import { attachToTask, TaskAttachButton, TaskAttachments } from './TaskAttachments.tsx'
 import { TaskChanges } from './TaskChanges.tsx'
@@ -25,7 +26,7 @@ import { useAppliedSummary } from './useAppliedSummary.ts'
 import type { AttachmentImages } from './useAttachmentImages.ts'
 import { useConflicts } from './useConflicts.ts'
 import { useTaskTexts } from './useTaskTexts.ts'
-import { useTerminalReturns } from './useTerminalReturns.ts'
+import { useReturns } from './useReturns.ts'
 import { UtilityButtons } from './UtilityButtons.tsx'
 
 interface DrawerContentProps {
@@ -36,7 +37,7 @@ interface DrawerContentProps {
 
 /** Everything about one task. Give it the task's id as its key. */
 export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
-  const edits = useTerminalReturns()
+  const edits = useReturns()
   const diff = useTaskDiffSummary(task, { edits })
   const [tab, showTab] = useDrawerTab(task)
   const { needsInput } = taskFacts(task)
@@ -102,7 +103,14 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
             tabs.length === 0 && 'border-t border-line',
           )}
         >
-          <TabContent task={task} tab={tab} changes={changes} unreadable={diff.status === 'error'} showTab={showTab} />
+          <TabContent
+            task={task}
+            tab={tab}
+            changes={changes}
+            unreadable={diff.status === 'error'}
+            edits={edits}
+            showTab={showTab}
+          />
         </div>
       </div>
     </>
@@ -131,6 +139,7 @@ function TaskDetails({ task, expanded, images }: DrawerContentProps) {
         </div>
         {!running && task.attachments.length === 0 && <TaskAttachButton taskId={task.id} className="-mr-[7px]" />}
       </div>
+      {texts.isOvertaken && <OvertakenNotice texts={texts} stored={task.description} />}
       {task.attachments.length > 0 && <TaskAttachments task={task} images={images} fixed={running} />}
       {!needsInput && (
         <div className="mt-2.5 flex items-start gap-2 empty:hidden">
@@ -179,10 +188,11 @@ interface TabContentProps {
   /** Undefined while they are read. */
   readonly changes: DiffSummary | null | undefined
   readonly unreadable: boolean
+  readonly edits: number
   readonly showTab: (tab: DrawerTab) => void
 }
 
-function TabContent({ task, tab, changes, unreadable, showTab }: TabContentProps) {
+function TabContent({ task, tab, changes, unreadable, edits, showTab }: TabContentProps) {
   const { isPlan, needsInput } = taskFacts(task)
   if (needsInput && (tab === 'input' || (isPlan && tab !== 'output'))) {
     return <NeedsInputPanel task={task} onAnswered={() => showTab('output')} />
@@ -198,6 +208,6 @@ function TabContent({ task, tab, changes, unreadable, showTab }: TabContentProps
       />
     )
   }
-  if (!isPlan && tab === 'changes') return <TaskChanges task={task} />
+  if (!isPlan && tab === 'changes') return <TaskChanges task={task} edits={edits} />
   return <RunTimeline taskId={task.id} />
 }

@@ -9,8 +9,14 @@ import { useAnswer } from '../../lib/useAnswer.ts'
 
 export const CHANGES_UNREADABLE = 'The changes can’t be read.'
 
+interface TaskChangesProps {
+  readonly task: Task
+  /** Changes when the user may have changed something by hand. */
+  readonly edits: number
+}
+
 /** Everything that a task has changed, or that has landed of it. */
-export function TaskChanges({ task }: { readonly task: Task }) {
+export function TaskChanges({ task, edits }: TaskChangesProps) {
   if (task.repo === WORKSPACE_TARGET) {
     return (
       <EmptyState className="h-full px-4">
@@ -18,16 +24,15 @@ export function TaskChanges({ task }: { readonly task: Task }) {
       </EmptyState>
     )
   }
-  return <Patch task={task} />
+  return <Patch task={task} edits={edits} />
 }
 
-function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }) {
-  // A task that has moved on has another patch: the old one goes at once.
-  const { answer, error, loading } = useAnswer(() => kivo.tasks.diff(id), [id, repo, runState, column], {
+function Patch({ task: { id, repo, runState, column }, edits }: TaskChangesProps) {
+  const { answer: patch, error } = useAnswer(() => kivo.tasks.diff(id), [edits], {
     large: true,
+    // A task that has moved on has another patch: the old one goes at once.
+    keepWithin: JSON.stringify([id, repo, runState, column]),
   })
-  const patch = loading ? null : (answer ?? '')
-  if (patch === null) return <Loading className="h-full justify-center" />
   if (error !== null) {
     return (
       <EmptyState className="h-full px-4">
@@ -36,6 +41,7 @@ function Patch({ task: { id, repo, runState, column } }: { readonly task: Task }
       </EmptyState>
     )
   }
+  if (patch === undefined) return <Loading className="h-full justify-center" />
   return (
     // The heading of a file sticks to the very top, so the room above the first one scrolls away.
     <div className={cn('h-full pb-4 before:block before:h-3.5', scrollingEdge)}>

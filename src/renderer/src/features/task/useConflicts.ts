@@ -5,13 +5,13 @@ import { taskFacts } from './taskFacts.ts'
 const NONE: ConflictReport = { withMain: [], inWorktree: [] }
 
 /**
- * What stands between a task and the main checkout. Asked again whenever the task has moved on, or the user may have
+ * What stands between a task and the main checkout. Asked again with every change of the task, and when the user may have
  * changed something by hand (`edits`). What was true before its agents went to work is not shown again after it.
  */
 export function useConflicts(task: Task, edits: number): ConflictReport {
-  const { id, statusText } = task
+  const { id, updatedAt } = task
   const situation = situationOf(task)
-  const { answer, error } = useAnswer(situation === null ? null : () => kivo.tasks.conflicts(id), [statusText, edits], {
+  const { answer, error } = useAnswer(situation === null ? null : () => kivo.tasks.conflicts(id), [updatedAt, edits], {
     keepWithin: situation ?? '',
   })
   return error === null && answer ? answer : NONE
