@@ -136,6 +136,8 @@ export interface AgentFailure {
     | 'budget spent'
     /** The conversation has outgrown the model; each further message to it would fail in the same way. */
     | 'session full'
+    /** A hook of the user's has refused the prompt. Another program has no such hook, but must not get the prompt either. */
+    | 'refused by hook'
     /** The program can't work here, for a reason of its own. */
     | 'unavailable'
   /** Other models of the same subscription may still work. */

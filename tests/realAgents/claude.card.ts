@@ -30,6 +30,12 @@ async function play(
   return { ANTHROPIC_BASE_URL: address, CLAUDE_CONFIG_DIR: config }
 }
 
+/** Gives Claude Code a hook of the user's. One that exits with 2 objects. */
+function addHook(env: Awaited<ReturnType<typeof play>>, event: string, command: string): void {
+  const hooks = { [event]: [{ hooks: [{ type: 'command', command }] }] }
+  writeFileSync(join(env['CLAUDE_CONFIG_DIR'] ?? '', 'settings.json'), JSON.stringify({ hooks }))
+}
+
 const hello = (content: string): ModelTurn => ({ tool: 'Write', input: { file_path: 'hello.txt', content } })
 const run = (command: string): ModelTurn => ({ tool: 'Bash', input: { command, description: command } })
 const greet: ModelTurn = { tool: 'mcp__greeter__greet', input: {} }
@@ -37,12 +43,27 @@ const greet: ModelTurn = { tool: 'mcp__greeter__greet', input: {} }
 const runTests: ModelTurn = { tool: 'mcp__kivo_tests__run_tests', input: { command: 'npm test' } }
 
 test('Claude Code asks, is answered in the same session, and its work lands on main without the keys of its servers', async () => {
-  const work = [greet, run('env > shell.txt'), runTests, QUESTION, hello('Hello in blue\n'), 'Added hello.txt.']
-  const card = await startCard('claude', await play(work))
+  const linted = 'The linter is clean.'
+  const work = [greet, run('env > shell.txt'), runTests, QUESTION, linted, hello('Hello in blue\n'), 'Added hello.txt.']
+  const env = await play(work)
+  const once = `[ -e shell.txt ] && mkdir '${makeFolder()}/linted'`
+  addHook(env, 'Stop', `${once} && echo Run the linter before you stop. >&2 && exit 2; exit 0`)
+  const card = await startCard('claude', env)
   await answerAndLand(card)
   const seen = ['shell.txt', 'seen.txt'].map((file) => card.repo.read(file))
   expect(seen).toEqual([expect.stringContaining('PATH='), expect.stringContaining('PATH=')])
   expect(seen.join('')).not.toContain('pa$$word')
+})
+
+test('a prompt that a hook of the user refuses fails the card with the reason of the hook', async () => {
+  const env = await play(['Done.'])
+  addHook(env, 'UserPromptSubmit', 'echo Secrets may not leave this computer. >&2; exit 2')
+  const { app, id, settled } = await startCard('claude', env)
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  const { runState, statusText } = await settled()
+  expect(runState).toBe('failed')
+  expect(statusText).toMatch(/Secrets may not leave this computer\.$/)
+  await app.quit()
 })
 
 test('after a usage limit Claude Code goes on in its session', async () => {

@@ -165,7 +165,7 @@ describe('arguments', () => {
       'claude, writing',
       'claude',
       { ...full, webSearch: true },
-      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --permission-mode auto --disallowedTools EnterWorktree,STASHING --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
+      '-p --output-format stream-json --verbose --model m --settings NO_KEYS --permission-mode auto --disallowedTools EnterWorktree,Monitor,STASHING --allowedTools WebSearch,WebFetch --append-system-prompt Rule --add-dir /files/a --add-dir /files/b',
     ],
     [
       'claude, reading the web',
@@ -464,12 +464,12 @@ describe('a guarded run', () => {
     [
       'writes',
       { profile: 'agent', webSearch: true },
-      '--permission-mode auto --tools Bash,Edit,Write,MultiEdit,NotebookEdit,Read,Glob,Grep,TodoWrite,WebSearch,WebFetch --disable-slash-commands --strict-mcp-config --disallowedTools Agent,Task,PowerShell,Monitor,Skill,SlashCommand,EnterWorktree,CronCreate,RemoteTrigger,DENIED --allowedTools WebSearch,WebFetch,mcp__kivo_agent',
+      '--permission-mode auto --tools Bash,Edit,Write,MultiEdit,NotebookEdit,Read,Glob,Grep,TodoWrite,WebSearch,WebFetch --disable-slash-commands --strict-mcp-config --disallowedTools Agent,Task,PowerShell,Skill,SlashCommand,EnterWorktree,Monitor,CronCreate,RemoteTrigger,DENIED --allowedTools WebSearch,WebFetch,mcp__kivo_agent',
     ],
     [
       'reads',
       { profile: 'worker', readOnly: true },
-      '--tools Read,Grep,Glob --permission-mode dontAsk --disable-slash-commands --strict-mcp-config --disallowedTools Bash,Edit,Write,MultiEdit,NotebookEdit,Agent,Task,PowerShell,Monitor,Skill,SlashCommand,EnterWorktree,CronCreate,RemoteTrigger,WebSearch,WebFetch,DENIED --allowedTools mcp__kivo_agent,mcp__mine',
+      '--tools Read,Grep,Glob --permission-mode dontAsk --disable-slash-commands --strict-mcp-config --disallowedTools Bash,Edit,Write,MultiEdit,NotebookEdit,Agent,Task,PowerShell,Skill,SlashCommand,EnterWorktree,Monitor,CronCreate,RemoteTrigger,WebSearch,WebFetch,DENIED --allowedTools mcp__kivo_agent,mcp__mine',
     ],
   ])('of Claude Code that %s has fixed tools', async (_, options, expected) => {
     const mcpServers = ['kivo_agent', 'mine', 'other'].map((name) => ({

@@ -8,8 +8,10 @@ import type { QuotaExhaustion } from './quota.ts'
 /** Why a failed run is a reason to go on with another agent; null when that would be no help. */
 export function fallbackFailure(result: AgentResult): AgentFailure | null {
   const failure = failureOf(result)
-  return failure?.kind === 'session full' ? null : failure
+  return failure && NOT_FOR_OTHERS.has(failure.kind) ? null : failure
 }
+
+const NOT_FOR_OTHERS: ReadonlySet<AgentFailure['kind']> = new Set(['session full', 'refused by hook'])
 
 /** What the user reads behind the name of an agent that has failed. */
 export function whatHappened({ kind }: AgentFailure): string {

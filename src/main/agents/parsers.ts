@@ -16,6 +16,10 @@ export interface ParserState {
   limit: AgentFailure | undefined
   /** What Claude Code says it may do without asking. */
   permissionMode: string | undefined
+  /** Those of Claude Code, with how far each has come when the run began. */
+  toolServers: readonly JsonRecord[]
+  /** What Claude Code has said last. */
+  lastText: string
   /** Pieces of an answer that was streamed. */
   streamedText: string
   resultEmitted: boolean
@@ -50,6 +54,8 @@ export function parserState(
     refusal: undefined,
     limit: undefined,
     permissionMode: undefined,
+    toolServers: [],
+    lastText: '',
     streamedText: '',
     resultEmitted: false,
     turnFailed: false,

@@ -18,6 +18,7 @@ import { claudeGuardSettings, mcpPrivateDirs } from './guard.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentRunOptions } from '../contract.ts'
 import { toldFailure } from '../failure.ts'
 import { parseClaudeLine } from './lines.ts'
+import { noteServers, serverWait } from './toolServers.ts'
 import { type LineParser, parserState } from '../parsers.ts'
 import { permittedMcpServers } from '../permittedServers.ts'
 import { type PrivateFiles, privateFiles } from '../privateFiles.ts'
@@ -36,8 +37,12 @@ const WEB_TOOLS = ['WebSearch', 'WebFetch']
 const READING_TOOLS = ['Read', 'Grep', 'Glob']
 const WRITING_TOOLS = ['Bash', 'Edit', 'Write', 'MultiEdit', 'NotebookEdit']
 const GUARDED_BASE_TOOLS = [...WRITING_TOOLS, 'Read', 'Glob', 'Grep', 'TodoWrite']
-/** It leads away from the folder of the run: into a worktree beside the user's own checkout, where nobody looks for the work. */
-const LEAVING_TOOL = 'EnterWorktree'
+const UNFIT_TOOLS = [
+  // It leads into a worktree beside the user's own checkout, where nobody looks for the work.
+  'EnterWorktree',
+  // It goes on after the answer, and each line that it sees is one more request.
+  'Monitor',
+]
 /** All worktrees share the user's list of stashes. Looking at it is harmless. */
 const STASHING = ['', ' -*', ' push:*', ' save:*', ' pop:*', ' apply:*', ' drop:*', ' clear:*', ' branch:*'].map(
   (rest) => `Bash(git stash${rest})`,
@@ -46,10 +51,9 @@ const GUARDED_DISALLOWED_BUILTINS = [
   'Agent',
   'Task',
   'PowerShell',
-  'Monitor',
   'Skill',
   'SlashCommand',
-  LEAVING_TOOL,
+  ...UNFIT_TOOLS,
   'CronCreate',
   'RemoteTrigger',
 ]
@@ -98,8 +102,11 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
     .join('\n\n')
   const appendFits = Buffer.byteLength(systemAppend) <= MAX_ARGUMENT_BYTES && !systemAppend.includes('\0')
   let stoppedBy: 'user' | 'mode' | undefined
+  const startedAt = performance.now()
   const parse: LineParser = (line) => {
+    const hadBegun = state.sessionId !== null
     const events = parseClaudeLine(line, state)
+    if (!hadBegun && state.sessionId !== null) noteServers(state.toolServers, performance.now() - startedAt)
     const { permissionMode = WRITING_MODE } = state
     if (options.readOnly || stoppedBy || permissionMode === WRITING_MODE) return events
     stoppedBy = 'mode'
@@ -181,6 +188,7 @@ function runEnvironment(
 ): Env {
   return {
     ...ENDS_WITH_ITS_ANSWER,
+    ...serverWait(),
     ...mcp.env,
     // The sandbox of a guarded run keeps the credentials from its commands.
     ...(guard ? guardedGitEnv() : mcp.shellStart ? { [CLAUDE_SHELL_START]: mcp.shellStart } : {}),
@@ -238,7 +246,7 @@ function writingArgs(
     ...(guarded ? ['--tools', [...GUARDED_BASE_TOOLS, ...web].join(','), '--disable-slash-commands'] : []),
     ...(guarded ? ['--strict-mcp-config'] : []),
     '--disallowedTools',
-    guarded ? disallowed(webSearch) : [LEAVING_TOOL, ...STASHING].join(','),
+    guarded ? disallowed(webSearch) : [...UNFIT_TOOLS, ...STASHING].join(','),
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
   ]
 }

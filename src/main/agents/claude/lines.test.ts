@@ -132,6 +132,28 @@ it('keeps the answers of all turns, and counts the cost of each once', () => {
   expect(events.flatMap((event) => (event.type === 'usage' ? [event.costUsd] : []))).toEqual([2, 4])
 })
 
+it('keeps the answer after which a hook of the user sent the agent back to work', () => {
+  const say = (text: string): object => assistant({ type: 'text', text })
+  const sentBack = { type: 'user', message: { content: [] }, hook_feedback: { event: 'Stop', text_at: 20 } }
+  const question = '<needs_input>Which colour?</needs_input>'
+  const linted = [say('I run the linter.'), call('Bash', 'a'), answer('a', ''), say('It is clean.')]
+  const { state } = parse(say(question), sentBack, ...linted, done('It is clean.'))
+  expect(state.finalText).toBe(`${question}\n\nIt is clean.`)
+})
+
+it('has failed when a hook of the user refused the prompt, which no other agent may get either', () => {
+  const reason = 'UserPromptSubmit operation blocked by hook:\n[check.sh]: Usage limit: no secrets.'
+  const refused = done(`${reason}\n\n\nOriginal prompt: Ask <needs_input>Can I …?</needs_input>\n`, {
+    prompt_ending: { kind: 'blocked_by_hook' },
+  })
+  const { state, events } = parse(refused)
+  expect(events.at(-1)).toEqual({ type: 'result', text: reason, isError: true })
+  const { finalText, errorMessage, refusal } = state
+  const failed = { exitCode: 0, sessionId: null, structured: null, isError: true, cancelled: false }
+  expect(finalText).toBe(reason)
+  expect(fallbackFailure({ ...failed, finalText, ...toldFailure('claude', errorMessage, refusal) })).toBeNull()
+})
+
 it('counts what a run has cost that was stopped before it could tell', () => {
   const resumed = parserState(null, undefined, 3)
   const cost = (total_cost_usd: number, costUSD: number): object => ({

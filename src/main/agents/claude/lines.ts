@@ -15,7 +15,8 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
     case 'system':
       if (entry['subtype'] === 'init') {
         state.permissionMode = stringOf(entry['permissionMode']) || undefined
-        return [...startSession(entry['session_id'], state), ...missingServers(entry['mcp_servers'])]
+        state.toolServers = listOf(entry['mcp_servers']).map(asRecord)
+        return [...startSession(entry['session_id'], state), ...missingServers(state.toolServers)]
       }
       return entry['subtype'] === 'api_retry' ? [retryStatus(entry)] : []
     case 'assistant': {
@@ -25,6 +26,8 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
       return blocks().flatMap((block) => messageBlock(block, state))
     }
     case 'user':
+      // The agent had ended, and a hook of the user's sends it back to work. Its question or report counts all the same.
+      if (asRecord(entry['hook_feedback'])['event'] === 'Stop') addAnswer(state.lastText, state)
       return blocks()
         .filter((block) => block['type'] === 'tool_result' && !isRepeat(state.finishedTools, block['tool_use_id']))
         .flatMap((block) => toolResult(block, state))
@@ -42,12 +45,9 @@ export function parseClaudeLine(line: unknown, state: ParserState): readonly Age
   }
 }
 
-function missingServers(servers: unknown): readonly AgentEvent[] {
+function missingServers(servers: readonly JsonRecord[]): readonly AgentEvent[] {
   const tell = (status: string, what: string): readonly AgentEvent[] => {
-    const names = listOf(servers)
-      .map(asRecord)
-      .filter((server) => server['status'] === status)
-      .map(({ name }) => stringOf(name))
+    const names = servers.filter((server) => server['status'] === status).map(({ name }) => stringOf(name))
     return names.length === 0 ? [] : [{ type: 'system', text: `${what}: ${names.join(', ')}.` }]
   }
   return [...tell('failed', 'Could not start'), ...tell('pending', 'No answer yet')]
@@ -78,10 +78,12 @@ function messageBlock(block: JsonRecord, state: ParserState): readonly AgentEven
     text.trim() === '' ? [] : [{ type, text }]
   switch (block['type']) {
     case 'text':
-      return spoken(stringOf(block['text']), 'text')
+      state.lastText = stringOf(block['text'])
+      return spoken(state.lastText, 'text')
     case 'thinking':
       return spoken(stringOf(block['thinking']), 'thinking')
     case 'tool_use':
+      state.lastText = ''
       return toolCall(block, state)
     default:
       return []
@@ -122,13 +124,20 @@ function toolResult(block: JsonRecord, state: ParserState): readonly AgentEvent[
 
 const NO_SANDBOX = /^The sandbox couldn['’]t start, so this command didn['’]t run/m
 
-/** There can be several: the agent takes one more turn when a command or subagent in the background has ended. */
-function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  const text = stringOf(entry['result'])
-  const structured = entry['structured_output'] ?? null
+/** There can be several: the agent takes one more turn when something in the background, or a hook, has more for it. */
+function addAnswer(text: string, state: ParserState): void {
   state.finalText = [state.finalText, text].filter((part) => part !== '').join('\n\n')
+}
+
+function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
+  // One of the user's hooks has kept the prompt from the model, and what follows gives it back.
+  const isKeptBack = Boolean(entry['prompt_ending'])
+  const said = stringOf(entry['result'])
+  const text = isKeptBack ? said.replace(/\s*^Original prompt:[\s\S]*/m, '') : said
+  const structured = entry['structured_output'] ?? null
+  addAnswer(text, state)
   state.structured = structured ?? state.structured
-  state.isError = Boolean(entry['is_error'])
+  state.isError = isKeptBack || Boolean(entry['is_error'])
   if (state.isError) {
     // The text of a turn that came to its end is the agent's own, and may tell of any failure in the world.
     const reasons = entry['terminal_reason'] === 'completed' ? [] : [text]
@@ -156,6 +165,7 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
 }
 
 function namedRefusal(entry: JsonRecord): AgentFailure | undefined {
+  if (entry['prompt_ending']) return { kind: 'refused by hook' }
   const named =
     CLAUDE_REFUSALS[stringOf(entry['api_error'])] ??
     CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])] ??
