@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { lookInside } from './checkoutFiles.ts'
-import { readGit, splitNul } from './run.ts'
+import { NOT_IN_SUBMODULES, readGit, splitNul } from './run.ts'
 
 const AT_ONCE = 500
 
@@ -22,6 +22,19 @@ export async function filesAsCommitted(checkout: string, paths: readonly string[
     }
   }
   return same
+}
+
+/**
+ * Those of the changed files that git would store as the last commit has them, whatever else is in them: a filter may leave out
+ * the results of a notebook. The status compares sizes first, and calls such a file changed.
+ */
+export async function filesStoredAlike(checkout: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const same = await filesAsCommitted(checkout, paths)
+  const files = paths.filter((path) => !same.has(path) && lookInside(checkout, path)?.isFile())
+  if (files.length === 0) return same
+  const diff = ['--literal-pathspecs', 'diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z', '--']
+  const changed = new Set(splitNul(await readGit(checkout, [...diff, ...(files.length > AT_ONCE ? [] : files)])))
+  return new Set([...same, ...files.filter((path) => !changed.has(path))])
 }
 
 function isBlob(checkout: string, path: string, mode: string, id: string, size: number): boolean {

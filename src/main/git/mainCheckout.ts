@@ -1,8 +1,9 @@
 import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { filesAsCommitted } from './asCommitted.ts'
+import { filesStoredAlike } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
+import { dataLinksAmong } from './dataLinks.ts'
 import { withIndexCopy } from './indexCopy.ts'
 import type { RawChange } from './rawChanges.ts'
 import { git, gitWithoutHooks, NOT_IN_SUBMODULES, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
@@ -14,6 +15,8 @@ import { linkedRepositories, linksIn, unsavedSubmodules } from './submodules.ts'
 const OPERATIONS = [
   ['MERGE_HEAD', 'merge'],
   ['rebase-merge', 'rebase'],
+  // Both go on with patches there, and each refuses to abort the other.
+  ['rebase-apply/applying', '`git am`'],
   ['rebase-apply', 'rebase'],
   ['CHERRY_PICK_HEAD', 'cherry-pick'],
   ['REVERT_HEAD', 'revert'],
@@ -43,7 +46,7 @@ async function uncommitted(repo: string, options: readonly string[] = []): Promi
     .split('\n')
     .map((line) => ({ path: unquoteNames(line.slice(3)), isEdited: line.startsWith(' M') }))
     .filter(({ path }) => path !== '' && !path.startsWith('.kivo/'))
-  const unchanged = await filesAsCommitted(
+  const unchanged = await filesStoredAlike(
     repo,
     changes.flatMap(({ path, isEdited }) => (isEdited ? path : [])),
   )
@@ -84,7 +87,7 @@ export async function changedAmong(repo: string, paths: readonly string[]): Prom
   const entries = splitNul(await readGit(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
   const known = new Set(paths)
   const changed = entries.filter((entry) => known.has(entry.slice(3)))
-  const unchanged = await filesAsCommitted(
+  const unchanged = await filesStoredAlike(
     repo,
     changed.flatMap((entry) => (entry.startsWith(' ') ? entry.slice(3) : [])),
   )
@@ -122,7 +125,8 @@ export async function unsavedFiles(worktree: string): Promise<readonly string[]>
   // Git can't go through submodules that nothing names any more.
   const named = existsSync(join(worktree, '.gitmodules'))
   const submodules = await (named ? unsavedSubmodules(worktree) : linkedRepositories(worktree, {}))
-  return [...new Set([...files, ...submodules])]
+  const links = await dataLinksAmong(worktree, files)
+  return [...new Set([...files, ...submodules])].filter((path) => !links.has(path))
 }
 
 /**

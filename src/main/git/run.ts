@@ -115,7 +115,7 @@ export function gitEnvironment(folder: string): Record<string, string | undefine
 }
 
 /** The repository of a task, by the place of the task's worktree. */
-function taskRepository(folder: string): string | undefined {
+export function taskRepository(folder: string): string | undefined {
   const places = dirname(resolve(folder))
   return places.endsWith(`/${TASK_PLACES}`) ? dirname(dirname(places)) : undefined
 }

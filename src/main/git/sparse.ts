@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { filesAsCommitted } from './asCommitted.ts'
 import { look } from './checkoutFiles.ts'
+import { unstageDataLinks } from './dataLinks.ts'
 import { exclude, linksIn } from './submodules.ts'
 import {
   GitError,
@@ -56,6 +57,7 @@ export async function stageAll(
         return before + (await addAll())
       }))
   await unstageConverted(checkout, added, options)
+  await unstageDataLinks(checkout, options)
   await stageLinks(checkout, links, options)
 }
 

@@ -19,7 +19,7 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { shellWord } from '../../base/shellQuote.ts'
-import { filesAsCommitted } from '../asCommitted.ts'
+import { filesStoredAlike } from '../asCommitted.ts'
 import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
@@ -287,7 +287,7 @@ async function replaceFiles(
   try {
     await move(from, to).catch(async (error: unknown) => {
       const present = changes.flatMap(({ path }) => (before.get(path) ? path : []))
-      const unchanged = await filesAsCommitted(repo, present)
+      const unchanged = await filesStoredAlike(repo, present)
       if (unchanged.size === 0) throw error
       await move('-n', from, await withFilesOf(repo, to, from, [...unchanged]))
       await move('-i', from, to)

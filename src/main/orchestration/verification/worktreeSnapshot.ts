@@ -11,6 +11,7 @@ import {
 import { basename, join } from 'node:path'
 import { pendingChanges } from '../../git/conflicts.ts'
 import { OWN_FILES } from '../../git/ownFiles.ts'
+import { dataLinksAmong } from '../../git/dataLinks.ts'
 import { copyIndex } from '../../git/indexCopy.ts'
 import {
   checkedOutBranch,
@@ -142,7 +143,9 @@ async function restoreEdits(worktree: string, { folder, index, files }: Edits): 
 async function restoreFiles(worktree: string, env: Readonly<Record<string, string>> = {}): Promise<void> {
   await git(worktree, ['checkout-index', '-q', '-f', '-a'], { env })
   for (let hidesFiles = true; hidesFiles;) {
-    const created = splitNul(await git(worktree, ['ls-files', '-o', '-z', '--exclude-standard'], { env }))
+    const unknown = splitNul(await git(worktree, ['ls-files', '-o', '-z', '--exclude-standard'], { env }))
+    const links = await dataLinksAmong(worktree, unknown)
+    const created = unknown.filter((path) => !links.has(path))
     for (const path of created) rmSync(join(worktree, path), { recursive: true, force: true })
     // A check may have written ignore rules for what it has written.
     hidesFiles = created.some((path) => basename(path) === '.gitignore')
