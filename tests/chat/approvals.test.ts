@@ -1,4 +1,4 @@
-import { chmodSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -203,6 +203,32 @@ test('what others do in the last moment is neither committed nor pushed', async 
   repo.commit('Mine', { pushed: null })
   expect(await approved(push, () => remote.commit('Of a colleague'))).toContain('Nothing was pushed.')
   expect(remote.git('log', '--format=%s')).toBe('Of a colleague\nLate\nRenew\nInitial commit')
+})
+
+test('a secret that is encrypted anew each time is committed as approved', async () => {
+  const repo = makeRepo({ '.gitattributes': 'säfe* filter=enc\n', säfe: '', 'b.txt': '' })
+  repo.git('config', 'filter.enc.clean', 'sh -c "date +%N; tr a-z n-za-m"')
+  repo.git('config', 'filter.enc.smudge', 'sh -c "sed 1d | tr a-z n-za-m"')
+  const { ask } = newProject(repo.path)
+  const asked = async (change: () => void = () => undefined): Promise<ChatApproval> => {
+    const { id } = await ask({ kind: 'repo_commit', repo: '.', message: 'Renew', files: ['säfe', 'säfe2'] })
+    change()
+    approve(id)
+    return ended(id)
+  }
+  // Beside other staged files git takes the listed ones in once more.
+  repo.write({ säfe: 'secret\n', säfe2: 'new\n', 'b.txt': 'staged' })
+  repo.git('add', 'b.txt')
+  expect(await asked(() => repo.write({ säfe: 'other\n' }))).toMatchObject({ status: 'stale' })
+  expect(await asked(() => chmodSync(join(repo.path, 'säfe'), 0o755))).toMatchObject({ status: 'stale' })
+  expect(await asked()).toMatchObject({ status: 'succeeded' })
+  expect(repo.git('show', 'HEAD:säfe')).toMatch(/^\d+\nbgure$/)
+  repo.commit('All')
+  repo.write({ säfe: 'last\n' })
+  // Git looks once more into a file that was written in the same second as its index.
+  utimesSync(join(repo.path, 'säfe'), 1, 1)
+  expect(await asked()).toMatchObject({ status: 'succeeded' })
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('a commit is asked for only when git can make it', async () => {

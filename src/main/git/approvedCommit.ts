@@ -4,7 +4,7 @@ import type { RepoActionResult } from '../../shared/types.ts'
 import { look } from './checkoutFiles.ts'
 import { withHookCheck } from './hooks/check.ts'
 import { copyIndex } from './indexCopy.ts'
-import { OTHERS_STAGED } from './listedChanges.ts'
+import { listingOf, OTHERS_STAGED } from './listedChanges.ts'
 import { operationInProgress } from './mainCheckout.ts'
 import { OWN_FILES } from './ownFiles.ts'
 import * as actions from './repoActions.ts'
@@ -35,9 +35,9 @@ export async function commitApproved(
     const isPartial = listed.length < staged.length
     // Git commits a merge as a whole.
     if (isPartial && operationInProgress(repo)) return { ok: false, message: OTHERS_STAGED }
-    return await withHookCheck(repo, 'pre-commit', approved, (env) =>
-      actions.commit(repo, message, { env, ...(isPartial ? { only: listed } : {}) }),
-    )
+    const commit = (env: Readonly<Record<string, string>>): Promise<RepoActionResult> =>
+      actions.commit(repo, message, { env, ...(isPartial ? { only: listed } : {}) })
+    return await withHookCheck(repo, 'pre-commit', approved, commit, await listingOf(repo, files))
   } finally {
     // A hook can fail after the commit, too.
     if ((await newest()) !== parent) {

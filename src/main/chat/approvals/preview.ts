@@ -126,14 +126,14 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   ])
   const unknown = paths.filter((path) => !known.has(path))
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
-  const [changes, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
+  const [{ changes, state }, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
   const changed = readRawChanges(changes).map(({ path }) => path)
   if (changed.length === 0) throw new NothingToCommit('Nothing to commit: the listed files have no changes.')
   const others = changed.filter((path) => !paths.includes(path))
   if (others.length > 0) throw new Error(`${OTHERS_STAGED} List them as well: ${others.join(', ')}`)
   const operation = operationInProgress(abs) ?? null
   // Other files may go on changing, and be staged and committed: this commit brings the same.
-  const described = description({ action, cwd, branch, operation, changes, hooks }, [
+  const described = description({ action, cwd, branch, operation, changes: state, hooks }, [
     `Branch: ${branchName(branch)}`,
     ...(operation ? [`Becomes part of the ${operation} that is in progress.`] : []),
     'Commit message:',
@@ -145,7 +145,7 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
     'Commit hooks may have broader effects.',
     ...hookLines(hooks),
   ])
-  return { ...described, approved: `${branch ?? ''}${changes}` }
+  return { ...described, approved: `${branch ?? ''}${state}` }
 }
 
 function hookLines(hooks: readonly Hook[]): readonly string[] {

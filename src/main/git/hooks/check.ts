@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { fileSha256 } from '../../base/digest.ts'
 import { isProgram } from '../../base/findProgram.ts'
 import { shellQuote } from '../../base/shellQuote.ts'
-import { STAGED_CHANGES } from '../listedChanges.ts'
+import type { Listing } from '../listedChanges.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { resolveGitDir } from '../run.ts'
 import { hooksFolder } from './folder.ts'
@@ -31,12 +31,12 @@ export async function hooksFor(repo: string, step: keyof typeof HOOKS): Promise<
 
 /** A line of what is about to happen that was not approved makes git give up, before it starts the user's own hook. */
 const CHECKS = {
-  'pre-commit': `
-{ git symbolic-ref -q HEAD; git ${STAGED_CHANGES.join(' ')}; } | cmp -s - "$0.approved" || {
+  'pre-commit': (listing: Listing) => `
+{ git symbolic-ref -q HEAD${listing.map((args) => `; git ${args.map(shellQuote).join(' ')}`).join('')}; } | cmp -s - "$0.approved" || {
   echo 'A listed file or the branch has changed at this very moment. Nothing was committed. Request a new approval.' >&2
   exit 1
 }`,
-  'pre-push': `
+  'pre-push': () => `
 cat > "$0.updates"
 while read -r from source target old; do
   grep -qxF "$source $target $old" "$0.approved" || {
@@ -56,6 +56,7 @@ export async function withHookCheck<T>(
   hook: keyof typeof CHECKS,
   approved: string | undefined,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
+  listing: Listing = [],
 ): Promise<T> {
   if (approved === undefined) return fn({})
   const original = await hooksFolder(repo)
@@ -69,7 +70,7 @@ export async function withHookCheck<T>(
     const names = existsSync(original) ? readdirSync(original) : []
     const own = names.filter((name) => !name.endsWith('.sample') && isProgram(join(original, name)))
     for (const name of new Set([hook, ...own])) {
-      const check = name === hook ? CHECKS[hook] : ''
+      const check = name === hook ? CHECKS[hook](listing) : ''
       // Hooks may commit as well, and those of some programs renew themselves in the folder that git names.
       const goOn = `export GIT_CONFIG_COUNT=${at}\nexec ${shellQuote(join(original, name))} "$@"`
       writeFileSync(join(folder, name), `#!/bin/sh${check}\n${own.includes(name) ? goOn : ''}\n`, { mode: 0o700 })
