@@ -184,7 +184,22 @@ export interface DiffSummary {
   readonly files: readonly DiffFile[]
   readonly insertions: number
   readonly deletions: number
+  /** There is something to land. */
   readonly hasChanges: boolean
+  /** Absent when there are none. */
+  readonly results?: readonly TaskResult[]
+}
+
+/** Something that git ignores and the worker has named as a result of the task: it comes along when the task lands. */
+export interface TaskResult {
+  /** A file or a folder in the repository. */
+  readonly path: string
+  /** How many files of the folder this is about. */
+  readonly files?: number
+  /** Where it lies instead, because its own place was taken. */
+  readonly place?: string
+  /** Why it stays behind. */
+  readonly left?: string
 }
 
 export interface ConflictReport {
@@ -207,7 +222,12 @@ export type LandingRefusal =
     }
 
 export type ApplyResult =
-  | { readonly ok: true; readonly commit: string }
+  | {
+      readonly ok: true
+      readonly commit: string
+      /** What the user should know of it. */
+      readonly note?: string
+    }
   | { readonly ok: false; readonly reason: 'conflict'; readonly files: readonly string[] }
   | LandingRefusal
 

@@ -31,6 +31,8 @@ export interface Keeper {
   readonly move: (path: string) => void
   /** Keeps the file that the next step replaces. */
   readonly copy: (path: string) => void
+  /** Keeps another file as if it stood at the path. */
+  readonly keep: (path: string, file: string) => void
 }
 
 /** Keeps files of a project, named by their absolute paths. `onFirst` is called before the first one is touched. */
@@ -58,6 +60,7 @@ export function keepUndone(projectRoot: string, folder: string, onFirst: () => v
     copy(path) {
       if (lstatSync(path, { throwIfNoEntry: false })) copy(path, placeFor(path))
     },
+    keep: (path, file) => copy(file, placeFor(path)),
   }
 }
 

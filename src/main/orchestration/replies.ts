@@ -32,6 +32,9 @@ export const CREATE_TASKS_TAG = 'create_tasks'
 /** The element in which an agent says what is to become of conflicts that have no markers. */
 export const DECISIONS_TAG = 'resolved_conflicts'
 
+/** The element in which a worker names results that git ignores, one a line. */
+export const RESULT_FILES_TAG = 'result_files'
+
 const MAX_IMAGES = 8
 const MAX_TARGET_FILES = 20
 const MAX_REFERENCE_FILES = 10
@@ -41,6 +44,7 @@ const MAX_COMMANDS = 4
 const MAX_COMMAND = 300
 const MAX_TASK_REQUESTS = 20
 const MAX_SHORT_TEXT = 200
+const MAX_RESULTS = 500
 const MAX_TASK_DESCRIPTION = 20_000
 
 const IMAGE_FILE_RE = /\.(?:png|jpe?g|webp)$/i
@@ -50,6 +54,7 @@ const PATH_CONTROL_RE = /[\u0000-\u001f\u007f]/
 /** Folders that a new repository may be made in. */
 export const NEW_REPO_PATH = /^[A-Za-z0-9][\w.-]*(?:\/[A-Za-z0-9][\w.-]*)*$/
 const DECISIONS_RE = new RegExp(`<${DECISIONS_TAG}>([\\s\\S]*?)</${DECISIONS_TAG}>`, 'g')
+const RESULT_FILES_RE = new RegExp(`<${RESULT_FILES_TAG}>([\\s\\S]*?)</${RESULT_FILES_TAG}>`, 'g')
 const TASK_BLOCK_RE = new RegExp(`<${CREATE_TASKS_TAG}>([\\s\\S]*?)</${CREATE_TASKS_TAG}>`, 'g')
 
 // Paths and lists
@@ -290,6 +295,20 @@ export function extractDecisions(reply: string): ReadonlyMap<string, Decision> {
   const body = [...reply.matchAll(DECISIONS_RE)].at(-1)?.[1] ?? ''
   const decisions = Object.entries(asRecord(parseJson(withoutFence(body))))
   return new Map(decisions.flatMap(([path, side]) => (isDecision(side) ? [[path.normalize('NFC'), side]] : [])))
+}
+
+// Results
+
+/** Agents like to make a list of several, and to quote names. */
+export function extractResults(reply: string): readonly string[] {
+  const lines = [...reply.matchAll(RESULT_FILES_RE)].flatMap(([, body = '']) => body.split('\n'))
+  const names = lines.map((line) =>
+    line
+      .trim()
+      .replace(/^[-*] +/, '')
+      .replace(/^(["'`])(.+)\1$/, '$2'),
+  )
+  return [...new Set(names.filter((name) => name !== ''))].slice(0, MAX_RESULTS)
 }
 
 // Values of unknown shape

@@ -1,6 +1,6 @@
 import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
-import type { Run, Task } from '../../shared/types.ts'
+import type { Run, Task, TaskResult } from '../../shared/types.ts'
 import { attemptMetrics, latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { Assignment } from './taskRun.ts'
@@ -25,6 +25,10 @@ interface SavedRequest {
   readonly discarding?: boolean
   /** How things stood around a worker's files when it began. There only while it works, or after a crash. */
   readonly aroundWorker?: unknown
+  /** Files that git ignores and that workers have named as results of the present work. */
+  readonly results?: readonly string[]
+  /** What has become of those that landings have brought. */
+  readonly landedResults?: readonly TaskResult[]
   /** The project's checks are at work in the worktree, or were when the core was killed. */
   readonly checking?: boolean
 }
@@ -131,8 +135,29 @@ export function dropRequest(taskId: string): void {
 }
 
 /** The user has taken the task's result into main, once more perhaps. */
-export function noteLanding(task: Task): void {
-  save(task.id, { ...load(task.id), ...NOTHING_SAID, landings: landedCommits(task) })
+export function noteLanding(task: Task, results: readonly TaskResult[]): void {
+  const saved = load(task.id)
+  const others = landedResults(task.id).filter(({ path }) => !results.some((result) => result.path === path))
+  save(task.id, {
+    ...saved,
+    ...NOTHING_SAID,
+    landings: landedCommits(task),
+    results: [],
+    landedResults: [...others, ...results],
+  })
+}
+
+export function noteResults(taskId: string, names: readonly string[]): void {
+  if (names.length === 0) return
+  save(taskId, { ...load(taskId), results: [...new Set([...namedResults(taskId), ...names])] })
+}
+
+export function namedResults(taskId: string): readonly string[] {
+  return load(taskId).results ?? []
+}
+
+export function landedResults(taskId: string): readonly TaskResult[] {
+  return load(taskId).landedResults ?? []
 }
 
 /** Every commit by which the task has landed, the latest first. */
@@ -172,6 +197,7 @@ export function dropWork({ id, appliedCommit }: Task): void {
   save(id, {
     ...NOTHING_SAID,
     landings: load(id).landings,
+    landedResults: landedResults(id),
     discarded: { lastRun: listRuns(id).at(-1)?.id ?? null, appliedCommit },
   })
 }

@@ -180,6 +180,12 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
               insertions: 74,
               deletions: 9,
               hasChanges: true,
+              results: [
+                { path: 'models/harbours.onnx' },
+                { path: 'reports/figures', files: 12 },
+                { path: 'data/tides.parquet', place: `.kivo/results/${id}/data/tides.parquet` },
+                { path: '.cache/tiles', left: 'hidden' },
+              ],
             },
       diff: async () => diff,
       apply: async (id) => {

@@ -5,7 +5,7 @@ import { getTask } from '../../db/tasks.ts'
 
 export function applyText(taskId: string, result: ApplyResult): RepoActionResult {
   if (!result.ok) return { ok: false, message: refusalText(result) }
-  return { ok: true, message: getTask(taskId).statusText ?? '' }
+  return { ok: true, message: [getTask(taskId).statusText, result.note].filter(Boolean).join('\n') }
 }
 
 export function copyText(result: CopyResult): RepoActionResult {

@@ -37,7 +37,7 @@ import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './w
 //    changes only if some collide.
 // 4. Each file that changes is moved into the git folder (`originals`), and the new one is put in its place.
 // 5. The index is replaced, the branch moves to the new commit, and the lock goes.
-// 6. Whoever has called records the result and then forgets note and originals.
+// 6. Whoever has called brings what git ignores (`results`), records the result, and then forgets note and originals.
 //
 // Killed before the branch has moved, a landing leaves some files new, one perhaps missing, and the index locked: nobody can
 // commit. The next start, or the next Apply in this repository, undoes it (`interrupted`): it restores all that nobody has
@@ -52,6 +52,8 @@ import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './w
 export interface ApplyOptions extends CopyOptions {
   readonly taskId: string
   readonly strategy: ApplyStrategy
+  /** The task has something to bring beside its commits. */
+  readonly hasResults?: boolean
 }
 
 /** Brings the task's changes into the main checkout without committing them. Conflicts stay there to be resolved. */
@@ -79,7 +81,7 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
 
 /** Lands the task in the main checkout as one commit or as a merge. A conflict leaves everything as it was. */
 export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
-  const { repo, worktree, branch, title, taskId, strategy } = options
+  const { repo, worktree, branch, title, taskId, strategy, hasResults } = options
   return landing(options, async (state, seen): Promise<ApplyResult> => {
     const { pending, marked } = state
     const unresolved = pending.unmerged.length > 0 ? pending.unmerged : marked
@@ -94,6 +96,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     if (!main.ok) return main
     const { conflicts } = main.merge
     if (conflicts.length > 0) return { ok: false, reason: 'conflict', files: conflicts }
+    if (main.changes.length === 0 && hasResults) return { ok: true, commit: '' }
     if (strategy === 'squash' && main.changes.length === 0) {
       return refusal('Main already has these changes. Move the task to Done.')
     }

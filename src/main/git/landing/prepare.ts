@@ -1,3 +1,4 @@
+import { shellWord } from '../../base/shellQuote.ts'
 import { NO_ROOM } from '../../../shared/texts.ts'
 import type { LandingRefusal } from '../../../shared/types.ts'
 import { brokenParent, closedFolder, isGarbled, look } from '../checkoutFiles.ts'
@@ -19,9 +20,10 @@ import { changesBetween, type RawChange } from '../rawChanges.ts'
 import { innerReposAround } from '../repos.ts'
 import { branchRevision, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
 import { commitArgs, isSwitchedOn } from '../settings.ts'
-import { linksToNowhere } from '../submodules.ts'
+import { linksIn, linksToNowhere } from '../submodules.ts'
 import { copiedTree, type ForkPoint, forkPoint, forkSinceCopy } from '../taskBase.ts'
 import { foreseeMerge, type Merge } from './foresee.ts'
+import { isBehind } from './movedSubmodules.ts'
 
 export interface CopyOptions {
   /** The main checkout. */
@@ -137,10 +139,20 @@ export async function prepareMain(
   const merge = await foreseeMerge(repo, revision, await forkSinceCopy(repo, branch, fork))
   const changes = await changesBetween(repo, head, merge.tree)
   const brought = changes.filter(({ state }) => state === 'A')
-  const links = await linksToNowhere(worktree, brought)
-  if (links.length > 0) {
+  const unregistered = await linksToNowhere(worktree, brought)
+  if (unregistered.length > 0) {
     return refusal(
-      `${nameSome(links)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
+      `${nameSome(unregistered)} is a git repository of its own in the task worktree, so its files would not land. Remove its .git folder there, or register it as a submodule.`,
+    )
+  }
+  const replaced = changes.find(
+    ({ path, state, isLink }) =>
+      state === 'D' && isLink && look(repo, `${path}/.git`) && brought.some((file) => file.path.startsWith(`${path}/`)),
+  )
+  if (replaced) {
+    const command = `git submodule deinit ${shellWord(replaced.path)}`
+    return refusal(
+      `The task puts files of its own in the place of the submodule ${replaced.path}. Run \`${command}\` first, which keeps the commits that you have there.`,
     )
   }
   const others = await innerReposAround(
@@ -172,10 +184,13 @@ export async function prepareMain(
       `Git was told to overlook your changes in ${nameSome(atRisk)} ("assume unchanged") and would lose them. Run \`git update-index --no-assume-unchanged\` for these files, or commit the changes first.`,
     )
   }
-  const submodules = changes.filter(({ path, isLink }) => isLink && files.includes(path)).map(({ path }) => path)
+  const links = files.length === 0 ? [] : await linksIn(repo, {})
+  const submodules = files.filter((path) => links.includes(path))
   if (submodules.length > 0) {
+    // To commit an older one would take back what has moved it.
+    const choice = (await isBehind(repo, submodules)) ? '' : ', or commit it,'
     return refusal(
-      `The task changes the submodule ${nameSome(submodules)}, of which another commit is checked out. Run \`git submodule update\`, or commit it first.`,
+      `The task changes the submodule ${nameSome(submodules)}, of which another commit is checked out. Run \`git submodule update\`${choice} first.`,
     )
   }
   const reason = files.length === 0 ? undefined : await notToBeJoined(repo, files)

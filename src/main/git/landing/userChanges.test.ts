@@ -289,3 +289,22 @@ test('what the user has edited outside a sparse checkout stays there', async () 
   expect(await apply(repo, tree)).toMatchObject({ ok: true })
   expect([repo.git('status', '--porcelain'), repo.read('out/b')]).toEqual([' M out/b', `0\n${start}mine\n`])
 })
+
+test('what the user has begun and not finished is named as they have to abort it', async () => {
+  const [repo, tree] = withTask({ a: '1\n' }, { b: '' })
+  const side = repo.commit('Side', { a: '2\n' })
+  repo.git('reset', '--quiet', '--hard', 'HEAD~1')
+  repo.commit('Other', { a: '3\n' })
+  const patch = repo.git('format-patch', '-1', '-o', makeFolder(), side)
+  const begun = [
+    ['am', 'git am', patch],
+    ['rebase', 'rebase', side],
+    ['cherry-pick', 'cherry-pick', side],
+  ] as const
+  for (const [command, name, argument] of begun) {
+    expect(() => repo.git(command, argument)).toThrow()
+    const { message } = (await apply(repo, tree)) as { message: string }
+    expect(message.replaceAll('`', '')).toContain(`in the middle of a ${name}. Finish`)
+    repo.git(command, '--abort')
+  }
+})

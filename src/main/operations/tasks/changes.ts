@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
 import { isDiskFull } from '../../../shared/texts.ts'
 import type {
@@ -9,7 +11,9 @@ import type {
   LandingRefusal,
   LandingRequest,
   Task,
+  TaskResult,
 } from '../../../shared/types.ts'
+import { keepUndone, undoneFolder } from '../../checkpoints/undone.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
 import { STASH_KEPT } from '../../git/landing/collisions.ts'
@@ -17,8 +21,11 @@ import { checkConflicts } from '../../git/landing/foresee.ts'
 import { settleLanding } from '../../git/landing/interrupted.ts'
 import { applyToMain, copyToMain as copyBranchToMain } from '../../git/landing/landing.ts'
 import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
+import { followSubmodules } from '../../git/landing/movedSubmodules.ts'
 import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
-import type { CopyOptions } from '../../git/landing/prepare.ts'
+import { type CopyOptions, nameSome } from '../../git/landing/prepare.ts'
+import { bringResults, foreseeResults } from '../../git/landing/results.ts'
+import { strippedOriginals } from '../../git/landing/stripped.ts'
 import { changesToSetAside } from '../../git/mainCheckout.ts'
 import { currentBranch, failureText, isMerging } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
@@ -27,8 +34,16 @@ import { removeBasePlace } from '../../git/worktrees/basePlace.ts'
 import { removeWorktree } from '../../git/worktrees/remove.ts'
 import { isTaskPlace } from '../../git/worktrees/validate.ts'
 import { findUnnotedWorktree } from '../../git/worktrees/worktrees.ts'
-import { isRunning, startTask, stopTask } from '../../orchestration/control.ts'
-import { dropRequest, dropWork, isBeingDiscarded, noteDiscard, noteLanding } from '../../orchestration/request.ts'
+import { isRunning, logOnLatestRun, startTask, stopTask } from '../../orchestration/control.ts'
+import {
+  dropRequest,
+  dropWork,
+  isBeingDiscarded,
+  landedResults,
+  namedResults,
+  noteDiscard,
+  noteLanding,
+} from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { settleKilledWorker } from '../../orchestration/turns/besideWorker.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
@@ -55,9 +70,27 @@ export async function diffSummary(taskId: string): Promise<DiffSummary> {
   if (worksInPlace(task)) return NO_CHANGES
   if (task.worktreePath) {
     checkWorktreePath(task)
-    return summarizeDiff(taskRepo(task), task.worktreePath, task.branch)
+    const [summary, results] = await Promise.all([
+      summarizeDiff(taskRepo(task), task.worktreePath, task.branch),
+      resultsToCome(task),
+    ])
+    const hasResults = results.some(({ left }) => left === undefined)
+    return withResults({ ...summary, hasChanges: summary.hasChanges || hasResults }, results)
   }
-  return task.appliedCommit ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true)) : NO_CHANGES
+  const landed = task.appliedCommit
+    ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true))
+    : NO_CHANGES
+  return withResults(landed, landedResults(taskId))
+}
+
+function withResults(summary: DiffSummary, results: readonly TaskResult[]): DiffSummary {
+  return results.length === 0 ? summary : { ...summary, results }
+}
+
+async function resultsToCome(task: Task): Promise<readonly TaskResult[]> {
+  const { id: taskId, worktreePath: worktree } = task
+  const names = namedResults(taskId)
+  return worktree && names.length > 0 ? foreseeResults({ repo: taskRepo(task), worktree, taskId, names }) : []
 }
 
 export async function diff(taskId: string): Promise<string> {
@@ -116,7 +149,8 @@ export async function apply(
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled
   await validateTaskWorktree(task)
-  const result = await applyToMain({
+  const results = await resultsToCome(task)
+  const landing = await applyToMain({
     repo,
     worktree,
     branch,
@@ -126,31 +160,79 @@ export async function apply(
     stash,
     asCommitted,
     onto,
+    hasResults: results.some(({ left }) => left === undefined),
   })
+  const result = await withNote(task, landing)
   if (result.ok) {
     checkpointOperation(result)
     await finishTask(task, result.commit)
   } else if (result.reason === 'conflict') {
     const statusText = `Conflicts with main in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
-  }
+    // The user is told to discard the worktree themselves.
+  } else if (result.reason === 'error' && result.landed) await bringTaskResults(task, true)
   if (!('unsettled' in result)) forgetLanding(repo)
   return result
 }
 
+async function withNote(task: Task, result: ApplyResult): Promise<ApplyResult> {
+  const isPartial = !result.ok && result.reason === 'error' && result.landed !== undefined
+  const note = result.ok || isPartial ? await settleCheckout(task) : ''
+  if (note === '') return result
+  if (result.ok) return { ...result, note }
+  return isPartial ? { ...result, message: `${result.message} ${note}` } : result
+}
+
+/** What else a landing asks for in the user's checkout. Gives what they should know of it. */
+async function settleCheckout(task: Task): Promise<string> {
+  const notes = [await keepStripped(task), await bringSubmodules(task)].filter((note) => note !== '')
+  for (const note of notes) logOnLatestRun(task.id, note)
+  return notes.join(' ')
+}
+
+async function bringSubmodules(task: Task): Promise<string> {
+  const behind = await followSubmodules(taskRepo(task), task.worktreePath!)
+  if (behind.length === 0) return ''
+  return `The task has moved the submodule ${nameSome(behind)}, and your checkout still has the earlier commit. Run \`git submodule update\` before you stage everything, or your next commit takes the move back.`
+}
+
+/**
+ * Keeps whole files of the user's that the landing has replaced and git would not give back, where Undo keeps such files, and
+ * tells where.
+ */
+async function keepStripped(task: Task): Promise<string> {
+  const repo = taskRepo(task)
+  const stripped = await strippedOriginals(repo)
+  if (stripped.size === 0) return ''
+  const folder = undoneFolder(Date.now())
+  const { keep } = keepUndone(getProject(task.projectId).path, folder, () => undefined)
+  for (const [path, file] of stripped) keep(join(repo, path), file)
+  return `Git’s filter leaves out a part of ${nameSome([...stripped.keys()])}, such as results. Your whole version is kept in ${folder}.`
+}
+
+/** Without a commit, the task had only results to bring. */
 async function finishTask(task: Task, commit: string): Promise<void> {
-  noteLanding(task)
+  noteLanding(task, await bringTaskResults(task, false))
+  // After a crash no note of a landing would lead back to this one.
+  if (commit === '') updateTask(task.id, { column: 'done', runState: 'idle' })
   killTerminal(worktreeTerminalId(task.id))
   const target = await currentBranch(taskRepo(task))
   await removeWorktree(taskRepo(task), task.worktreePath, task.branch, true)
   updateTask(task.id, {
     column: 'done',
     runState: 'idle',
-    appliedCommit: commit,
-    statusText: `Applied to ${target} as ${commit}`,
+    appliedCommit: commit || task.appliedCommit,
+    statusText: `Applied to ${target}${commit === '' ? '' : ` as ${commit}`}`,
     worktreePath: null,
     branch: null,
   })
+}
+
+async function bringTaskResults(task: Task, worktreeStays: boolean): Promise<readonly TaskResult[]> {
+  const { id: taskId, worktreePath: worktree } = task
+  const names = namedResults(taskId)
+  if (!worktree || names.length === 0 || !existsSync(worktree)) return []
+  return bringResults({ repo: taskRepo(task), worktree, taskId, names }, { worktreeStays })
 }
 
 function tasksWithWorktree(): readonly Task[] {
@@ -200,6 +282,7 @@ export async function settleLandings(tasks = tasksWithWorktree()): Promise<void>
       const note = interruptedLanding(repo)
       if (note === undefined || note.branch !== task.branch) continue
       const { commit, stashKept } = await settleLanding(repo, note)
+      await settleCheckout(task)
       if (commit !== undefined) await finishTask(task, commit)
       if (stashKept) updateTask(task.id, { statusText: commit === undefined ? STASH_KEPT : COLLIDED })
       forgetLanding(repo)
@@ -225,7 +308,9 @@ export async function copyToMain(
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  const result = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto })
+  const copied = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto })
+  const warning = copied.ok ? [copied.warning, await settleCheckout(task)].filter(Boolean).join(' ') : ''
+  const result = warning === '' ? copied : { ...copied, warning }
   if (result.ok) {
     const count = result.conflicts.length
     const statusText =
@@ -235,6 +320,7 @@ export async function copyToMain(
     updateTask(taskId, { runState: 'waiting', statusText })
   }
   if (!('unsettled' in result)) forgetLanding(repo)
+  if (result.ok) await bringTaskResults(task, true)
   return result
 }
 

@@ -71,9 +71,9 @@ export function assignReview(run: TaskRun): Assignment | undefined {
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, repoCtx, repoDesc, gate } = run
+  const { task, request, files, repoCtx, repoDesc, gate, repoPath: checkout } = run
   const followUp = { text: wordsOf(request.said), answered: request.answered, ...files.followUp }
-  return (mode) => workerPrompt(getTask(task.id), { plan, followUp, repoCtx, repoDesc, mode, gate })
+  return (mode) => workerPrompt(getTask(task.id), { plan, followUp, repoCtx, repoDesc, mode, gate, checkout })
 }
 
 /** For a worker that is to go on with what it or another one has done. */

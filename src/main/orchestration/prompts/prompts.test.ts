@@ -95,7 +95,8 @@ test('an orchestrator hears of earlier work only with a follow-up', () => {
 })
 
 test('a worker is told its place, its checks and its plan', () => {
-  const prompt = (change: object): string => workerPrompt(task, { followUp: {}, mode, gate: true, plan, ...change })
+  const prompt = (change: object): string =>
+    workerPrompt(task, { followUp: {}, mode, gate: true, checkout: '/home/me/shop', plan, ...change })
   expect(prompt({})).toMatch(/^Role: coding agent in a dedicated git worktree\. Implement, and verify with targeted/)
   expect(prompt({})).not.toContain('<plan')
   expect(prompt({ gate: false })).toContain('worktree. Implement and verify. Never commit')

@@ -19,7 +19,7 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_SCOPE } from './rules.ts'
+import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_RESULTS, WORKER_SCOPE } from './rules.ts'
 
 interface WorkerPromptInput {
   /** Absent: the worker was chosen by hand and plans for itself. */
@@ -30,6 +30,8 @@ interface WorkerPromptInput {
   readonly mode: PromptMode
   /** kIVO runs the project's checks after the turn. */
   readonly gate: boolean
+  /** The user's own, for a worker in a worktree. */
+  readonly checkout: string
 }
 
 const WORKSPACE_ROLE =
@@ -41,18 +43,19 @@ const TARGETED_CHECKS = [
   'kIVO runs the project checks (typecheck and full tests) after your turn, before review, and returns failures.',
 ].join(' ')
 
-const FOLLOW_UP_CLOSING = [
-  WORKER_SCOPE,
-  WORKER_ASK,
-  WORKER_CREATE_TASKS,
-  'Apply the follow-up and reply with concise evidence of the changes and their verification.',
-].join('\n')
+/** What holds for every turn that does the task's own work. */
+function workRules(repoCtx: RepoContext | undefined): readonly string[] {
+  const inWorktree = repoCtx?.repo !== WORKSPACE_TARGET
+  return [WORKER_SCOPE, WORKER_ASK, WORKER_CREATE_TASKS, ...(inWorktree ? [WORKER_RESULTS] : [])]
+}
+
+const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence of the changes and their verification.'
 
 /** The first turn of a worker, with everything there is to know. */
 export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string {
-  const { plan, followUp, repoCtx, repoDesc, mode, gate } = input
+  const { plan, followUp, repoCtx, repoDesc, mode, gate, checkout } = input
   return [
-    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(gate),
+    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(gate, checkout),
     repoBlock(repoCtx),
     taskBlock(task, followUp.text) +
       descriptionBlock(repoDesc, mode) +
@@ -60,15 +63,17 @@ export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string
       planBlock(plan, true) +
       contextGuidance(mode),
     '',
-    WORKER_SCOPE,
-    WORKER_ASK,
-    WORKER_CREATE_TASKS,
+    ...workRules(repoCtx),
     'Reply with concise evidence of the changes and of their verification.',
   ].join('\n')
 }
 
-function worktreeRole(gate: boolean): string {
-  return `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'} Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.`
+function worktreeRole(gate: boolean, checkout: string): string {
+  return [
+    `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'}`,
+    'Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.',
+    `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there.`,
+  ].join(' ')
 }
 
 interface HumanFeedbackInput extends PromptFiles {
@@ -118,6 +123,7 @@ export function humanFeedbackPrompt(task: PromptTask, comment: string, input: Hu
       '',
       comment + (hasUrl(comment) ? `\n\n${URL_GUIDANCE}` : '') + attachmentsBlock(files, FOLLOWUP_FILES),
       planBlock(plan),
+      ...workRules(repoCtx),
       FOLLOW_UP_CLOSING,
     ].join('\n')
   }
@@ -132,6 +138,7 @@ export function humanFeedbackPrompt(task: PromptTask, comment: string, input: Hu
       : [`Said earlier and already dealt with, for your information:\n<earlier>\n${saidBefore}\n</earlier>`, '']),
     comment + attachmentsBlock({ images, documents }, FOLLOWUP_FILES) + planBlock(plan) + contextGuidance(mode),
     '',
+    ...workRules(repoCtx),
     FOLLOW_UP_CLOSING,
   ].join('\n')
 }

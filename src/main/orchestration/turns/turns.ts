@@ -13,11 +13,11 @@ import { besideWorker } from './besideWorker.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
 import { bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { bothSides, conflictPrompt, workerPrompt } from '../prompts/worker.ts'
-import { extractTaskRequests } from '../replies.ts'
+import { extractResults, extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
-import { wordsOf } from '../request.ts'
+import { namedResults, noteResults, wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
@@ -71,6 +71,7 @@ async function takeTurn(
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
   const { res, agent, interrupted, back } = await besideWorker(run, () => letWork(run, assignment, opening, turn))
+  if (!isWorkspace) noteResults(task.id, extractResults(res.finalText))
   const sameAgent = agentKey(agent) === agentKey(turn.worker)
   const next = { worker: agent, sessionId: res.sessionId ?? (sameAgent ? turn.sessionId : null), selfContained: false }
 
@@ -112,7 +113,7 @@ async function examine(
     ? undefined
     : await captureReviewContext(run.repoPath, run.cwd, progress.previousReview, progress.findings)
   if (review?.files.length === 0) {
-    finishWaiting(task.id, nothingChanged(progress.createdTitles.size))
+    finishWaiting(task.id, nothingChanged(progress.createdTitles.size, namedResults(task.id).length > 0))
     return undefined
   }
 
@@ -175,6 +176,7 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
     repoDesc,
     mode,
     gate,
+    checkout: run.repoPath,
   })
 }
 
@@ -206,7 +208,9 @@ async function commitTurn(run: TaskRun, progress: Progress, unfinished: boolean)
   }
 }
 
-function nothingChanged(createdTasks: number): string {
-  if (createdTasks === 0) return 'Worker finished without changing any files.'
-  return `Worker finished without changing any files · Created ${countTasks(createdTasks)}`
+function nothingChanged(createdTasks: number, hasResults: boolean): string {
+  const outcome = hasResults
+    ? 'Worker finished with results that git ignores'
+    : 'Worker finished without changing any files'
+  return createdTasks === 0 ? `${outcome}.` : `${outcome} · Created ${countTasks(createdTasks)}`
 }

@@ -1,8 +1,8 @@
 import { asRecord, type JsonRecord, listOf, textOf } from '../../../../shared/json.ts'
 import { stripNeedsInputTags } from '../../../../shared/needsInput.ts'
 
-/** What a worker writes for the pipeline: the tasks that it wants, and which loose files it has changed. */
-export const FOR_THE_PIPELINE = /<(create_tasks|changed_files|resolved_conflicts)>([\s\S]*?)<\/\1>/g
+/** What a worker writes for the pipeline, such as the tasks that it wants. */
+export const FOR_THE_PIPELINE = /<(create_tasks|changed_files|resolved_conflicts|result_files)>([\s\S]*?)<\/\1>/g
 
 /** Some agents answer in JSON, for the pipeline. A reader wants its sentences. */
 export function readable(text: string): string {

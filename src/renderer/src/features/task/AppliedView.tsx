@@ -5,6 +5,7 @@ import { applyFollowUp } from '../../../../shared/applyFollowUp.ts'
 import type { Project, RepoActionResult, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { DialogFoot } from '../../kit/DialogFoot.tsx'
+import { Notice } from '../../kit/Notice.tsx'
 import { OutputBlock } from '../../kit/OutputBlock.tsx'
 import { toast } from '../../kit/toast.tsx'
 import { plainOutput } from '../../lib/plainOutput.ts'
@@ -19,11 +20,12 @@ interface AppliedViewProps {
   readonly branch: string
   /** Empty when main held the changes already. */
   readonly commit: string
+  readonly note: string | undefined
   readonly onClose: () => void
 }
 
 /** The task has landed. Its repository can be pushed and deployed from here. */
-export function AppliedView({ task, project, branch, commit, onClose }: AppliedViewProps) {
+export function AppliedView({ task, project, branch, commit, note, onClose }: AppliedViewProps) {
   const { repoPath, canPush, canDeploy } = applyFollowUp(task.repo, project.settings)
   const push = useFollowUp(async (repository) => {
     const { ok, message } = await kivo.repos.push(project.id, repository).catch(asRefusal)
@@ -53,6 +55,7 @@ export function AppliedView({ task, project, branch, commit, onClose }: AppliedV
           <span className="machine">{commit}</span>
         </span>
       </p>
+      {note !== undefined && <Notice className="mt-3 select-text">{note}</Notice>}
       <OutputBlock ref={outputBlock} hidden={output === ''} className="mt-3 max-h-[230px]">
         {plainOutput(output)}
       </OutputBlock>

@@ -11,6 +11,7 @@ import { useStore } from '../../store/useStore.ts'
 import { AppliedView } from './AppliedView.tsx'
 import { ChangedFiles, fileCount } from './ChangedFiles.tsx'
 import { ConflictBox } from './ConflictPanel.tsx'
+import { ResultList } from './ResultList.tsx'
 import { useApply, type Applying } from './useApply.ts'
 import { useConflictActions, type ConflictActions } from './useConflictActions.ts'
 
@@ -20,7 +21,7 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
   const close = (): void => useStore.getState().set({ applyTaskId: null })
   const applying = useApply(task)
   const actions = useConflictActions(task, close)
-  const { summary, applied, target } = applying
+  const { summary, applied, note, target } = applying
   const hasChanges = applied === null && summary?.hasChanges === true
   const waits = target?.deploying === true && (applying.busy || actions.busy !== null)
   const merges = project?.settings.applyStrategy === 'merge'
@@ -51,7 +52,14 @@ export function ApplySession({ task, open }: { readonly task: Task; readonly ope
       }
     >
       {applied !== null && project ? (
-        <AppliedView task={task} project={project} branch={target?.branch ?? 'main'} commit={applied} onClose={close} />
+        <AppliedView
+          task={task}
+          project={project}
+          branch={target?.branch ?? 'main'}
+          commit={applied}
+          note={note}
+          onClose={close}
+        />
       ) : summary === null ? (
         <Loading className="justify-center py-6" />
       ) : summary.hasChanges ? (
@@ -69,15 +77,19 @@ interface ChangesProps {
 }
 
 function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
+  const { files, insertions, deletions, results } = summary
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
-      <section className="rounded-md bg-well inset-ring inset-ring-line">
-        <header className="flex justify-between border-b border-line px-3 py-2 text-sm font-ui">
-          {fileCount(summary.files)}
-          <DiffCounts aligned insertions={summary.insertions} deletions={summary.deletions} />
-        </header>
-        <ChangedFiles files={summary.files} className="max-h-[208px] overflow-y-auto px-3 py-[5px]" />
-      </section>
+      {files.length > 0 && (
+        <Listed title={fileCount(files)} right={<DiffCounts aligned insertions={insertions} deletions={deletions} />}>
+          <ChangedFiles files={files} className="max-h-[208px] overflow-y-auto px-3 py-[5px]" />
+        </Listed>
+      )}
+      {results && (
+        <Listed title="Results that git ignores">
+          <ResultList results={results} className="max-h-[136px] overflow-y-auto px-3 py-[5px]" />
+        </Listed>
+      )}
       {conflicts && refusal?.reason !== 'dirty' && (
         <ConflictBox title="Conflicts with the main branch" files={conflicts.files}>
           <p className="mt-1.5 text-muted">Main is left untouched until you pick an option below.</p>
@@ -100,6 +112,24 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
         </Notice>
       )}
     </div>
+  )
+}
+
+interface ListedProps {
+  readonly title: string
+  readonly right?: React.ReactNode
+  readonly children: React.ReactNode
+}
+
+function Listed({ title, right, children }: ListedProps) {
+  return (
+    <section className="rounded-md bg-well inset-ring inset-ring-line">
+      <header className="flex justify-between border-b border-line px-3 py-2 text-sm font-ui">
+        {title}
+        {right}
+      </header>
+      {children}
+    </section>
   )
 }
 

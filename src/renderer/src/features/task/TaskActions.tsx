@@ -62,7 +62,7 @@ export function TaskActions({ task, diff, blocked }: TaskActionsProps) {
           onClick={() => useStore.getState().set({ applyTaskId: task.id })}
         >
           Apply to main
-          {summary?.hasChanges && (
+          {summary && summary.files.length > 0 && (
             <span className="font-text tabular-nums opacity-80">
               +{summary.insertions} −{summary.deletions}
             </span>

@@ -10,6 +10,7 @@ import { OutputBlock } from '../../kit/OutputBlock.tsx'
 import { PathText } from '../../kit/PathText.tsx'
 import { scrollingEdge } from '../../components/readingEdge.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { ResultList } from './ResultList.tsx'
 import { RunDuration } from '../../components/timeline/RunDuration.tsx'
 import { modelLabel, ROLE_TITLE } from '../../components/timeline/runLabels.ts'
 import { RunStatusIcon } from '../../components/timeline/RunStatusIcon.tsx'
@@ -83,6 +84,11 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
         ) : (
           <ChangesCard diff={diff} unreadable={unreadable} onShowChanges={onShowChanges} />
         )}
+        {diff?.results && (
+          <SummaryCard title="Results">
+            <ResultList results={diff.results} />
+          </SummaryCard>
+        )}
         {runs.length > 0 && <AgentsCard runs={runs} costUsd={report.costUsd} />}
       </div>
     </div>
@@ -140,7 +146,7 @@ function Nothing({ children }: { readonly children: string }) {
 }
 
 function ChangesCard({ diff, unreadable, onShowChanges }: Omit<TaskSummaryProps, 'task'>) {
-  if (!diff?.hasChanges) {
+  if (!diff || diff.files.length === 0) {
     return (
       <SummaryCard title="Changes">
         <Nothing>{diff === undefined ? 'Loading…' : unreadable ? CHANGES_UNREADABLE : 'No file changes.'}</Nothing>

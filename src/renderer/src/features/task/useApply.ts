@@ -20,6 +20,8 @@ export interface Applying {
   readonly refusal: Refusal | null
   /** The commit; empty when nothing was left to commit. Null until the task has landed. */
   readonly applied: string | null
+  /** What the user should know of the landing. */
+  readonly note: string | undefined
   readonly busy: boolean
   readonly apply: (stash: boolean) => void
 }
@@ -43,6 +45,7 @@ export function useApply(task: Task): Applying {
     conflicts: currentConflicts(refusal, known),
     refusal,
     applied: result?.ok ? result.commit : null,
+    note: result?.ok ? result.note : undefined,
     // What the answer leads to can be pressed as soon as it shows: one of these buttons has the focus then.
     busy: running && !answered,
     apply: (stash) =>

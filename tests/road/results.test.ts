@@ -1,0 +1,138 @@
+import { lstatSync, readdirSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { tasks } from '../../src/main/services/tasks.ts'
+import type { Task } from '../../src/shared/types.ts'
+import { startCore } from '../support/core.ts'
+import { makeFolder, makeRepo, type TestRepo } from '../support/repos.ts'
+
+const core = startCore()
+afterEach(() => expect(core.leftovers()).toEqual([]))
+afterAll(core.close)
+
+const RULES = 'models/\n*.png\n.cache/\ndata/\ndisk\nnode_modules/\n'
+
+/** A card whose worker runs this and then names its results. */
+function make(repo: TestRepo, command: string, ...results: readonly string[]): Promise<Task> {
+  const reply = `Trained.\n<result_files>\n${results.join('\n')}\n</result_files>`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }], reply }] })
+  return core.run(repo.path, 'Train')
+}
+
+const inodeOf = (...path: readonly string[]): number => statSync(join(...path)).ino
+
+test('results that git ignores come along, and nothing else that lies beside them', async () => {
+  const repo = makeRepo({ '.gitignore': RULES })
+  const { id, worktreePath } = await make(
+    repo,
+    [
+      'echo code > train.py',
+      'mkdir -p models figures/.cache node_modules/x',
+      'echo weights > models/best.bin; echo no > models/other.bin; chmod 755 models/best.bin',
+      'for name in a b .cache/c; do echo $name > figures/$name.png; done; echo all > figures/index.md',
+      'ln -s /etc/hostname figures/host.png; echo x > node_modules/x/x.js',
+    ].join('\n'),
+    '- `models/best.bin`',
+    'figures/',
+    'train.py',
+    'node_modules',
+    'models/forgotten.bin',
+  )
+  const results = [
+    { path: 'models/best.bin' },
+    { path: 'figures', files: 2 },
+    { path: 'figures/host.png', left: 'a link' },
+    { path: 'figures/.cache', left: 'hidden' },
+    { path: 'node_modules', left: 'installed packages' },
+    { path: 'models/forgotten.bin', left: 'not there' },
+  ]
+  const told = async (): Promise<unknown> => (await tasks.diffSummary(id)).results
+  expect(await told()).toEqual(results)
+  const inode = inodeOf(worktreePath!, 'models/best.bin')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(await told()).toEqual(results)
+  expect(lstatSync(join(repo.path, 'models/best.bin'))).toMatchObject({ ino: inode, mode: 0o100644, nlink: 1 })
+  expect(repo.git('ls-files', '--others').split('\n')).toEqual([
+    '.kivo/.gitignore',
+    'figures/a.png',
+    'figures/b.png',
+    'models/best.bin',
+  ])
+})
+
+test('a result replaces nothing, also where it is all that the task has made', async () => {
+  const repo = makeRepo({ '.gitignore': RULES })
+  const disk = makeFolder()
+  repo.write({ 'models/best.bin': 'mine' })
+  symlinkSync(disk, join(repo.path, 'disk'))
+  const { id, statusText } = await make(
+    repo,
+    'mkdir -p models disk; echo new > models/best.bin; echo 1 > models/new.bin; echo 1 > disk/table.csv',
+    'models',
+    'disk/table.csv',
+  )
+  expect(statusText).toBe('Worker finished with results that git ignores.')
+  const place = `.kivo/results/${id}`
+  const results = [
+    { path: 'models', files: 1, place: `${place}/models` },
+    { path: 'models', files: 1 },
+    { path: 'disk/table.csv', place: `${place}/disk/table.csv` },
+  ]
+  expect(await tasks.copyToMain(id)).toMatchObject({ ok: true })
+  expect(repo.read('models/new.bin')).toBe('1\n')
+  // They are there already.
+  expect(await tasks.diffSummary(id)).toMatchObject({ hasChanges: true, files: [], results })
+  expect(await tasks.apply(id)).toEqual({ ok: true, commit: '' })
+  expect([repo.read('models/best.bin'), repo.read(`${place}/models/best.bin`)]).toEqual(['mine', 'new\n'])
+  expect([readdirSync(disk), readdirSync(join(repo.path, '.kivo/results'))]).toEqual([[], [id]])
+  expect(repo.git('rev-list', '--count', 'HEAD')).toBe('1')
+})
+
+test('an agent’s link to the user’s data is no part of the task', async () => {
+  const repo = makeRepo({ '.gitignore': RULES })
+  repo.write({ 'data/table.csv': '1' })
+  const command = `ln -s ${repo.path}/data data; ln -s a b; echo > a; git add -A`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }] }] })
+  const checks = { verifyCommands: { '.': 'cat data/table.csv' } }
+  const { id, worktreePath } = await core.run(repo.path, 'Read', checks)
+  expect((await tasks.diffSummary(id)).files.map(({ path }) => path)).toEqual(['a', 'b'])
+  // The next turn needs it, too.
+  expect(lstatSync(join(worktreePath!, 'data')).isSymbolicLink()).toBe(true)
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect([repo.read('data/table.csv'), repo.git('status', '--porcelain')]).toEqual(['1', ''])
+})
+
+test('a notebook whose results git does not store keeps them, also where a task changes it', async () => {
+  const cell = (text: string, results = ''): string => `${text}\n${results}${'line\n'.repeat(5)}`
+  const outputs = 'OUT 1\n'.repeat(1000)
+  const repo = makeRepo({ '.gitattributes': '*.nb filter=strip\n', 'a.nb': cell('1'), 'b.nb': cell('1'), c: '1' })
+  repo.git('config', 'filter.strip.clean', 'sed /^OUT/d')
+  repo.git('config', 'filter.strip.smudge', 'cat')
+  // Run again, and committed so.
+  repo.write({ 'a.nb': cell('1', outputs), 'b.nb': cell('1', outputs) })
+  repo.git('add', 'b.nb')
+
+  const land = async (command: string, stash = false): Promise<unknown> => {
+    core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }] }] })
+    return tasks.apply((await core.run(repo.path, 'Comment')).id, { stash })
+  }
+  expect(await land('echo 2 > c')).toEqual({ ok: true, commit: expect.any(String) })
+  expect([repo.read('a.nb'), repo.read('b.nb')]).toEqual([cell('1', outputs), cell('1', outputs)])
+
+  for (const name of ['a.nb', 'b.nb']) {
+    const result = (await land(`echo '# comment' >> ${name}`)) as { note: string }
+    expect(result).toMatchObject({ ok: true, note: expect.stringContaining(name) })
+    expect(repo.read(name)).toMatch(/# comment\n$/)
+    const [folder] = /\.kivo\/undone\/[\w-]+/.exec(result.note)!
+    expect(repo.read(`${folder}/${name}`)).toBe(cell('1', outputs))
+  }
+  expect(repo.git('status', '--porcelain')).toBe('')
+
+  // What the user has changed as well is joined, and all that they had is still there.
+  const mine = `${cell('mine', outputs)}# comment\n`
+  repo.write({ 'a.nb': mine })
+  expect(await land("echo '# more' >> a.nb")).toMatchObject({ ok: false, reason: 'dirty' })
+  const { note } = (await land("echo '# most' >> a.nb", true)) as { note: string }
+  expect(repo.read('a.nb')).toMatch(/^mine\n[^]*# most\n$/)
+  expect(repo.read(`${/\.kivo\/undone\/[\w-]+/.exec(note)![0]}/a.nb`)).toBe(mine)
+})
