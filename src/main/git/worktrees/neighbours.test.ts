@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fakeGit } from '../../../../tests/support/fakeGit.ts'
@@ -28,7 +28,7 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   const strays = async (): Promise<readonly string[]> =>
     (await strayFolders(orders.path)).map(({ path }) => basename(path))
 
-  expect(await lend()).toEqual(['common', 'tools', 'libs/base'])
+  expect(await lend()).toEqual(['common', 'libs/base', 'tools'])
   const copy = openRepo(join(worktree.path, '../common'))
   expect(statSync(join(copy.path, 'money/money.go')).mode & 0o777).toBe(0o444)
   expect(() => copy.git('status')).toThrow('not a git repository')
@@ -78,3 +78,51 @@ test('copies go with the last worktree, wherever they lie, also one that was nev
   await returnNeighbours(orders.path)
   expect(readdirSync(join(orders.path, '.kivo')).sort()).toEqual(['undone', 'worktrees'])
 })
+
+test('whatever a tracked text names beside the repository is lent, with what it is built with itself', async () => {
+  const code = makeFolder({
+    'tsconfig.base.json': '{}',
+    'pom.xml': '<project/>',
+    'rules/lint.mk': 'include more.mk\n',
+    'rules/more.mk': '',
+    'rules/.env': 'TOKEN=1\n',
+    'utils/notes.txt': '',
+  })
+  const common = makeEmptyRepo(join(code, 'common'))
+  common.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeEmptyRepoWith('icon.svg'), 'icons')
+  common.commit('Files', { 'rules.mk': 'include ../tools/all.mk\n', '.gitignore': 'build\n.env\n' })
+  common.write({ 'build/libcommon.a': 'built', 'build/other.o': 'built', '.env': 'TOKEN=1\n', 'new.c': '' })
+  makeEmptyRepo(join(code, 'tools')).commit('Files', { 'all.mk': '' })
+  makeEmptyRepo(join(code, 'website')).commit('Files', { 'index.html': '' })
+  const orders = makeEmptyRepo(join(code, 'orders'))
+  orders.commit('Files', {
+    Makefile: 'include ../common/rules.mk\nLIBS = ../common/build/libcommon.a\ninclude ../rules/lint.mk\n',
+    'orders.vcxproj': '<Import Project="..\\..\\pom.xml"/><Import Project="..\\pom.xml"/>',
+    'tsconfig.json': '{"extends": "../tsconfig.base.json", "env": "../common/.env"}',
+    'src/a/index.ts': 'import "../utils"\n',
+    'src/utils.ts': '',
+    'README.md': 'See ../website/index.html\n',
+  })
+  const worktree = makeWorktree(orders)
+  const lent = await lendNeighbours(orders.path, worktree.path)
+  expect(lent.map((path) => basename(path))).toEqual(['common', 'pom.xml', 'rules', 'tools', 'tsconfig.base.json'])
+  const copy = join(worktree.path, '../common')
+  const files = ['.git', '.gitignore', '.gitmodules', 'build', 'icons', 'new.c', 'rules.mk']
+  expect(readdirSync(copy).sort()).toEqual(files)
+  expect([readdirSync(join(copy, 'build')), readdirSync(join(copy, 'icons'))]).toEqual([['libcommon.a'], ['icon.svg']])
+  expect(readdirSync(join(copy, '../rules')).sort()).toEqual(['.git', 'lint.mk', 'more.mk'])
+
+  writeFileSync(join(code, 'pom.xml'), '<project>new</project>')
+  await lendNeighbours(orders.path, worktree.path)
+  expect(worktree.read('../pom.xml')).toBe('<project>new</project>')
+  expect(await strayFolders(orders.path)).toEqual([])
+  orders.git('worktree', 'remove', '--force', worktree.path)
+  await returnNeighbours(orders.path)
+  expect(readdirSync(join(orders.path, '.kivo/worktrees'))).toEqual([])
+})
+
+function makeEmptyRepoWith(file: string): string {
+  const repo = makeEmptyRepo()
+  repo.commit('Files', { [file]: '' })
+  return repo.path
+}

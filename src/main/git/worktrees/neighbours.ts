@@ -1,188 +1,141 @@
-import { constants, existsSync, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
-import {
-  chmod,
-  copyFile,
-  lstat,
-  mkdir,
-  readdir,
-  readlink,
-  rename,
-  rm,
-  symlink,
-  utimes,
-  writeFile,
-} from 'node:fs/promises'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
 import { sha256 } from '../../base/digest.ts'
 import { readIfExists } from '../../base/files.ts'
 import { withLock } from '../../base/locks.ts'
-import { inside } from '../../base/paths.ts'
+import { inside, isFolder } from '../../base/paths.ts'
 import { goWorkspaceFolders } from '../../toolchain/goWorkspace.ts'
 import { readGit, runGit, splitNul, TASK_PLACES } from '../run.ts'
+import { isCopy, lendCopy, look, OWN_FOLDER, removeCopies, stateOf } from './copies.ts'
+import { pathsOutside } from './pathsOutside.ts'
 import { registration } from './validate.ts'
 
-// A repository that is built together with others names them as its neighbours, "../common". From a task's worktree that leads
-// to .kivo/worktrees/common. What the build needs is lent there: copies that can be read and built, and not written.
-
-/** They name the folders that a build takes up. */
-const BUILD_FILES = [
-  'go.mod',
-  'go.work',
-  'Cargo.toml',
-  'Gemfile',
-  'Package.swift',
-  'composer.json',
-  'mix.exs',
-  'package.json',
-  'pubspec.yaml',
-  'pyproject.toml',
-  'settings.gradle',
-  'settings.gradle.kts',
-]
-
-/** Files that are copied at the same time. */
-const AT_ONCE = 50
-
-/** Around all worktrees: a neighbour further up is lent here. */
-const OWN_FOLDER = dirname(TASK_PLACES)
-
-/** Where a copy is made. A killed core leaves it unfinished. */
-const NEW_COPY = `${OWN_FOLDER}/.copying`
+// A repository that is built together with others names them by their paths, "../common". From a task's worktree that leads
+// to .kivo/worktrees/common, where a copy is lent.
 
 /** Copies are made and returned one after the other. */
 const copying = <T>(checkout: string, fn: () => Promise<T>): Promise<T> => withLock(`copies:${checkout}`, fn)
 
+/** Of what git doesn't keep, more than this is data and not needed to build anything. */
+const MOST_BYTES = 100_000_000
+const MOST_FILES = 10_000
+
 /** Gives the places of the copies, which hold what the user has there now. */
 export async function lendNeighbours(checkout: string, worktree: string): Promise<readonly string[]> {
-  const pattern = BUILD_FILES.map((name) => `:(glob)**/${name}`)
-  const files = splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...pattern]))
-  const named = files.flatMap((file) => namedIn(join(worktree, file), dirname(join(checkout, file))))
-  // Outer folders first: they bring the inner ones.
-  const needed = new Set([...goWorkspaceFolders(checkout), ...named].sort())
   const lent: string[] = []
-  for (const neighbour of needed) {
+  // Outer folders first: they bring the inner ones.
+  const neighbours = await neighboursOf(checkout, worktree)
+  for (const neighbour of [...neighbours.keys()].sort()) {
     const place = resolve(worktree, relative(checkout, neighbour))
-    const isNeighbour = !inside(checkout, neighbour) && !inside(neighbour, checkout) && isFolder(neighbour)
-    if (!isNeighbour || !inside(join(checkout, OWN_FOLDER), place) || registration(checkout, place)) continue
-    if (lent.some((outer) => inside(outer, place))) continue
-    const present = await projectFiles(neighbour)
-    if (present.length === 0) continue
-    await copying(checkout, async () => {
-      const making = join(checkout, NEW_COPY)
-      // What is left of a copy may be what fills the disk.
-      const removeRest = (): Promise<void> => rm(making, { recursive: true, force: true, maxRetries: 3 })
-      await lend(neighbour, present, place, making).finally(removeRest)
-    })
+    if (!isFree(checkout, place) || lent.some((outer) => inside(outer, place))) continue
+    const files = await filesOf(neighbour, neighbours.get(neighbour)!)
+    if (files.length === 0) continue
+    const findBuilt = (others: readonly string[]): Promise<ReadonlySet<string>> => ignoredIn(neighbour, others)
+    await copying(checkout, () => lendCopy(checkout, { from: neighbour, to: place, files, findBuilt }))
     lent.push(place)
-    // What it needs itself is lent in the same round.
-    for (const name of BUILD_FILES) for (const further of namedIn(join(neighbour, name), neighbour)) needed.add(further)
   }
   return lent
 }
 
-function namedIn(buildFile: string, folder: string): readonly string[] {
-  const text = readIfExists(buildFile) ?? ''
-  // Scripts stand in there too, and many copy something to a neighbour that no build needs.
-  const known = basename(buildFile) === 'package.json' ? text.replaceAll(/[^":/]\.\.\/[^"]*/g, '') : text
-  const paths = known.matchAll(/(?:\.\.\/)+[\w.@+-][\w.@+/-]*/g)
-  return Array.from(paths, ([path]) => resolve(folder, path))
+function isFree(checkout: string, place: string): boolean {
+  const own = join(checkout, OWN_FOLDER)
+  if (!inside(own, place) || registration(checkout, place)) return false
+  // Around the worktrees lies what is ours.
+  return dirname(place) !== own || !existsSync(place) || isCopy(checkout, place)
 }
 
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
-}
-
-async function lend(neighbour: string, files: readonly string[], place: string, making: string): Promise<void> {
-  const note = await copyNote(neighbour, files)
-  // An agent may have put a link there instead.
-  const known = look(place)?.isDirectory() ? readIfExists(join(place, '.git')) : null
-  const isUntouched =
-    known?.startsWith(COPY) && known === (await copyNote(place, await withoutBuilt(neighbour, files, place)))
-  if (isUntouched && known === note) return
-  const [unfinished, outdated] = [join(making, 'new'), join(making, 'old')]
-  await rm(making, { recursive: true, force: true })
-  for (const folder of new Set(files.map(dirname))) await mkdir(join(unfinished, folder), { recursive: true })
-  for (let at = 0; at < files.length; at += AT_ONCE) {
-    const some = files.slice(at, at + AT_ONCE)
-    await Promise.all(some.map((file) => copyReadOnly(join(neighbour, file), join(unfinished, file))))
+/** Each with the paths by which it is named, also by another neighbour. */
+async function neighboursOf(checkout: string, worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
+  const found = new Map<string, string[]>()
+  const add = async (paths: readonly string[]): Promise<void> => {
+    for (const path of paths) {
+      if (inside(checkout, path) || inside(path, checkout)) continue
+      const neighbour = neighbourAround(checkout, path)
+      const named = found.get(neighbour)
+      found.set(neighbour, [...(named ?? []), path])
+      if (!named && existsSync(join(neighbour, '.git'))) await add(await pathsOutside(neighbour))
+    }
   }
-  // The user may have changed or deleted some meanwhile.
-  await writeFile(join(unfinished, '.git'), await copyNote(unfinished, await filesIn(unfinished)))
-  if (known?.startsWith(COPY) && !isUntouched) await rm(join(place, '.git'))
-  // Somebody may need what was written there.
-  if (look(place)) await rename(place, isUntouched ? outdated : `${place}.written-${Date.now()}`)
-  await mkdir(dirname(place), { recursive: true })
-  await rename(unfinished, place)
+  await add([...goWorkspaceFolders(checkout), ...(await pathsOutside(checkout, worktree))])
+  return found
 }
 
-/** All that git doesn't ignore; nothing outside of a repository. */
+/** The repository that the path lies in. Without one of its own, what lies there beside the checkout. */
+function neighbourAround(checkout: string, path: string): string {
+  const root = repositoryOf(path)
+  if (root !== undefined && !inside(root, checkout)) return root
+  const [beside = ''] = /^(?:\.\.\/)+[^/]+/.exec(relative(checkout, path)) ?? []
+  return resolve(checkout, beside)
+}
+
+function repositoryOf(path: string): string | undefined {
+  if (existsSync(join(path, '.git'))) return path
+  return path === dirname(path) ? undefined : repositoryOf(dirname(path))
+}
+
+/** All that git knows or would add, and what it ignores and somebody names. */
+async function filesOf(neighbour: string, named: readonly string[]): Promise<readonly string[]> {
+  const known = isFolder(neighbour) ? await projectFiles(neighbour) : []
+  const files = new Set(known)
+  // Of what is no repository, all can be needed.
+  for (const path of [neighbour, ...named, ...packageFolders(neighbour)]) {
+    const name = relative(neighbour, path)
+    if (known.some((file) => inside(name, file))) continue
+    for (const file of looseFiles(path)) files.add(relative(neighbour, join(path, file)))
+  }
+  return [...files]
+}
+
+/** A package names the files that it consists of, and often git ignores them, for they are built. */
+function packageFolders(neighbour: string): readonly string[] {
+  const names = (readIfExists(join(neighbour, 'package.json')) ?? '').matchAll(/"(?:\.\/)?([\w-]+)\/?[^"]*"/g)
+  return [...new Set(Array.from(names, ([, name = '']) => join(neighbour, name)))].filter(isFolder)
+}
+
+/** What git doesn't keep. Nothing of a folder that holds too much, nor of hidden ones; the user's secrets are lent to nobody. */
+function looseFiles(path: string): readonly string[] {
+  const files: string[] = []
+  let size = 0
+  const add = (file: string): boolean => {
+    const entry = look(join(path, file))
+    const name = basename(join(path, file))
+    if (entry?.isDirectory()) {
+      if (name.startsWith('.') || name === 'node_modules') return true
+      return readdirSync(join(path, file)).every((inner) => add(join(file, inner)))
+    }
+    if (!entry?.isFile() || name.startsWith('.env')) return true
+    size += entry.size
+    return files.push(file) <= MOST_FILES && size <= MOST_BYTES
+  }
+  return add('') ? files : []
+}
+
+/** With those of filled submodules; nothing outside of a repository. */
 async function projectFiles(folder: string): Promise<readonly string[]> {
-  const { root, within } = repositoryOf(folder)
+  const root = repositoryOf(folder)
+  if (root === undefined) return []
+  const within = relative(root, folder)
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', `:(literal)${within || '.'}`]
-  const files = splitNul(await readGit(root, list).catch(() => '')).map((file) => relative(within, file))
-  return [...new Set(files)].filter((file) => isCopied(look(join(folder, file))))
+  const names = splitNul(await readGit(root, list).catch(() => '')).map((name) => relative(within, name))
+  const files: string[] = []
+  for (const name of new Set(names)) {
+    const entry = look(join(folder, name))
+    if (entry?.isFile() || entry?.isSymbolicLink()) files.push(name)
+    else if (existsSync(join(folder, name, '.git'))) {
+      files.push(...(await projectFiles(join(folder, name))).map((file) => join(name, file)))
+    }
+  }
+  return files
 }
 
-/** What lies in a copy, without what the neighbour's repository ignores: some tools build it where it lies. */
-async function withoutBuilt(neighbour: string, files: readonly string[], place: string): Promise<readonly string[]> {
-  const copied = new Set(files)
-  const present = await filesIn(place)
-  const { root, within } = repositoryOf(neighbour)
-  const input = present.flatMap((file) => (copied.has(file) ? [] : [join(within, file)])).join('\0')
-  if (input === '') return present
+/** Some tools build what they take up where it lies. */
+async function ignoredIn(neighbour: string, files: readonly string[]): Promise<ReadonlySet<string>> {
+  const root = repositoryOf(neighbour)
+  if (root === undefined) return new Set(files)
+  const within = relative(root, neighbour)
+  const input = files.map((file) => join(within, file)).join('\0')
   const { stdout } = await runGit(root, ['check-ignore', '--no-index', '-z', '--stdin'], { input })
-  const built = new Set(splitNul(stdout))
-  return present.filter((file) => !built.has(join(within, file)))
-}
-
-function repositoryOf(folder: string): { readonly root: string; readonly within: string } {
-  let root = folder
-  while (!existsSync(join(root, '.git')) && root !== dirname(root)) root = dirname(root)
-  return { root, within: relative(root, folder) }
-}
-
-function isCopied(entry: Stats | undefined): boolean {
-  return entry !== undefined && (entry.isFile() || entry.isSymbolicLink())
-}
-
-async function copyReadOnly(from: string, to: string): Promise<void> {
-  try {
-    const { mode, atime, mtime } = await lstat(from)
-    if ((mode & constants.S_IFMT) === constants.S_IFLNK) return await symlink(await readlink(from), to)
-    await copyFile(from, to, constants.COPYFILE_FICLONE)
-    await utimes(to, atime, mtime)
-    await chmod(to, mode & 0o555)
-  } catch (error) {
-    // Many programs make files for a moment only.
-    if (look(from)) throw error
-  }
-}
-
-const COPY = 'gitdir: none, for this is a copy'
-
-/** Stands in place of a copy's git folder: git would look further up, and commit to the main checkout. */
-async function copyNote(folder: string, files: readonly string[]): Promise<string> {
-  const state: string[] = []
-  for (const [index, file] of files.entries()) {
-    // The core goes on meanwhile.
-    if (index % 1000 === 999) await setImmediate()
-    const entry = look(join(folder, file))
-    state.push([file, entry?.size, entry?.isFile() && Math.round(entry.mtimeMs)].join(' '))
-  }
-  return `${COPY} ${sha256(state.sort().join('\n'))}\n`
-}
-
-async function filesIn(folder: string): Promise<readonly string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
-  return entries
-    .filter((entry) => !entry.isDirectory())
-    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
-    .filter((file) => file !== '.git')
-}
-
-function look(path: string): Stats | undefined {
-  return lstatSync(path, { throwIfNoEntry: false })
+  return new Set(splitNul(stdout).map((file) => relative(within, file)))
 }
 
 const MOST_STRAYS = 1000
@@ -198,58 +151,42 @@ interface StrayFolder {
  * landing brings it anywhere.
  */
 export async function strayFolders(checkout: string): Promise<readonly StrayFolder[]> {
-  const strays: StrayFolder[] = []
-  for (const path of placesOf(checkout)) {
-    if (registration(checkout, path) || isCopy(path)) continue
-    const files = outsideOfCopies(path).map((file) => relative(path, file))
-    if (files.length > 0) strays.push({ path, state: await copyNote(path, files) })
-  }
-  return strays
+  return placesOf(checkout).flatMap((path) => {
+    const files = registration(checkout, path) ? [] : outsideOfCopies(checkout, path)
+    const states = files.map((file) => `${file} ${stateOf(file)}`)
+    return files.length === 0 ? [] : [{ path, state: sha256(states.sort().join('\n')) }]
+  })
 }
 
 /** For when a worktree is gone: after the last one, nobody needs the copies any more. */
 export async function returnNeighbours(checkout: string): Promise<void> {
-  const own = join(checkout, OWN_FOLDER)
+  const kept = [OWN_FOLDER, TASK_PLACES].map((folder) => join(checkout, folder))
   await copying(checkout, async () => {
     if (placesOf(checkout).some((path) => registration(checkout, path))) return
-    const copies = copiesIn(own)
-    for (const path of [join(checkout, NEW_COPY), ...copies]) await rm(path, { recursive: true, force: true })
-    const around = copies.map(dirname).filter((path) => ![own, join(checkout, TASK_PLACES)].includes(path))
+    const around = (await removeCopies(checkout)).map(dirname).filter((path) => !kept.includes(path))
     for (const path of new Set([...around, ...placesOf(checkout)])) {
-      if (outsideOfCopies(path).length === 0) await rm(path, { recursive: true })
+      if (existsSync(path) && outsideOfCopies(checkout, path).length === 0) rmSync(path, { recursive: true })
     }
   })
 }
 
-/** Few builds name a neighbour that lies deeper. */
-function copiesIn(folder: string, levels = 4): readonly string[] {
-  if (isCopy(folder)) return [folder]
-  return levels === 0 ? [] : foldersIn(folder).flatMap((inner) => copiesIn(inner, levels - 1))
-}
-
 /** The folders beside a worktree, with itself; but for those that are being removed. */
 function placesOf(checkout: string): readonly string[] {
-  return foldersIn(join(checkout, TASK_PLACES))
-}
-
-function foldersIn(folder: string): readonly string[] {
-  if (!existsSync(folder)) return []
-  return readdirSync(folder, { withFileTypes: true })
+  const places = join(checkout, TASK_PLACES)
+  if (!existsSync(places)) return []
+  return readdirSync(places, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map(({ name }) => join(folder, name))
-}
-
-function isCopy(folder: string): boolean {
-  return readIfExists(join(folder, '.git'))?.startsWith(COPY) ?? false
+    .map(({ name }) => join(places, name))
 }
 
 /** What lies in a folder, but not in the copies there. Of whole trees of packages the first files will do. */
-function outsideOfCopies(folder: string, found: string[] = []): readonly string[] {
+function outsideOfCopies(checkout: string, folder: string, found: string[] = []): readonly string[] {
+  if (isCopy(checkout, folder)) return found
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     if (found.length >= MOST_STRAYS) break
     const path = join(folder, entry.name)
-    if (!entry.isDirectory()) found.push(path)
-    else if (!isCopy(path)) outsideOfCopies(path, found)
+    if (entry.isDirectory()) outsideOfCopies(checkout, path, found)
+    else if (!isCopy(checkout, path)) found.push(path)
   }
   return found
 }

@@ -1,0 +1,172 @@
+import {
+  chmodSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { readIfExists, replaceText } from '../../base/files.ts'
+import { TASK_PLACES } from '../run.ts'
+
+// Copies of what lies around the main checkout. They can be read and built, and not written.
+
+/** Around all worktrees: a neighbour further up is lent here. */
+export const OWN_FOLDER = dirname(TASK_PLACES)
+
+/** Where a copy is made. A killed core leaves it unfinished. */
+const NEW_COPY = `${OWN_FOLDER}/.copying`
+
+/** One for each copy, with the state in which each of its files was lent. */
+const NOTES = `${OWN_FOLDER}/.copies`
+
+/** Stands in place of a copy's git folder: git would look further up, and commit to the main checkout. */
+const NO_REPOSITORY = 'gitdir: none, for this is a copy\n'
+
+/** Files that are looked at or copied before the core goes on with other things. */
+const AT_ONCE = 50
+
+interface Lending {
+  /** A folder, or a single file whose path in itself is empty. */
+  readonly from: string
+  readonly to: string
+  readonly files: readonly string[]
+  /** Of files that lie in the copy and not in the original: those that a build has made, and that may stay. */
+  readonly findBuilt: (files: readonly string[]) => Promise<ReadonlySet<string>>
+}
+
+/**
+ * Makes the copy, or brings it up to date file by file: others may be building there. What somebody has written there is
+ * moved aside.
+ */
+export async function lendCopy(checkout: string, { from, to, files, findBuilt }: Lending): Promise<void> {
+  const making = join(checkout, NEW_COPY)
+  const aside = `${to}.written-${Date.now()}`
+  const moveAside = (file: string): void => {
+    mkdirSync(dirname(join(aside, file)), { recursive: true })
+    renameSync(join(to, file), join(aside, file))
+  }
+  const known = readStates(checkout, to)
+  const found = look(to)
+  // An agent may have put a link there instead.
+  if (found && !(known && found.isDirectory() === look(from)?.isDirectory())) moveAside('')
+  const isNew = !look(to)
+  const place = isNew ? join(making, 'new') : to
+  const lent = new Map<string, string>()
+  try {
+    rmSync(making, { recursive: true, force: true })
+    if (!isNew) await clear(to, new Set(files), known ?? new Map(), findBuilt, moveAside)
+    for (const [index, file] of files.entries()) {
+      if (index % AT_ONCE === 0) await setImmediate()
+      const [wanted, copy] = [stateOf(join(from, file)), join(place, file)]
+      // Many programs make files for a moment only.
+      if (wanted === undefined) continue
+      const present = stateOf(copy)
+      if (present !== wanted) {
+        if (present !== undefined && present !== known?.get(file)) moveAside(file)
+        copyReadOnly(join(from, file), copy)
+      }
+      lent.set(file, stateOf(copy) ?? '')
+    }
+    if (look(place)?.isDirectory()) writeFileSync(join(place, '.git'), NO_REPOSITORY)
+    writeStates(checkout, to, lent)
+    mkdirSync(dirname(to), { recursive: true })
+    if (isNew && lent.size > 0) renameSync(place, to)
+  } finally {
+    // What is left of a copy may be what fills the disk.
+    await rm(making, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+/** Removes from a copy what the original has no longer. */
+async function clear(
+  place: string,
+  files: ReadonlySet<string>,
+  known: ReadonlyMap<string, string>,
+  findBuilt: Lending['findBuilt'],
+  moveAside: (file: string) => void,
+): Promise<void> {
+  const others = (await filesIn(place)).filter((file) => !files.has(file))
+  const isOurs = (file: string): boolean => known.get(file) === stateOf(join(place, file))
+  for (const file of others.filter(isOurs)) rmSync(join(place, file), { force: true })
+  const written = others.filter((file) => look(join(place, file)))
+  const built = written.length > 0 ? await findBuilt(written) : new Set()
+  for (const file of written) if (!built.has(file)) moveAside(file)
+}
+
+function copyReadOnly(from: string, to: string): void {
+  mkdirSync(dirname(to), { recursive: true })
+  // Whoever reads there meanwhile finds the old file or the new one.
+  const unfinished = `${to}.unfinished`
+  rmSync(unfinished, { force: true })
+  const { mode, atime, mtime } = lstatSync(from)
+  if ((mode & constants.S_IFMT) === constants.S_IFLNK) symlinkSync(readlinkSync(from), unfinished)
+  else {
+    copyFileSync(from, unfinished, constants.COPYFILE_FICLONE)
+    utimesSync(unfinished, atime, mtime)
+    chmodSync(unfinished, mode & 0o555)
+  }
+  renameSync(unfinished, to)
+}
+
+/** Another one as soon as the file changes. */
+export function stateOf(path: string): string | undefined {
+  const entry = look(path)
+  return entry && [entry.size, entry.isFile() && Math.round(entry.mtimeMs)].join(' ')
+}
+
+export function look(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })
+}
+
+/** All but folders. Of a file, that alone. */
+export async function filesIn(path: string): Promise<readonly string[]> {
+  if (!look(path)?.isDirectory()) return ['']
+  const entries = await readdir(path, { recursive: true, withFileTypes: true })
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(path, join(entry.parentPath, entry.name)))
+    .filter((file) => file !== '.git')
+}
+
+// Notes
+
+function noteOf(checkout: string, copy: string): string {
+  return join(checkout, NOTES, encodeURIComponent(relative(join(checkout, OWN_FOLDER), copy)))
+}
+
+export function isCopy(checkout: string, path: string): boolean {
+  return existsSync(noteOf(checkout, path))
+}
+
+function readStates(checkout: string, copy: string): ReadonlyMap<string, string> | undefined {
+  const text = readIfExists(noteOf(checkout, copy))
+  return text === null ? undefined : new Map(JSON.parse(text) as [string, string][])
+}
+
+function writeStates(checkout: string, copy: string, states: ReadonlyMap<string, string>): void {
+  mkdirSync(join(checkout, NOTES), { recursive: true })
+  replaceText(noteOf(checkout, copy), JSON.stringify([...states]))
+}
+
+/** Removes all copies, also one that was never finished. Gives their places. */
+export async function removeCopies(checkout: string): Promise<readonly string[]> {
+  const notes = join(checkout, NOTES)
+  const names = existsSync(notes) ? readdirSync(notes) : []
+  const copies = names.map((name) => join(checkout, OWN_FOLDER, decodeURIComponent(name)))
+  for (const path of [join(checkout, NEW_COPY), ...copies, notes]) {
+    await rm(path, { recursive: true, force: true, maxRetries: 3 })
+  }
+  return copies
+}

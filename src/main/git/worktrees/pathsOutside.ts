@@ -1,0 +1,101 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { basename, dirname, join, normalize, resolve } from 'node:path'
+import { headCommit, readGit, splitNul } from '../run.ts'
+
+/** Whatever begins like a path that leaves its folder, up to what no such path holds. */
+const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
+
+/** Text for people: what it names is not needed to build anything. */
+const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
+
+/** A command line has no room for more. */
+const MOST_PLACES = 500
+
+/** What lies further up has no place around a worktree. */
+const TOO_FAR = '../../../'
+
+interface Mention {
+  readonly folder: string
+  readonly path: string
+}
+
+/**
+ * What exists outside of a checkout and is named by its tracked text, as that stands in `state`: the checkout itself or a
+ * worktree of it. Such a path begins in its file's folder, or else in the repository's.
+ */
+export async function pathsOutside(checkout: string, state = checkout): Promise<readonly string[]> {
+  const isThere = remember(existsSync)
+  const namesIn = remember(namesWithEndings)
+  const isInside = (path: string): boolean =>
+    [state, checkout].some((root) => namesIn(join(root, dirname(path))).has(basename(path)))
+  const outside = new Set<string>()
+  for (const { folder, path } of await mentionsIn(checkout, state)) {
+    for (const start of new Set([folder, '.'])) {
+      const found = normalize(join(start, path))
+      const leaves = found.startsWith('../')
+      if (leaves ? found.startsWith(TOO_FAR) || !isThere(resolve(checkout, found)) : !isInside(found)) continue
+      if (leaves) outside.add(resolve(checkout, found))
+      break
+    }
+  }
+  return [...outside]
+}
+
+/** By commit and by what lies around the checkout: a large repository takes seconds. */
+const known = new Map<string, readonly Mention[]>()
+const MAX_KNOWN = 50
+
+/** The commit at which each checkout was looked through last. */
+const latest = new Map<string, string>()
+
+async function mentionsIn(checkout: string, state: string): Promise<readonly Mention[]> {
+  const around = [dirname(checkout), dirname(dirname(checkout))].flatMap((folder) => readdirSync(folder))
+  const keyOf = (commit: string): string => [commit, ...around].join('/')
+  const [commit, last = ''] = [await headCommit(state), latest.get(state)]
+  const [key, before] = [keyOf(commit), known.get(keyOf(last))]
+  const find = async (): Promise<readonly Mention[]> => {
+    if (!before) return findMentions(state, new Set(around), ['.'])
+    const changed = splitNul(await readGit(state, ['diff', '--name-only', '-z', '--diff-filter=d', last, commit]))
+    return changed.length === 0 ? before : [...before, ...(await findMentions(state, new Set(around), changed))]
+  }
+  const answer = known.get(key) ?? (await find())
+  latest.set(state, commit)
+  known.delete(key)
+  known.set(key, answer)
+  for (const oldest of known.keys()) if (known.size > MAX_KNOWN) known.delete(oldest)
+  return answer
+}
+
+async function findMentions(
+  state: string,
+  around: ReadonlySet<string>,
+  places: readonly string[],
+): Promise<readonly Mention[]> {
+  const search = ['grep', '-I', '-o', '--null', '--no-color', '-E', '-e', RELATIVE_PATH, '--']
+  const within = places.length > MOST_PLACES ? ['.'] : places.map((place) => `:(literal)${place}`)
+  // Git fails where it finds nothing.
+  const lines = (await readGit(state, [...search, ...within, ...FOR_PEOPLE]).catch(() => '')).split('\n')
+  const found = new Map<string, Mention>()
+  for (const line of lines) {
+    const [file = '', text = ''] = splitNul(line)
+    const path = text.replaceAll('\\', '/').replace(/[./]+$/, '')
+    const [, name = ''] = /^(?:\.\.\/)+([^/]+)/.exec(path) ?? []
+    if (around.has(name)) found.set(`${dirname(file)}\0${path}`, { folder: dirname(file), path })
+  }
+  return [...found.values()]
+}
+
+function remember<T>(ask: (path: string) => T): (path: string) => T {
+  const answers = new Map<string, T>()
+  return (path) => {
+    const answer = answers.get(path) ?? ask(path)
+    answers.set(path, answer)
+    return answer
+  }
+}
+
+/** Each also without its endings: code names "utils.ts" as "utils". */
+function namesWithEndings(folder: string): ReadonlySet<string> {
+  const names = existsSync(folder) ? readdirSync(folder) : []
+  return new Set(names.flatMap((name) => [name, name.replace(/(?<=.)\..*/, ''), name.replace(/(?<=.)\.[^.]*$/, '')]))
+}
