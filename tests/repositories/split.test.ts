@@ -10,7 +10,7 @@ import { tasks } from '../../src/main/services/tasks.ts'
 import type { Task } from '../../src/shared/types.ts'
 import type { Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
-import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -270,4 +270,30 @@ test('images that a plan asks for are made before the worker starts', async () =
   expect(painter?.prompt).not.toContain('.git/a.png')
   expect(worker?.prompt).toMatch(/regenerate them:\n- art\/sun\.png\nMissing [^\n]*:\n- art\/moon\.png\n<\/generated/)
   expect(getTask(task.id).column).toBe('review')
+})
+
+test('a part that needs another one, which has not landed yet, is sent back once and not held against it', async () => {
+  const folder = makeFolder()
+  for (const name of ['money', 'invoices'])
+    makeEmptyRepo(join(folder, name)).commit('Files', { 'use.sh': 'cat ../money/plain\n' })
+  const review = { review: true }
+  core.agents.play({
+    rules: [
+      { when: { role: 'dispatcher' }, reply: dispatch(assign('money', review), assign('invoices', review)) },
+      { when: { role: 'worker', text: 'Instructions for money' }, do: [{ run: 'echo 1 > plain' }] },
+      { when: { role: 'worker' }, do: [{ run: 'echo "cat ../money/plain" >> check.sh' }] },
+    ],
+  })
+  const verifyCommands = { invoices: 'test ! -f check.sh || sh check.sh' }
+  const { id: projectId } = core.project(folder, { verifyCommands, crossFamilyReview: false })
+  const parent = createTask({ projectId, title: 'Both', description: 'Add plain and use it' })
+  await tasks.start(parent.id)
+  await core.settled(parent.id)
+  const invoices = (await settledChildren(parent)).find(({ repo }) => repo === 'invoices')
+  const runs = core.played(join(folder, 'invoices'))
+  expect(runs.map(({ role }) => role)).toEqual(['worker', 'worker', 'reviewer'])
+  const note = "may need this task's part in money, which has not landed yet"
+  expect([runs[1]?.prompt, runs[2]?.prompt].map((prompt) => prompt?.includes(note))).toEqual([true, true])
+  expect(runs[2]?.prompt).not.toContain('must be "changes"')
+  expect(invoices?.statusText).toContain(note)
 })

@@ -7,6 +7,20 @@ import { type Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
+const PLAN = {
+  tier: 'standard',
+  workerIndex: 0,
+  review: true,
+  executor: 'worker',
+  summary: 'Work',
+  instructions: 'Work.',
+  acceptanceCriteria: [],
+  targetFiles: [],
+  referenceFiles: [],
+  images: [],
+  question: '',
+}
+
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
 afterAll(core.close)
@@ -145,6 +159,53 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(3)
   expect(repo.git('branch', '--list', '*-base')).toBe('')
   expect(repo.git('stash', 'list')).toBe('')
+})
+
+test('checks that need each other are asked together, and once for all tasks that begin on a commit', async () => {
+  const notes = join(makeFolder(), 'notes')
+  const build = `mkdir -p out; cp test.sh out; case $PWD in *-base) echo built >> ${notes};; esac`
+  const repo = makeRepo({
+    '.gitignore': 'out\n',
+    'build.sh': build,
+    'test.sh': 'cat price; echo "FAILED old total"; exit 1\n',
+    price: 'price is 2\n',
+  })
+  const checks = { verifyCommands: { '.': 'sh build.sh\nsh out/test.sh\ntest -d out' } }
+  const workers = async (change: string): Promise<readonly string[]> => {
+    core.agents.play({
+      rules: [
+        { when: { role: 'worker' }, times: 1, do: [{ run: change }] },
+        { when: { role: 'worker' }, do: [] },
+      ],
+    })
+    const { worktreePath } = await core.run(repo.path, 'Work', checks)
+    const runs = core.played(worktreePath!).filter(({ role }) => role === 'worker')
+    return runs.slice(1).map(({ prompt }) => prompt)
+  }
+  for (const change of ['echo x > x', 'echo y > y']) expect(await workers(change)).toEqual([])
+  expect(readFileSync(notes, 'utf8')).toBe('built\n')
+  const [told = '', ...further] = await workers('echo "FAILED price" > price')
+  expect(further).toEqual([])
+  expect(told).toContain('FAILED price')
+  expect(told.slice(0, told.indexOf('Leave the rest'))).not.toContain('old total')
+})
+
+test.each<[string, string, readonly string[]]>([
+  ['a check of its own plan', 'Add a license', ['test -f LICENSE']],
+  ['a test that its text names', 'test_total fails. Make it green', []],
+])('%s is what a task is to reach: the worker hears once that it fails as before', async (_, title, planned) => {
+  const repo = makeRepo({ 'check.sh': 'echo "FAILED test_total"; exit 1\n' })
+  const checks = { verifyCommands: { '.': planned.length > 0 ? 'true' : 'sh check.sh' } }
+  core.agents.play({
+    rules: [{ when: { role: 'orchestrator' }, reply: { ...PLAN, verificationCommands: planned } }],
+  })
+  const { id } = await core.run(repo.path, title, checks)
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'reviewer'])
+  expect(runs[2]?.prompt).toMatch(/^Not reached yet: /)
+  expect(runs[3]?.prompt).toContain(' → not reached yet: it fails as before · ')
+  expect(runs[3]?.prompt).not.toContain('is no reason for "changes"')
+  expect(core.timeline(id)[1]?.notes.join()).toContain('(not reached yet: ')
 })
 
 test('tasks that ask at once how a check ends without them run it once, also when the first is stopped', async () => {

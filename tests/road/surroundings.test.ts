@@ -14,24 +14,28 @@ test('a repository is checked together with its neighbours, and what a task writ
   const code = makeFolder()
   makeEmptyRepo(join(code, 'common')).commit('Files', { 'rates.txt': 'seven\n' })
   const orders = makeEmptyRepo(join(code, 'orders'))
-  orders.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, 'icons')
+  for (const name of ['icons', 'fonts']) {
+    orders.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, name)
+  }
   orders.commit('Files', { 'go.mod': 'replace common => ../common\n' })
+  orders.git('submodule', '--quiet', 'deinit', 'fonts')
   const generate =
-    'echo x > x; mkdir -p ../billing; echo x > ../billing/generated; rm -f ../common/rates.txt; echo eight > ../common/rates.txt'
+    'echo x > x; mkdir -p ../billing; echo x > ../billing/generated; rm -f ../common/rates.txt; echo eight > ../common/rates.txt; echo x > icons/x'
   core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: generate }] }] })
   const { id, statusText } = await core.run(orders.path, 'Generate', {
-    verifyCommands: { '.': 'grep seven ../common/rates.txt' },
+    verifyCommands: { '.': 'grep seven ../common/rates.txt && cat icons/README.md && ! ls fonts/*' },
   })
 
   expect(statusText).toBe('Reviewer approved: Looks good')
   const [worker, ...further] = core.played(orders.path).filter(({ role }) => role === 'worker')
   expect(further).toEqual([])
   expect(worker?.prompt).toContain('read-only copies of what the build needs (../common): what a command writes to')
-  expect(worker?.prompt).toContain('Submodules are empty in this worktree: icons.')
+  expect(worker?.prompt).toContain('Empty ones: fonts.')
   const notes = core.timeline(id).flatMap((run) => run.notes)
   expect(notes).toContainEqual(
     expect.stringMatching(/^Written beside the worktree, .*worktrees\/billing, .*\/common\.written-\d+\. /),
   )
+  expect(notes).toContainEqual(expect.stringMatching(/^Changed inside a submodule, .*: icons\. /))
   expect(notes).toContainEqual(expect.stringMatching(/^Verification: ✓/))
 
   await tasks.discard(id)

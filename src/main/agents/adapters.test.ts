@@ -233,7 +233,7 @@ describe('arguments', () => {
     expect(args).toBe(expected)
   })
 
-  it('let Codex write where Go must, and still where the user lets it', async () => {
+  it('let Codex write where Go and ccache must, and still where the user lets it', async () => {
     writeFileSync(join(folder, 'agents-bin/go'), '', { mode: 0o755 })
     writeFileSync(join(cwd, 'go.mod'), '')
     const config = "[sandbox_workspace_write]\nwritable_roots = [\n  \"/the/user's\", # mine\n  '/other',\n]\n"
@@ -241,10 +241,11 @@ describe('arguments', () => {
     writeFileSync(join(folder, 'codex/config.toml'), config)
     vi.stubEnv('GOCACHE', join(folder, 'built'))
     vi.stubEnv('GOPATH', join(folder, 'go'))
+    vi.stubEnv('CCACHE_DIR', folder)
     await run('codex')
-    const places = ["/the/user's", '/other', join(folder, 'built'), join(folder, 'go/pkg/mod')]
+    const places = ["/the/user's", '/other', join(folder, 'built'), join(folder, 'go/pkg/mod'), folder]
     expect(agents.runs()[0]?.args).toContain(`sandbox_workspace_write.writable_roots=${JSON.stringify(places)}`)
-    expect(places.slice(2).map(existsSync)).toEqual([true, true])
+    expect(places.slice(2).every(existsSync)).toBe(true)
   })
 
   it('tells tools without system instructions in the prompt', async () => {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -12,10 +12,12 @@ import {
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { gitState } from '../chat/approvals/gitState.ts'
 import { captureReviewContext, validateReviewContext } from '../review/reviewContext.ts'
+import { runVerifyCommands } from '../orchestration/verification/verification.ts'
 import { applyToMain } from './landing/landing.ts'
+import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
 import { discard, fileDiff, stage, unstage } from './repoActions.ts'
 import { repoStatus } from './repos.ts'
-import { unsavedSubmodules } from './submodules.ts'
+import { fillSubmodules, unsavedSubmodules } from './submodules.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './commitAll.ts'
 
@@ -127,4 +129,36 @@ test('a commit takes in what a submodule has come to, and files in place of it',
   expect(existsSync(join(task.path, 'lib/.git'))).toBe(false)
   expect(await commitAll(task.path, 'Own')).toBe(true)
   expect(task.git('ls-tree', '-r', '--name-only', 'HEAD')).toContain('lib/own')
+})
+
+test('a worktree gets the submodules that the user has filled, without any network, and no commit links back', async () => {
+  const repo = withSubmodule()
+  const address = repo.git('config', 'submodule.lib.url')
+  for (const name of ['out', 'ahead']) {
+    repo.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo({ f: '1' }).path, name)
+  }
+  repo.git('update-index', '--cacheinfo', `160000,${'1'.repeat(40)},ahead`)
+  repo.git('commit', '--quiet', '-m', 'More')
+  repo.git('submodule', '--quiet', 'deinit', 'out')
+  renameSync(address, `${address}-gone`)
+  const settings = repo.read('.git/config')
+  const task = makeWorktree(repo)
+  await fillSubmodules(repo.path, task.path)
+  expect(['lib', 'out', 'ahead'].map((name) => readdirSync(join(task.path, name)))).toEqual([['.git', 'f'], [], []])
+  expect(openRepo(join(task.path, 'lib')).git('remote', 'get-url', 'origin')).toBe(address)
+  expect(repo.read('.git/config')).toBe(settings)
+
+  await runVerifyCommands({ cwd: task.path, commands: [{ command: 'touch lib/built; echo 2 > lib/f' }] })
+  expect(await unsavedSubmodules(task.path)).toEqual([])
+  const lib = openRepo(join(repo.path, 'lib'))
+  const newer = lib.commit('Newer', { f: '2' })
+  repo.git('add', 'lib')
+  repo.git('commit', '--quiet', '-m', 'Take the newer one')
+  expect(await mergeMainIntoWorktree(repo.path, task.path)).toEqual([])
+  task.write({ a: 'task' })
+  expect(await commitAll(task.path, 'Work')).toBe(true)
+  expect(task.git('diff', '--name-only', 'main')).toBe('a')
+  await fillSubmodules(repo.path, task.path)
+  expect(openRepo(join(task.path, 'lib')).git('rev-parse', 'HEAD')).toBe(newer)
+  expect(await unsavedSubmodules(task.path)).toEqual([])
 })

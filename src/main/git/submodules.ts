@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inside } from '../base/paths.ts'
 import type { RawChange } from './rawChanges.ts'
@@ -9,7 +9,9 @@ import {
   linkedGitDir,
   NOT_IN_SUBMODULES,
   readGit,
+  NO_HOOKS,
   resolveGitDir,
+  runGit,
   splitNul,
 } from './run.ts'
 import { unlessMissing } from './worktrees/validate.ts'
@@ -40,6 +42,77 @@ export async function linksIn(checkout: string, { env }: GitOptions): Promise<re
     .filter((entry) => entry.startsWith(LINK_MODE))
     .map((entry) => entry.slice(entry.indexOf('\t') + 1))
   return [...new Set(links)]
+}
+
+/**
+ * Fills the submodules of a worktree that the user has filled in the main checkout, from there and without any network. One whose
+ * recorded commit the user lacks stays empty: with another one in its place, the next commit would link to that.
+ */
+export async function fillSubmodules(checkout: string, worktree: string): Promise<void> {
+  for (const path of await linksIn(worktree, {})) {
+    const [source, target] = [join(checkout, path), join(worktree, path)]
+    if (!existsSync(join(source, '.git'))) continue
+    if (!existsSync(join(target, '.git')) && !(await fill(worktree, path, source))) continue
+    await fillSubmodules(source, target)
+  }
+}
+
+async function fill(worktree: string, path: string, source: string): Promise<boolean> {
+  const name = await submoduleName(worktree, path)
+  const recorded = (await runGit(worktree, ['rev-parse', '--verify', '--quiet', `:${path}`])).stdout.trim()
+  if (name === undefined || !(await runGit(source, ['cat-file', '-e', `${recorded}^{commit}`])).ok) return false
+  const lead = [...NO_HOOKS, '-c', 'protocol.file.allow=always', '-c', `submodule.${name}.url=${source}`]
+  try {
+    await git(worktree, [...lead, 'submodule', '--quiet', 'update', '--checkout', '--no-fetch', '--', path])
+    const target = join(worktree, path)
+    const address = (await runGit(source, ['config', 'remote.origin.url'])).stdout.trim()
+    if (address !== '') await git(target, ['config', 'remote.origin.url', address])
+    // As git notes what it has fetched for a submodule.
+    writeFileSync(join(linkedGitDir(target), 'FETCH_HEAD'), `${recorded}\t\t'${recorded}' of ${address}\n`)
+    return true
+  } catch (error) {
+    console.warn('A submodule could not be filled from the main checkout', error)
+    empty(worktree, path, join(resolveGitDir(worktree), 'modules', name))
+    return false
+  }
+}
+
+async function submoduleName(worktree: string, path: string): Promise<string | undefined> {
+  const modules = await registeredModules(worktree)
+  return modules.find((entry) => entry.path === path)?.name
+}
+
+/**
+ * Empties the submodules that hold nothing of their own, before the worktree comes to another commit: git leaves them as they
+ * are, and the next commit would link back to what they hold.
+ */
+export async function emptySubmodules(worktree: string): Promise<void> {
+  const filled = await linkedRepositories(worktree, {})
+  const unsaved = filled.length === 0 ? [] : await unsavedSubmodules(worktree)
+  for (const path of filled) {
+    const gitDir = linkedGitDir(join(worktree, path))
+    // Whatever an agent has put there may lead to the user's own.
+    const isOwn = inside(join(resolveGitDir(worktree), 'modules'), gitDir)
+    if (isOwn && !unsaved.some((other) => inside(path, other))) empty(worktree, path, gitDir)
+  }
+}
+
+/** Gives what brings the submodules back that hold nothing of their own now: a build may leave files there that nobody ignores. */
+export async function keepSubmodules(worktree: string): Promise<() => Promise<void>> {
+  const before = await unsavedSubmodules(worktree)
+  return async () => {
+    for (const path of await unsavedSubmodules(worktree)) {
+      if (before.includes(path)) continue
+      const lead = [...NO_HOOKS, '-c', 'core.fsmonitor=false']
+      await git(join(worktree, path), [...lead, 'reset', '--quiet', '--hard'])
+      await git(join(worktree, path), [...lead, 'clean', '--quiet', '-ffd'])
+    }
+  }
+}
+
+function empty(worktree: string, path: string, gitDir: string): void {
+  for (const folder of [join(worktree, path), gitDir]) rmSync(folder, { recursive: true, force: true })
+  mkdirSync(join(worktree, path), { recursive: true })
 }
 
 /** A pathspec that leaves out what lies there. */
@@ -82,8 +155,16 @@ async function holdsMore(submodule: string): Promise<boolean> {
 export async function linksToNowhere(worktree: string, brought: readonly RawChange[]): Promise<readonly string[]> {
   const links = brought.filter((entry) => entry.isLink).map((entry) => entry.path)
   if (links.length === 0) return []
-  const args = ['config', '-z', '-f', '.gitmodules', '--get-regexp', '\\.path$']
-  const modules = splitNul(await readGit(worktree, args).catch(() => ''))
-  const registered = modules.map((entry) => entry.slice(entry.indexOf('\n') + 1))
+  const registered = (await registeredModules(worktree)).map(({ path }) => path)
   return links.filter((path) => !registered.includes(path))
+}
+
+async function registeredModules(
+  worktree: string,
+): Promise<readonly { readonly name: string; readonly path: string }[]> {
+  const args = ['config', '-z', '-f', '.gitmodules', '--get-regexp', '\\.path$']
+  return splitNul(await readGit(worktree, args).catch(() => '')).map((entry) => {
+    const [key = '', path = ''] = entry.split('\n')
+    return { name: key.replace(/^submodule\.|\.path$/g, ''), path }
+  })
 }

@@ -87,14 +87,16 @@ export interface TaskRequestResult {
 export interface VerifyResult {
   readonly command: string
   readonly source?: 'settings' | 'default' | 'plan'
-  /** "failed_before": it fails in the same way without the task. */
-  readonly status: 'passed' | 'failed' | 'failed_before' | 'timeout' | 'skipped'
+  /** "failed_before": it fails in the same way without the task. "not_reached": so it does, and the task is to mend that. */
+  readonly status: 'passed' | 'failed' | 'failed_before' | 'not_reached' | 'timeout' | 'skipped'
   readonly exitCode: number | null
   readonly durationMs: number
   readonly summary: string
   readonly output: string
   /** What fails without the task, too. It is left out of the rest. */
   readonly before?: string
+  /** Other repositories whose part of the same task it may need, which has not landed yet. */
+  readonly mayNeed?: string
 }
 
 // Prompts

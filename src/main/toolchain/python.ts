@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Env } from '../base/env.ts'
@@ -23,11 +23,13 @@ export function withOwnPythonSources(folder: string, env: Env): Env {
   const isProject = PROJECT_FILES.some((file) => existsSync(join(worktree.path, file)))
   const sources = [
     ...(isProject ? [join(worktree.path, 'src')] : []),
-    ...installedInPlace(worktree.checkout, env)
+    ...[worktree.path, worktree.checkout]
+      .flatMap((place) => installedInPlace(place, env))
       .filter((file) => basename(file) === SOURCE)
       .flatMap((file) => placeOf(readIfExists(file) ?? ''))
       .filter((project) => inside(checkout, project))
-      .map((project) => join(worktree.path, relative(checkout, project)))
+      // A task's own environment leads to its worktree, and can serve in another place.
+      .map((project) => join(worktree.path, relative(taskWorktreeOf(project)?.path ?? checkout, project)))
       .map((project) => (existsSync(join(project, 'src')) ? join(project, 'src') : project)),
   ].filter((path) => existsSync(path))
   if (sources.length === 0) return env
@@ -42,6 +44,16 @@ export function withProjectPython(folder: string, env: Env): Env {
     .flatMap((place) => (place === undefined ? [] : ENVIRONMENTS.map((name) => join(place, name, 'bin'))))
     .find((path) => existsSync(join(path, 'python3')))
   return programs === undefined ? env : { ...env, PATH: `${programs}:${env['PATH'] ?? ''}` }
+}
+
+/** Lends a worktree the environment that was set up in `another` one, where the main checkout has none. Gives what removes it. */
+export function lendEnvironment(worktree: string, checkout: string, another: string): () => void {
+  const name = ENVIRONMENTS.find((name) => existsSync(join(another, name, 'bin/python3')))
+  const hasOwn = [worktree, checkout].some((place) => ENVIRONMENTS.some((own) => existsSync(join(place, own))))
+  if (name === undefined || hasOwn) return () => undefined
+  const link = join(worktree, name)
+  symlinkSync(join(another, name), link)
+  return () => rmSync(link, { force: true })
 }
 
 function environmentsOf(checkout: string, env: Env): readonly string[] {

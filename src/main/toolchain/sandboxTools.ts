@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import type { Env } from '../base/env.ts'
 import { probe } from '../base/processes.ts'
-import { sandboxGoCache } from './goCaches.ts'
+import { sandboxGoCache } from './buildCaches.ts'
 
 const APPLES_DOORS = '/usr/bin'
 const XCRUN_LIMIT_MS = 10_000

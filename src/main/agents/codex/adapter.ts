@@ -9,7 +9,7 @@ import type { PreparedGuard } from '../../agentGuard/prepare.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { codexDefaultHome } from '../../accounts/programs/codexLogin.ts'
 import { accountEnv } from '../../accounts/store.ts'
-import { sandboxGoCache, userGoCaches } from '../../toolchain/goCaches.ts'
+import { compilerCaches, sandboxGoCache, userGoCaches } from '../../toolchain/buildCaches.ts'
 import { hookCall } from '../claude/guard.ts'
 import { createCodexHomeOverlay } from './overlay.ts'
 import type { AgentAdapter, AgentListener, AgentProcess, AgentResult, AgentRunOptions } from '../contract.ts'
@@ -145,7 +145,7 @@ function writablePlaces({ sandboxAllowWrite, roots }: PreparedGuard): readonly s
 }
 
 /**
- * Go can build nothing without writing into its caches. Places named on the command line stand in for those where the user lets
+ * Go and ccache can build nothing without writing into their caches. Places named on the command line stand in for those where the user lets
  * Codex write, so these are named again.
  */
 function buildPlaces(home: string, cwd: string): readonly string[] {
@@ -154,7 +154,7 @@ function buildPlaces(home: string, cwd: string): readonly string[] {
   const needed = [...(existsSync(join(cwd, 'go.mod')) ? caches : []), ...submodules]
   for (const folder of needed) mkdirSync(folder, { recursive: true })
   // On Linux Codex runs no command where one of its places is missing.
-  const places = [...caches, ...submodules].filter((folder) => existsSync(folder))
+  const places = [...caches, ...compilerCaches(), ...submodules].filter((folder) => existsSync(folder))
   return places.length > 0 ? [...userPlaces(readIfExists(join(home, 'config.toml')) ?? ''), ...places] : []
 }
 

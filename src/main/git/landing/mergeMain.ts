@@ -3,6 +3,7 @@ import { unmergedFiles } from '../conflicts.ts'
 import { currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
 import { commitArgs } from '../settings.ts'
 import { writeConflicts } from '../sparse.ts'
+import { emptySubmodules } from '../submodules.ts'
 import { forkPoint, forkSinceCopy, mergeFrom, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
@@ -20,6 +21,7 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
       if (error instanceof ConflictMarkersError) return error.files
       throw error
     }
+    await emptySubmodules(worktree)
     // The name that git itself finds unambiguous; on no branch it would mean the worktree's own HEAD.
     const name = (await readGit(repo, ['rev-parse', '--abbrev-ref', 'HEAD'])).trim()
     const main = name === 'HEAD' ? await headCommit(repo) : name

@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { lendNeighbours, strayFolders } from '../../git/worktrees/neighbours.ts'
-import { linksIn } from '../../git/submodules.ts'
+import { linksIn, unsavedSubmodules } from '../../git/submodules.ts'
 import { logOnLatestRun } from '../control.ts'
+import { surround } from '../verification/place.ts'
 import type { TaskRun } from '../taskRun.ts'
 
 /** Puts beside the worktree what the repository is built with, and tells a worker how the place differs from the main checkout. */
 export async function prepareSurroundings(run: TaskRun): Promise<string> {
   if (run.isWorkspace) return ''
   const { repoPath, cwd } = run
-  const lent = await orWarn(() => lendNeighbours(repoPath, cwd))
-  const notes = [neighbourNote(run, lent), submoduleNote(await orWarn(() => emptySubmodules(cwd)))]
+  const lent = await surround(repoPath, cwd)
+  const notes = [neighbourNote(run, lent), submoduleNote(cwd, await orWarn(() => linksIn(cwd, {})))]
   return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')
 }
 
@@ -31,30 +32,44 @@ function neighbourNote({ cwd, repoCtx }: TaskRun, lent: readonly string[]): stri
   return `Other repositories do not lie beside this worktree${copies}: what a command writes to "../" reaches none of them, and a change there is a task of its own.`
 }
 
-async function emptySubmodules(cwd: string): Promise<readonly string[]> {
-  return (await linksIn(cwd, {})).filter((path) => !existsSync(join(cwd, path, '.git')))
+function submoduleNote(cwd: string, submodules: readonly string[]): string {
+  if (submodules.length === 0) return ''
+  const empty = submodules.filter((path) => !existsSync(join(cwd, path, '.git')))
+  const advice = `Empty ones: ${empty.join(', ')}. Fill one that you need with \`git submodule update --init\` and its path.`
+  return [
+    `What you change inside a submodule (${submodules.join(', ')}) does not land with this task. If it needs such a change, say so in your reply.`,
+    ...(empty.length > 0 ? [advice] : []),
+  ].join(' ')
 }
 
-function submoduleNote(empty: readonly string[]): string {
-  if (empty.length === 0) return ''
-  return `Submodules are empty in this worktree: ${empty.join(', ')}. Fill one that you need with \`git submodule update --init\` and its path.`
-}
-
-/** The states of stray folders that the user has heard of. */
+/** What the user has heard of, by place. */
 const told = new Map<string, string>()
+
+function isNews(place: string, state: string): boolean {
+  if (told.get(place) === state) return false
+  told.set(place, state)
+  return true
+}
 
 /**
  * Commands that write into a neighbour succeed beside the worktree, and nobody would miss their work before it is needed. The
- * checks get what the worker was lent as it was.
+ * checks get what the worker was lent as it was. What lies in submodules does not land either.
  */
 export async function settleSurroundings({ task, isWorkspace, repoPath, cwd }: TaskRun): Promise<void> {
   if (isWorkspace) return
   await orWarn(() => lendNeighbours(repoPath, cwd))
-  const strays = (await orWarn(() => strayFolders(repoPath))).filter(({ path, state }) => told.get(path) !== state)
-  if (strays.length === 0) return
-  for (const { path, state } of strays) told.set(path, state)
-  logOnLatestRun(
-    task.id,
-    `Written beside the worktree, so no task and no repository has it: ${strays.map(({ path }) => path).join(', ')}. Bring what you need of it to its place, and delete the rest.`,
-  )
+  const strays = (await orWarn(() => strayFolders(repoPath))).filter(({ path, state }) => isNews(path, state))
+  if (strays.length > 0) {
+    logOnLatestRun(
+      task.id,
+      `Written beside the worktree, so no task and no repository has it: ${strays.map(({ path }) => path).join(', ')}. Bring what you need of it to its place, and delete the rest.`,
+    )
+  }
+  const changed = (await orWarn(() => unsavedSubmodules(cwd))).join(', ')
+  if (changed !== '' && isNews(cwd, changed)) {
+    logOnLatestRun(
+      task.id,
+      `Changed inside a submodule, where no review looks and nothing lands from: ${changed}. Before you apply the task, commit and push there what you need, and undo the rest.`,
+    )
+  }
 }

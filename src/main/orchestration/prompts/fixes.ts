@@ -81,28 +81,46 @@ function ledgerLine({ text, status, firstSeenRound }: FindingsLedgerEntry, index
   return `${index + 1}. [${state}] ${text}`
 }
 
-/** What the task has broken, for the worker whose turn it followed. Other checks fail without the task, too. */
+export function mayNeedNote(repositories: string): string {
+  return `may need this task's part in ${repositories}, which has not landed yet`
+}
+
+/** What the task has broken or not reached yet, for the worker whose turn it followed. Others fail without the task, too. */
 export function verificationFailurePrompt(checks: readonly VerifyResult[], files: PromptFiles = {}): string {
-  const others = checks.filter(({ status }) => status === 'failed_before')
+  const withStatus = (wanted: VerifyResult['status']): readonly VerifyResult[] =>
+    checks.filter(({ status }) => status === wanted)
+  const [failed, unreached] = [withStatus('failed'), withStatus('not_reached')]
   return [
-    'kIVO ran these checks in the worktree and they failed. Fix the root cause in the code; do not weaken, skip or delete tests or checks unless the task requires it. Rerun only the failing tests or command to confirm the fix, since kIVO reruns all checks afterwards. Then reply briefly; kIVO commits automatically.',
-    '',
-    '<verification_failures>',
-    checks
-      .filter(({ status }) => status === 'failed')
-      .map(failureText)
-      .join('\n\n'),
-    '</verification_failures>',
-    ...others.map(({ command, summary }) => `Leave alone: ${command} fails without this task, too (${summary}).`),
+    ...(failed.length > 0 ? [FAILED_CHECKS, '', ...listed('verification_failures', failed)] : []),
+    ...(unreached.length > 0 ? [NOT_REACHED, '', ...listed('not_reached_yet', unreached)] : []),
+    ...withStatus('failed_before').map(
+      ({ command, summary }) => `Leave alone: ${command} fails without this task, too (${summary}).`,
+    ),
     attachmentsBlock(files),
     WORKER_ASK,
   ].join('\n')
 }
 
-function failureText({ command, exitCode, summary, output, before }: VerifyResult): string {
-  const rest =
-    before === undefined
-      ? ''
-      : `\nThis is only what the task has added. Leave the rest alone: the check fails without this task, too (${before}).`
-  return `Command: ${command} (exit ${exitCode ?? 'unavailable'})\n${summary}\n${output}${rest}`
+function listed(element: string, checks: readonly VerifyResult[]): readonly string[] {
+  return [`<${element}>`, checks.map(failureText).join('\n\n'), `</${element}>`]
+}
+
+const FAILED_CHECKS =
+  'kIVO ran these checks in the worktree and they failed. Fix the root cause in the code; do not weaken, skip or delete tests or checks unless the task requires it. Rerun only the failing tests or command to confirm the fix, since kIVO reruns all checks afterwards. Then reply briefly; kIVO commits automatically.'
+
+const NOT_REACHED =
+  'Not reached yet: these checks are what the task is to make pass, and they fail as they did before it. Go on until they pass, or say in your reply what keeps them from it.'
+
+function failureText({ command, exitCode, summary, output, before, mayNeed }: VerifyResult): string {
+  const notes = [
+    ...(before === undefined
+      ? []
+      : [
+          `This is only what the task has added. Leave the rest alone: the check fails without this task, too (${before}).`,
+        ]),
+    ...(mayNeed === undefined
+      ? []
+      : [`It ${mayNeedNote(mayNeed)}. If that is the cause, do nothing of that part here, and say so in your reply.`]),
+  ]
+  return [`Command: ${command} (exit ${exitCode ?? 'unavailable'})`, summary, output, ...notes].join('\n')
 }

@@ -16,7 +16,7 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import type { ChangedFile } from './fixes.ts'
+import { type ChangedFile, mayNeedNote } from './fixes.ts'
 
 const REVIEW_PLAN_LIMIT = 4000
 
@@ -150,21 +150,35 @@ export function harnessVerification(checks: readonly VerifyResult[]): string {
   )
 }
 
-function checkLine({ command, status, exitCode, durationMs, summary, before }: VerifyResult): string {
+function checkLine({ command, status, exitCode, durationMs, summary, before, mayNeed }: VerifyResult): string {
   const seconds = `${Math.round(durationMs / 1000)}s`
   if (status === 'timeout') return `- ${command} → not verified: ran out of time after ${seconds}`
   if (status === 'failed_before') return `- ${command} → fails without this task, too · ${summary}`
+  if (status === 'not_reached') return `- ${command} → not reached yet: it fails as before · ${summary}`
   const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${seconds})`
   if (status === 'passed') return line
-  return `${line} · ${summary}${before === undefined ? '' : ` · besides what fails without this task, too: ${before}`}`
+  return [
+    line,
+    summary,
+    ...(before === undefined ? [] : [`besides what fails without this task, too: ${before}`]),
+    ...(mayNeed === undefined ? [] : [mayNeedNote(mayNeed)]),
+  ].join(' · ')
 }
 
 function checkRule(checks: readonly VerifyResult[]): string {
   const some = (wanted: VerifyResult['status']): boolean => checks.some(({ status }) => status === wanted)
   const rules = [
-    ...(some('failed')
+    ...(checks.some(({ mayNeed }) => mayNeed !== undefined)
+      ? ['A failure that another part of this task will mend once it has landed is no reason for "changes".']
+      : []),
+    ...(checks.some(({ status, mayNeed }) => status === 'failed' && mayNeed === undefined)
       ? [
           'Harness checks still fail after worker retries; verdict must be "changes" unless the failure is clearly unrelated to this change (explain).',
+        ]
+      : []),
+    ...(some('not_reached')
+      ? [
+          'What is not reached yet is what this task is to make pass; verdict "changes" unless something outside of the repository keeps it from that (explain).',
         ]
       : []),
     ...(some('failed_before')

@@ -4,17 +4,19 @@ import { keepFiles } from '../../git/taskBranch.ts'
 import { besideSharedFiles } from '../../git/worktrees/sharedFiles.ts'
 import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
 import { isBeingChecked, noteChecks } from '../request.ts'
+import { mayNeedNote } from '../prompts/fixes.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
 import type { ReviewContext } from '../../review/types.ts'
+import { withGoals } from './goals.ts'
 import {
   dedupeVerifyCommands,
   detectDefaultVerifyCommands,
   type VerifyCommandSpec,
 } from '../verification/verificationCommands.ts'
-import { borrowAllDependencies } from '../../toolServers/tests/repositoryPackages.ts'
-import { LONGEST_GATE_MS, MAX_CHECKS, type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
-import { questionWithoutTask } from '../verification/withoutTask.ts'
+import { prepareForChecks } from '../verification/place.ts'
+import { MAX_CHECKS, type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
+import { endsWithoutTask } from '../verification/withoutTask.ts'
 import { restoreCommit } from '../verification/worktreeSnapshot.ts'
 
 /** Runs the project's checks on what the worker has committed. Checks that fail are results, not errors. */
@@ -26,7 +28,7 @@ export async function runGate(
 ): Promise<readonly VerifyResult[]> {
   const { control, task, project, cwd, repoPath } = run
   assertActive(control)
-  const giveBack = await borrowAllDependencies(cwd, repoPath, LONGEST_GATE_MS)
+  const giveBack = await prepareForChecks(repoPath, cwd)
   try {
     const changed = review.files.map(({ path }) => path)
     const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
@@ -79,33 +81,34 @@ async function runChecks(
   control.verification = stop
   if (control.cancelled) stop.abort()
   let ruby = ''
-  const question = questionWithoutTask({
+  const asker = {
     repoPath,
+    cwd,
     taskId: task.id,
     commit: baseCommit,
     guarded: task.agentGuard,
     run: control,
     signal: stop.signal,
-    onProgress: (command) => setStatus(task.id, `Verifying without this task · ${command}…`),
-  })
+    onProgress: (command: string) => setStatus(task.id, `Verifying without this task · ${command}…`),
+  }
   const tell = (text: string): void => logOnLatestRun(task.id, text)
   try {
     noteChecks(task.id, true)
-    const results = await besideSharedFiles(repoPath, cwd, tell, async () =>
+    const ended = await besideSharedFiles(repoPath, cwd, tell, async () =>
       runVerifyCommands({
         cwd,
         commands,
         signal: stop.signal,
         ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
         onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
-        withoutTask: question.ask,
+        withoutTask: (ran) => endsWithoutTask(asker, ran),
         onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
       }),
     )
+    const results = withGoals(task, ended)
     logOnLatestRun(task.id, `Verification: ${results.map(outcome).join(' · ')}${ruby}`)
     return results
   } finally {
-    await question.close()
     control.verification = null
     noteChecks(task.id, false)
   }
@@ -121,7 +124,7 @@ export async function settleKilledChecks({ task, cwd }: Pick<TaskRun, 'task' | '
   logOnLatestRun(task.id, `The app was closed while checks ran; the worktree is as it was before them.${kept}`)
 }
 
-function outcome({ status, command, durationMs, summary, exitCode }: VerifyResult): string {
+function outcome({ status, command, durationMs, summary, exitCode, mayNeed }: VerifyResult): string {
   switch (status) {
     case 'passed':
       return `✓ ${command} (${Math.round(durationMs / 1000)}s)`
@@ -131,8 +134,10 @@ function outcome({ status, command, durationMs, summary, exitCode }: VerifyResul
       return `– ${command} (not verified: ran out of time after ${Math.round(durationMs / 1000)}s)`
     case 'failed_before':
       return `– ${command} (fails without this task, too: ${summary})`
+    case 'not_reached':
+      return `✗ ${command} (not reached yet: ${summary})`
     case 'failed':
-      return `✗ ${command} (exit ${exitCode ?? 'unavailable'})`
+      return `✗ ${command} (exit ${exitCode ?? 'unavailable'}${mayNeed ? `; ${mayNeedNote(mayNeed)}` : ''})`
   }
 }
 

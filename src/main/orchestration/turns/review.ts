@@ -5,7 +5,13 @@ import { getTask } from '../../db/tasks.ts'
 import { agentKey, label } from '../agentNames.ts'
 import { finishWaiting, logOnLatestRun, setStatus } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
-import { type ChangedFile, escalationFixPrompt, type EscalationPacket, fixPrompt } from '../prompts/fixes.ts'
+import {
+  type ChangedFile,
+  escalationFixPrompt,
+  type EscalationPacket,
+  fixPrompt,
+  mayNeedNote,
+} from '../prompts/fixes.ts'
 import { reviewerFixPrompt, reviewerPrompt } from '../prompts/reviewer.ts'
 import { parseReview } from '../replies.ts'
 import { REVIEW_SCHEMA } from '../replySchemas.ts'
@@ -59,7 +65,7 @@ export async function reviewTurn(
     return { ...next, prompt: (mode) => `${fixPrompt(verdict)}\n\n${steered(mode)}` }
   }
   if (verdict.verdict === 'approve') {
-    const approved = `Reviewer approved: ${verdict.summary}`
+    const approved = `Reviewer approved${awaited(turn.checks)}: ${verdict.summary}`
     if (isWorkspace) finishInPlace(task.id, cut(`Workspace changes are already in place. ${approved}`, 300))
     else finishWaiting(task.id, cut(approved, 200))
     return undefined
@@ -75,6 +81,12 @@ function finishInPlace(taskId: string, statusText: string): void {
   setStatus(taskId, statusText, { column: 'done', runState: 'idle' })
 }
 
+/** Whoever applies this part first finds the check failing. */
+function awaited(checks: readonly VerifyResult[]): string {
+  const waiting = checks.find(({ mayNeed }) => mayNeed !== undefined)
+  return waiting?.mayNeed ? ` (${waiting.command} ${mayNeedNote(waiting.mayNeed)})` : ''
+}
+
 function unreviewed(report: string, checks: readonly VerifyResult[]): string {
   const [summary = ''] = report.trim().split('\n')
   return `Finished without AI review${verification(checks)}${summary === '' ? '.' : `: ${summary}`}`
@@ -82,6 +94,7 @@ function unreviewed(report: string, checks: readonly VerifyResult[]): string {
 
 const UNVERIFIED = [
   ['failed', 'verification failed'],
+  ['not_reached', 'not reached yet'],
   ['failed_before', 'fails without this task, too'],
   ['timeout', 'not verified, ran out of time'],
 ] as const

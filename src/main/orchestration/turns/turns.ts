@@ -41,6 +41,7 @@ export async function runTurns(run: TaskRun, assignment: Assignment, opening: st
     lastReviewer: null,
     lastGate: undefined,
     toldFailures: undefined,
+    toldUnreached: false,
     noChecksReported: false,
     createdTitles: new Set(),
   }
@@ -120,12 +121,21 @@ async function examine(
   const checks = run.gate && review ? await runGate(run, assignment, progress, review) : []
   assertActive(control)
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
-  const failures = checks.filter(({ status }) => status === 'failed').map(({ command, summary }) => [command, summary])
+  // Many tools say how long it took.
+  const failures = checks
+    .filter(({ status }) => status === 'failed')
+    .map(({ command, summary }) => [command, summary.replaceAll(/\d+/g, '#')])
   const told = JSON.stringify([review?.cumulative.headCommit, failures])
   // A worker that could do nothing about it would only hear the same again.
-  if (failures.length > 0 && progress.verifyRetries < MAX_VERIFY_RETRIES && progress.toldFailures !== told) {
+  const waits = checks.some(({ mayNeed }) => mayNeed !== undefined)
+  const mayRepair = waits
+    ? progress.toldFailures === undefined
+    : progress.verifyRetries < MAX_VERIFY_RETRIES && progress.toldFailures !== told
+  const isUnreached = !progress.toldUnreached && checks.some(({ status }) => status === 'not_reached')
+  if ((failures.length > 0 && mayRepair) || isUnreached) {
     progress.verifyRetries++
     progress.toldFailures = told
+    progress.toldUnreached ||= isUnreached
     return { ...next, prompt: (mode) => verificationFailurePrompt(checks, newFiles(mode)), repairsChecks: true }
   }
   return reviewTurn(run, assignment, progress, { ...next, report, review, checks })

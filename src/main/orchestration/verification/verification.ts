@@ -31,13 +31,20 @@ interface VerifyRunOptions {
   readonly timeoutMs?: number
   /** Called with each command before it runs or is skipped. */
   readonly onProgress?: (command: string) => void
-  /** Runs a check that has failed once more without the task, when that can be done. */
-  readonly withoutTask?: (check: VerifyCommandSpec, failed: CheckEnd) => Promise<CheckEnd | undefined>
+  /** Tells how the checks end without the task, when some have failed and that can be found out. */
+  readonly withoutTask?: (ran: readonly RanCheck[]) => Promise<EndsByCommand>
   /** Called with all that a check has printed. */
-  readonly onEnd?: (end: CheckEnd) => void
+  readonly onEnd?: (ran: RanCheck) => void
   /** Called once, when the project asks for a Ruby. */
   readonly onToolchain?: (ruby: ProjectRuby) => void
 }
+
+export interface RanCheck {
+  readonly check: VerifyCommandSpec
+  readonly end: CheckEnd
+}
+
+export type EndsByCommand = ReadonlyMap<string, CheckEnd>
 
 /** For each command, unless the caller says otherwise. */
 const VERIFY_TIMEOUT_MS = 600_000
@@ -96,28 +103,31 @@ async function runInOrder(
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
   // Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer.
   const refusal = options.sandboxRoot !== undefined && process.platform !== 'darwin' ? NO_SANDBOX : undefined
-  const results: VerifyResult[] = []
+  const ran: RanCheck[] = []
   for (const check of commands) {
-    const { command, source, reason = refusal } = check
     signal?.throwIfAborted()
-    options.onProgress?.(command)
-    const about = { command, ...(source ? { source } : {}) }
-    if (reason !== undefined) {
-      results.push({ ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' })
-      continue
-    }
+    options.onProgress?.(check.command)
+    if ((check.reason ?? refusal) !== undefined) continue
     const launch: ShellCommand =
       options.sandboxRoot === undefined || scratch === undefined
-        ? { cwd, executable: userShell(), args: ['-c', command] }
-        : projectShellCommand(options.sandboxRoot, cwd, command, { ...sandbox, scratchDir: scratch })
+        ? { cwd, executable: userShell(), args: ['-c', check.command] }
+        : projectShellCommand(options.sandboxRoot, cwd, check.command, { ...sandbox, scratchDir: scratch })
     const end = await runCheck(launch, env, { timeoutMs, signal })
     broker?.terminate()
     signal?.throwIfAborted()
-    options.onEnd?.(end)
-    const outcome = judge(end, isInQuestion(end) ? await options.withoutTask?.(check, end) : undefined)
-    results.push({ ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) })
+    ran.push({ check, end })
+    options.onEnd?.({ check, end })
   }
-  return results
+  const hasFailed = ran.some(({ end }) => isInQuestion(end))
+  const without = hasFailed ? await options.withoutTask?.(ran) : undefined
+  return commands.map((check) => {
+    const { command, source, reason = refusal ?? '' } = check
+    const about = { command, ...(source ? { source } : {}) }
+    const end = ran.find((one) => one.check === check)?.end
+    if (!end) return { ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' }
+    const outcome = judge(end, isInQuestion(end) ? without?.get(command) : undefined)
+    return { ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) }
+  })
 }
 
 async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Promise<Env> {
@@ -126,6 +136,10 @@ async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch:
     CI: '1',
     // A test file that can't be loaded, for want of a secret or a package, would keep pytest from running the others.
     PYTEST_ADDOPTS: [process.env['PYTEST_ADDOPTS'], '--continue-on-collection-errors'].filter(Boolean).join(' '),
+    // By its name alone nobody learns why a test has failed.
+    CTEST_OUTPUT_ON_FAILURE: '1',
+    // A command that make echoes tells of no failure, and a task can change it.
+    GNUMAKEFLAGS: [process.env['GNUMAKEFLAGS'], '-s'].filter(Boolean).join(' '),
     // Lent packages look outdated to pnpm, which would install them anew before each script.
     ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),
   })

@@ -39,6 +39,13 @@ export function detectDefaultVerifyCommands(
   ]
 }
 
+/** Whether a later check can need what this one writes. Of our own, only a script of the project's can write more than it needs. */
+export function preparesOthers(worktree: string, { command, source }: VerifyCommandSpec): boolean {
+  if (source !== 'default') return true
+  const { script } = commandKey(command, packageScripts(worktree))
+  return script !== undefined && !packageScripts(worktree).get(script)?.includes('--noEmit')
+}
+
 interface DroppedCommand {
   readonly command: string
   /** The command that checks the same, or more. */

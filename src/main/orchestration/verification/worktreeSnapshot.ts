@@ -26,6 +26,7 @@ import {
 } from '../../git/run.ts'
 import { wasMadeOn, watchStashes } from '../../git/worktrees/sharedStashes.ts'
 import { stageAll } from '../../git/sparse.ts'
+import { keepSubmodules } from '../../git/submodules.ts'
 import { dropStash, stashEntries } from '../../git/stash.ts'
 
 /**
@@ -40,12 +41,14 @@ export async function snapshotWorktree(worktree: string): Promise<(() => Promise
     if (unmerged.length > 0) return undefined
     const restoreLink = keepGitLink(worktree)
     const restoreHistory = await keepHistory(worktree)
+    const restoreSubmodules = await keepSubmodules(worktree)
     const folders = new Set(await looseFolders(worktree))
     const edits = paths.length > 0 ? await saveEdits(worktree) : undefined
     return async () => {
       restoreLink()
       await restoreHistory()
       await (edits ? restoreEdits(worktree, edits) : restoreCommit(worktree))
+      await restoreSubmodules()
       for (const folder of await looseFolders(worktree)) {
         if (!folders.has(folder)) removeEmpty(join(worktree, folder))
       }

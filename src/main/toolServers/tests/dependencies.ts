@@ -219,6 +219,16 @@ function packageLink(entry: string, source: string, target: string): string {
   return leavesFolder && existsSync(resolve(target, text)) ? text : entry
 }
 
+/** Where the links among some packages lead. */
+export function linksIn(packages: string): readonly string[] {
+  const entries = existsSync(packages) ? readdirSync(packages, { withFileTypes: true }) : []
+  return entries.flatMap((entry) => {
+    const path = join(packages, entry.name)
+    if (entry.isDirectory()) return entry.name.startsWith('@') ? linksIn(path) : []
+    return entry.isSymbolicLink() && existsSync(path) ? [canonicalPath(path)] : []
+  })
+}
+
 /** Whether the worktree's "node_modules" is a folder of links. */
 export function hasLentDependencies(worktree: string): boolean {
   return isLent(join(worktree, 'node_modules'))

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
 import { borrowAllDependencies } from './repositoryPackages.ts'
 
 test('a worktree gets copies of the PHP packages, until somebody installs others there', async () => {
@@ -38,4 +38,46 @@ test('a worktree gets copies of the PHP packages, until somebody installs others
   install(worktree, 'the task’s own')
   expect(await borrowed()).toBe('the task’s own')
   expect(worktree.git('status', '--porcelain')).toBe('')
+})
+
+test('a worktree is lent what a project is set up with, and what is missing in the main checkout from another worktree', async () => {
+  const ignored = 'node_modules\n.venv\n*.local\n.env\nlocal_settings.py\n*.info\n'
+  const main = makeRepo({ '.gitignore': ignored, 'package.json': '{}', 'web/tsconfig.json': '{}' })
+  const [place, task] = [makeWorktree(main, 'kivo/place'), makeWorktree(main, 'kivo/task')]
+  main.write({
+    'local_settings.py': 'DEBUG = 1',
+    '.env': 'TOKEN=the user’s',
+    'paths.local': `made in ${main.path}`,
+    'web/tsconfig.info': 'built already',
+  })
+  task.write({
+    'local_settings.py': 'DEBUG = 2',
+    '.env': 'TOKEN=none',
+    'node_modules/tool/index.js': '',
+    '.venv/bin/python3': '',
+  })
+  const files = ['local_settings.py', '.env', 'paths.local', 'web/tsconfig.info', 'node_modules/tool/index.js']
+  const present = (): readonly (string | null)[] => [...files, '.venv/bin/python3'].map(place.read)
+  const fromMain = await borrowAllDependencies(place.path, main.path, 60_000)
+  expect(present()).toEqual(['DEBUG = 1', null, null, null, null, null])
+  await fromMain()
+  const fromBoth = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
+  expect(present()).toEqual(['DEBUG = 1', 'TOKEN=none', null, null, '', ''])
+  await fromBoth()
+  expect(present()).toEqual(files.map(() => null).concat(null))
+  expect([task.read('.env'), task.read('.venv/bin/python3')]).toEqual(['TOKEN=none', ''])
+})
+
+test('packages that lie beside the repository are lent their own', async () => {
+  const code = makeFolder({ 'money/node_modules/cents/index.js': 'cents', 'money/index.js': '' })
+  const orders = makeEmptyRepo(join(code, 'orders'))
+  orders.commit('Files', { '.gitignore': 'node_modules\n', 'package.json': '{}' })
+  mkdirSync(join(orders.path, 'node_modules'))
+  symlinkSync('../../money', join(orders.path, 'node_modules/money'))
+  const worktree = makeWorktree(orders)
+  worktree.write({ '../money/index.js': '' })
+  const giveBack = await borrowAllDependencies(worktree.path, orders.path, 60_000)
+  expect(worktree.read('node_modules/money/node_modules/cents/index.js')).toBe('cents')
+  await giveBack()
+  expect(readdirSync(join(worktree.path, '../money'))).toEqual(['index.js'])
 })
