@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync } from 'node:fs'
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { listRuns } from '../../src/main/db/runs.ts'
@@ -32,55 +32,45 @@ const TAKES_BACK = [
   ['revert', (commit: string) => ['revert', '--no-edit', commit]],
 ] as const
 
-test.each(TAKES_BACK)('agents know that the user has taken a landed change back by %s', async (_, takeBack) => {
-  const repo = makeRepo()
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo shed > shed' }] }] })
-  const { id } = await core.run(repo.path, 'Paint')
-  expect(await tasks.apply(id)).toMatchObject({ ok: true })
-  const commit = repo.git('rev-parse', '--short', 'HEAD')
-  repo.git(...takeBack(commit))
-  expect(existsSync(join(repo.path, 'shed'))).toBe(false)
+test.each(TAKES_BACK)(
+  'a landed change that the user has taken back by %s comes only when asked for',
+  async (_, takeBack) => {
+    const repo = makeRepo()
+    const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+    const hear = async (): Promise<readonly string[]> => {
+      expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+      const prompts = core.played(repo.path).map(({ prompt }) => prompt)
+      return prompts.slice(-3)
+    }
+    work('echo shed > shed')
+    const { id } = await core.run(repo.path, 'Paint')
+    expect(await tasks.apply(id)).toMatchObject({ ok: true })
+    work('echo door > door')
+    await tasks.requestChanges(id, 'Add a door')
+    await core.settled(id)
+    const commit = repo.git('rev-parse', '--short', 'HEAD')
+    repo.git(...takeBack(commit))
 
-  const again = `git diff ${commit}~1 ${commit} | git apply && echo green >> shed`
-  core.agents.play({
-    rules: [
-      { when: { role: 'worker' }, times: 1, end: 'fail' },
-      { when: { role: 'worker' }, do: [{ run: again }] },
-    ],
-  })
-  await tasks.requestChanges(id, 'Make it green')
-  expect(await core.settled(id)).toMatchObject({ runState: 'failed' })
-  await tasks.start(id)
-  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
-  const [orchestrator, worker, reviewer] = core.played(repo.path).slice(-3)
-  for (const run of [orchestrator, worker]) {
-    expect(run?.prompt).toContain(`taken it back`)
-    expect(run?.prompt).toContain(commit)
-  }
-  for (const run of [orchestrator, worker, reviewer])
-    expect(run?.prompt).not.toMatch(/already (applied|merged|on main)/)
-  expect(await tasks.apply(id)).toMatchObject({ ok: true })
-  expect(repo.git('show', 'HEAD:shed')).toBe('shed\ngreen')
-})
+    work('echo green > paint')
+    await tasks.requestChanges(id, 'Make it green')
+    for (const prompt of (await hear()).slice(1)) {
+      expect(prompt).toMatch(
+        new RegExp(`landed as commit ${commit}[^]*what the files hold counts. Do nothing of it again`),
+      )
+    }
+    expect(await tasks.apply(id)).toMatchObject({ ok: true })
+    expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint')
 
-test.each(TAKES_BACK)('a follow-up that began before a %s lands with all that it builds on', async (_, takeBack) => {
-  const repo = makeRepo()
-  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
-  work('echo shed > shed')
-  const { id } = await core.run(repo.path, 'Paint')
-  expect(await tasks.apply(id)).toMatchObject({ ok: true })
-  work('echo door > door')
-  await tasks.requestChanges(id, 'Add a door')
-  await core.settled(id)
-  repo.git(...takeBack(repo.git('rev-parse', 'HEAD')))
-
-  work('test -f shed || echo shed > shed; echo green > paint')
-  await tasks.requestChanges(id, 'Make it green')
-  await core.settled(id)
-  expect(core.played(repo.path).at(-1)?.prompt).not.toContain('already on main')
-  expect(await tasks.apply(id)).toMatchObject({ ok: true })
-  expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint\nshed')
-})
+    work('echo shed > shed')
+    await tasks.start(id)
+    for (const prompt of await hear()) {
+      expect(prompt).toContain('what the files hold counts.')
+      expect(prompt).not.toMatch(/Do nothing of it again|review only the follow-up/)
+    }
+    expect(await tasks.apply(id)).toMatchObject({ ok: true })
+    expect(repo.git('ls-files')).toBe('README.md\ndoor\npaint\nshed')
+  },
+)
 
 test('what the user has corrected on its way to main stays corrected when the card goes on', async () => {
   const repo = makeRepo({ app: '1\n2\n3\n4\n5\n6\n' })
@@ -102,46 +92,10 @@ test('what the user has corrected on its way to main stays corrected when the ca
   await tasks.requestChanges(id, 'Make it green')
   await core.settled(id)
   const [worker, reviewer] = core.played(repo.path).slice(-2)
-  expect(worker?.prompt).not.toContain('taken it back')
+  expect(worker?.prompt).toContain('landed as commit')
   expect(reviewer?.prompt).toContain('already on main')
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.git('show', '--name-only', '--format=', 'HEAD')).toBe('door\npaint')
-})
-
-test('agents hear which landing the user has taken back, and which still stands', async () => {
-  const repo = makeRepo()
-  const work = (run: string): void => core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
-  const land = async (id: string): Promise<string> => {
-    expect(await tasks.apply(id)).toMatchObject({ ok: true })
-    return repo.git('rev-parse', '--short', 'HEAD')
-  }
-  work('echo shed > shed')
-  const { id } = await core.run(repo.path, 'Paint')
-  const first = await land(id)
-  work('echo door > door')
-  await tasks.requestChanges(id, 'Add a door')
-  await core.settled(id)
-  const second = await land(id)
-  repo.git('revert', '--no-edit', 'HEAD')
-
-  const hear = async (): Promise<readonly (string | undefined)[]> => {
-    await tasks.requestChanges(id, 'Rewrite the roof')
-    await core.settled(id)
-    return core
-      .played(repo.path)
-      .slice(-3)
-      .map(({ prompt }) => prompt)
-  }
-  const [orchestrator, worker, reviewer] = await hear()
-  for (const prompt of [orchestrator, worker]) {
-    expect(prompt).toMatch(new RegExp(`as commit ${second}, but the user has taken it back: neither`))
-    expect(prompt).toContain(`as commit ${first} is still on main`)
-  }
-  expect(reviewer).toContain('already on main')
-
-  await tasks.discard(id)
-  repo.git('checkout', '-q', '-b', 'release', `${first}~1`)
-  expect((await hear())[0]).toContain(`on the branch main as commit ${first}`)
 })
 
 test('a revert on main keeps no worker from clearing up its worktree', async () => {

@@ -5,7 +5,7 @@ import { type PendingChanges, pendingChanges, scanForMarkers } from './conflicts
 import { withIndexCopy } from './indexCopy.ts'
 import { gitWithoutHooks as git, headCommit, isMerging, readGit, resolveGitDir, splitNul } from './run.ts'
 import { stageLinks } from './sparse.ts'
-import { isAncestor } from './taskBase.ts'
+import { isAncestor } from './mergeFrom.ts'
 import { withWorktreeLock } from './worktrees/lock.ts'
 
 // What is to be decided after main was merged into a task's worktree. Git marks both sides in a text that both have changed.

@@ -15,8 +15,6 @@ interface SavedRequest {
   readonly done: readonly SteeringMessage[]
   /** What no run has finished yet. */
   readonly open: OpenRequest | null
-  /** By which commits the task had landed before its latest landing. The latest first. */
-  readonly landings?: readonly string[] | undefined
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
   /** Work whose review has failed, or did not count. */
@@ -135,16 +133,9 @@ export function dropRequest(taskId: string): void {
 }
 
 /** The user has taken the task's result into main, once more perhaps. */
-export function noteLanding(task: Task, results: readonly TaskResult[]): void {
-  const saved = load(task.id)
-  const others = landedResults(task.id).filter(({ path }) => !results.some((result) => result.path === path))
-  save(task.id, {
-    ...saved,
-    ...NOTHING_SAID,
-    landings: landedCommits(task),
-    results: [],
-    landedResults: [...others, ...results],
-  })
+export function noteLanding(taskId: string, results: readonly TaskResult[]): void {
+  const others = landedResults(taskId).filter(({ path }) => !results.some((result) => result.path === path))
+  save(taskId, { ...load(taskId), ...NOTHING_SAID, results: [], landedResults: [...others, ...results] })
 }
 
 export function noteResults(taskId: string, names: readonly string[]): void {
@@ -158,11 +149,6 @@ export function namedResults(taskId: string): readonly string[] {
 
 export function landedResults(taskId: string): readonly TaskResult[] {
   return load(taskId).landedResults ?? []
-}
-
-/** Every commit by which the task has landed, the latest first. */
-export function landedCommits({ id, appliedCommit }: Task): readonly string[] {
-  return appliedCommit === null ? [] : [...new Set([appliedCommit, ...(load(id).landings ?? [])])]
 }
 
 /** Stands in the store while the work is being removed, so that the next start can finish it. */
@@ -196,7 +182,6 @@ export function aroundWorker(taskId: string): unknown {
 export function dropWork({ id, appliedCommit }: Task): void {
   save(id, {
     ...NOTHING_SAID,
-    landings: load(id).landings,
     landedResults: landedResults(id),
     discarded: { lastRun: listRuns(id).at(-1)?.id ?? null, appliedCommit },
   })

@@ -55,7 +55,7 @@ export async function runPipeline(control: PipelineControl, taskId: string, requ
   }
   const run = await prepareRun(start, bound)
   const surroundings = await prepareSurroundings(run)
-  const unreviewed = bound.plan || run.earlierWork === 'missing' ? undefined : assignReview(run)
+  const unreviewed = bound.plan ? undefined : assignReview(run)
   if (unreviewed) return runTurns(run, unreviewed, '')
   const assigned = await assignWork(run, bound.plan)
   if (!assigned) return

@@ -31,11 +31,9 @@ export interface TaskRun extends TaskStart {
   readonly repoPath: string
   /** Where the agents work. */
   readonly cwd: string
-  /** Where the work is that was done before this start. "missing": it had landed, and the worktree lacks it. */
-  readonly earlierWork: 'none' | 'in place' | 'on main' | 'missing'
-  /** Something that had landed still stands: the task's branch doesn't hold all of the task. */
-  readonly landed: boolean
-  /** What agents would not expect of the changes that had landed. */
+  /** Where the work is that was done before this start. */
+  readonly earlierWork: 'none' | 'in place' | 'on main'
+  /** What agents have to know of work that has landed; empty when none has. */
   readonly landedNote: string
   /** What was done after the part that is on main was thrown away. */
   readonly lostSinceLanding: boolean

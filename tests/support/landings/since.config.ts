@@ -5,5 +5,6 @@ export default defineConfig({
     include: ['tests/support/landings/since.ts'],
     globalSetup: 'tests/support/temporaryFolder.ts',
     testTimeout: 180_000,
+    hookTimeout: 180_000,
   },
 })

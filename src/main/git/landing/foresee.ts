@@ -13,7 +13,8 @@ import {
   splitNul,
 } from '../run.ts'
 import { commitArgs, settingValues } from '../settings.ts'
-import { type ForkPoint, forkPoint, forkSinceCopy, mergeFrom } from '../taskBase.ts'
+import { mergeFrom } from '../mergeFrom.ts'
+import { type ForkPoint, forkPoint } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
 
@@ -111,7 +112,7 @@ async function readConflicts(
   branch: string,
 ): Promise<readonly [withMain: readonly string[], inWorktree: readonly string[]]> {
   const revision = await branchRevision(repo, branch)
-  const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
+  const fork = await forkPoint(repo, worktree)
   const [merge, inWorktree] = await Promise.all([foreseeMerge(repo, revision, fork), unmergedFiles(worktree)])
   return [merge.conflicts, inWorktree]
 }

@@ -8,7 +8,8 @@ import { currentBranch, failureText, git, GitError, headCommit, NO_HOOKS, readGi
 import { writeConflicts } from '../sparse.ts'
 import { subjectLine } from '../subjectLine.ts'
 import { unsavedSubmodules } from '../submodules.ts'
-import { bringsOthers, isAncestor, rememberCopy } from '../taskBase.ts'
+import { isAncestor } from '../mergeFrom.ts'
+import { bringsOthers, rememberCopy } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
 import { type Collisions, NO_COLLISIONS, STASH_KEPT } from './collisions.ts'
@@ -101,8 +102,9 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
       return refusal('Main already has these changes. Move the task to Done.')
     }
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
-    // A merge would bring back commits that the user has taken out of the branch, or never had in it.
-    const merges = strategy === 'merge' && !(await bringsOthers(repo, worktree))
+    // A merge would bring back commits that the user has taken out of the branch, or never had in it. And git would never
+    // look again at what it leaves out.
+    const merges = strategy === 'merge' && main.fork.isCommon && !(await bringsOthers(repo, worktree))
     const { commit, collisions } = await (merges ? landAsMerge : landAsOne)(options, main, message)
     const [late, short] = await Promise.all([
       unsavedFiles(worktree)

@@ -1,10 +1,11 @@
 import { commitAll, ConflictMarkersError } from '../commitAll.ts'
-import { unmergedFiles } from '../conflicts.ts'
+import { pendingChanges, unmergedFiles } from '../conflicts.ts'
 import { currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED } from '../run.ts'
 import { commitArgs } from '../settings.ts'
 import { writeConflicts } from '../sparse.ts'
 import { emptySubmodules } from '../submodules.ts'
-import { forkPoint, forkSinceCopy, mergeFrom, rememberBase } from '../taskBase.ts'
+import { mergeFrom } from '../mergeFrom.ts'
+import { forkPoint, isWhereItBegan, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
 import { readTask } from './prepare.ts'
@@ -28,11 +29,11 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     // As for all that we commit on the task's branch: hooks judge what lands.
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
-    const fork = await forkSinceCopy(repo, branch, await forkPoint(repo, worktree))
+    const fork = await forkPoint(repo, worktree)
     await rememberBase(repo, branch, await headCommit(repo))
     try {
       await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
-        git(worktree, [...settings, 'merge', '--ff', '--no-edit', main], options),
+        git(worktree, [...settings, 'merge', '--no-ff', '--no-edit', main], options),
       )
       return []
     } catch (error) {
@@ -45,5 +46,25 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
       if (marked.length === 0) await git(worktree, [...settings, 'commit', '--quiet', '--no-edit', '--cleanup=strip'])
       return marked
     }
+  })
+}
+
+/**
+ * Before a task goes on: settles what of it has landed. Where nothing else is left of it, its worktree gets what the user has
+ * made of that. Gives the user's commit that holds it.
+ */
+export function settleLanded(
+  repo: string,
+  worktree: string,
+): Promise<{ readonly landed: string | undefined; readonly isSettled: boolean }> {
+  return withWorktreeLock(worktree, async () => {
+    const { commit, landed } = await forkPoint(repo, worktree)
+    // Who only tries the task on another branch wants to have all of it where it began.
+    const isSettled = landed !== undefined && !isMerging(worktree) && (await isWhereItBegan(repo, worktree))
+    if (!isSettled) return { landed, isSettled }
+    const isAll = commit === (await headCommit(worktree)) && (await pendingChanges(worktree)).paths.length === 0
+    if (isAll) await mergeMainIntoWorktree(repo, worktree)
+    else await rememberBase(repo, await currentBranch(worktree), commit)
+    return { landed, isSettled }
   })
 }

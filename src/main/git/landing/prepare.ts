@@ -21,7 +21,7 @@ import { innerReposAround } from '../repos.ts'
 import { branchRevision, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
 import { commitArgs, isSwitchedOn } from '../settings.ts'
 import { linksIn, linksToNowhere } from '../submodules.ts'
-import { copiedTree, type ForkPoint, forkPoint, forkSinceCopy } from '../taskBase.ts'
+import { copiedTree, type ForkPoint, forkPoint } from '../taskBase.ts'
 import { foreseeMerge, type Merge } from './foresee.ts'
 import { isBehind } from './movedSubmodules.ts'
 
@@ -101,6 +101,7 @@ export interface SafeMain extends MainState {
   /** The last commit, and the branch that it is on. */
   readonly head: string
   readonly mainBranch: string
+  readonly fork: ForkPoint
   /** What the landing makes of it. */
   readonly merge: Merge
   readonly changes: readonly RawChange[]
@@ -136,7 +137,7 @@ export async function prepareMain(
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
   const fork = wasMerging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
   // The user may commit meanwhile; what they do is never the task's.
-  const merge = await foreseeMerge(repo, revision, await forkSinceCopy(repo, branch, fork))
+  const merge = await foreseeMerge(repo, revision, fork)
   const changes = await changesBetween(repo, head, merge.tree)
   const brought = changes.filter(({ state }) => state === 'A')
   const unregistered = await linksToNowhere(worktree, brought)
@@ -204,7 +205,7 @@ export async function prepareMain(
   if (!hasRoomFor(repo, bytes, touched, files)) return refusal(NO_ROOM)
   const own = [...files, ...copies]
   const copied = own.length === 0 ? undefined : await copiedTree(repo, branch)
-  return { ok: true, ...state, revision, head, mainBranch, merge, changes, own, copied }
+  return { ok: true, ...state, fork, revision, head, mainBranch, merge, changes, own, copied }
 }
 
 /** Why the user's changes in these files can't be brought together with those of a landing. */

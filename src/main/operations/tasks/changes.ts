@@ -212,7 +212,7 @@ async function keepStripped(task: Task): Promise<string> {
 
 /** Without a commit, the task had only results to bring. */
 async function finishTask(task: Task, commit: string): Promise<void> {
-  noteLanding(task, await bringTaskResults(task, false))
+  noteLanding(task.id, await bringTaskResults(task, false))
   // After a crash no note of a landing would lead back to this one.
   if (commit === '') updateTask(task.id, { column: 'done', runState: 'idle' })
   killTerminal(worktreeTerminalId(task.id))

@@ -71,9 +71,10 @@ export function assignReview(run: TaskRun): Assignment | undefined {
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, repoCtx, repoDesc, gate, repoPath: checkout } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, gate, repoPath: checkout } = run
   const followUp = { text: wordsOf(request.said), answered: request.answered, ...files.followUp }
-  return (mode) => workerPrompt(getTask(task.id), { plan, followUp, repoCtx, repoDesc, mode, gate, checkout })
+  return (mode) =>
+    workerPrompt(getTask(task.id), { plan, followUp, landedNote, repoCtx, repoDesc, mode, gate, checkout })
 }
 
 /** For a worker that is to go on with what it or another one has done. */
@@ -137,8 +138,9 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
       followUp: { text: wordsOf(request.said), answered: request.answered, ...files.followUp },
       earlierWork:
         earlierWork !== 'none' && followsUp && hasEarlierWork && !request.wholeTask
-          ? { place: earlierWork, landedNote: run.landedNote, discarded: run.lostSinceLanding }
+          ? { place: earlierWork, discarded: run.lostSinceLanding }
           : undefined,
+      landedNote: run.landedNote,
       repoDesc,
       mode,
     })

@@ -6,8 +6,8 @@ import type { Project, Task } from '../../../shared/types.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
-import { headCommit, isRepositoryRoot, readGit } from '../../git/run.ts'
-import { followLanding, type LandedWork } from '../../git/standing.ts'
+import { settleLanded } from '../../git/landing/mergeMain.ts'
+import { isRepositoryRoot, readGit } from '../../git/run.ts'
 import { returnToBranch } from '../../git/taskBranch.ts'
 import { relinkWorktree } from '../../git/worktrees/link.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
@@ -22,9 +22,9 @@ import { loadProjectContext, projectInstructions, toolsInstructions } from '../.
 import { innerReposRule } from '../prompts/rules.ts'
 import { askUser } from '../question.ts'
 import { landedNote } from '../prompts/blocks.ts'
-import { hasResult, landedCommits, lostSinceLanding } from '../request.ts'
+import { hasResult, lostSinceLanding } from '../request.ts'
 import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
-import type { OrchestratorPlan, RepoContext } from '../types.ts'
+import type { OrchestratorPlan, RepoContext, RunRequest } from '../types.ts'
 
 /** A task that knows its repository, or that it edits loose files. */
 interface BoundTask {
@@ -118,8 +118,8 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   }
   const repo = task.repo ?? '.'
   const earlier = isWorkspace
-    ? ({ landed: false, earlierWork: 'in place', landedNote: '' } as const)
-    : await findEarlierWork(await withFirstCommit(before, repoPath), repoPath, cwd)
+    ? ({ earlierWork: 'in place', landedNote: '' } as const)
+    : await findEarlierWork(await withFirstCommit(before, repoPath), start.request, repoPath, cwd)
   return {
     ...start,
     task,
@@ -137,24 +137,16 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   }
 }
 
-/** The user may have taken back what had landed, and a start that failed since may have left a worktree without work. */
 async function findEarlierWork(
-  task: Task,
+  { id, worktreePath, appliedCommit }: Task,
+  { wholeTask }: RunRequest,
   repoPath: string,
   cwd: string,
-): Promise<Pick<TaskRun, 'earlierWork' | 'landed' | 'landedNote'>> {
-  const landings: LandedWork[] = []
-  for (const commit of landedCommits(task)) landings.push(await followLanding(repoPath, cwd, commit))
-  const landed = landings.some(({ standing }) => standing !== 'taken back')
-  const isMissing = landings.some(({ standing, inWorktree }) => standing !== 'on main' && !inWorktree)
-  const hasWork = task.worktreePath !== null && (!isMissing || (await hasOwnCommits(repoPath, cwd)))
-  if (hasWork) return { landed, earlierWork: 'in place', landedNote: isMissing ? '' : landedNote(landings) }
-  const earlierWork = landings.length === 0 ? 'none' : isMissing ? 'missing' : 'on main'
-  return { landed, earlierWork, landedNote: landedNote(landings) }
-}
-
-async function hasOwnCommits(repoPath: string, cwd: string): Promise<boolean> {
-  return (await readGit(cwd, ['rev-list', '-1', 'HEAD', '--not', await headCommit(repoPath), '--'])) !== ''
+): Promise<Pick<TaskRun, 'earlierWork' | 'landedNote'>> {
+  const { landed, isSettled } = await settleLanded(repoPath, cwd)
+  if (landed !== undefined && isSettled) writeTask(id, { appliedCommit: landed })
+  const earlierWork = worktreePath !== null ? 'in place' : appliedCommit !== null ? 'on main' : 'none'
+  return { earlierWork, landedNote: landedNote(landed ?? appliedCommit, wholeTask) }
 }
 
 /** The user may have made a repository of the folder since the task has changed its loose files. */

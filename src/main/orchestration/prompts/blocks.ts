@@ -2,7 +2,6 @@ import { isImageAttachment, isImageMimeType, normalizeAttachmentMimeType } from 
 import { TIERS, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { AgentConfig, Task } from '../../../shared/types.ts'
 import { cut } from '../../../shared/texts.ts'
-import type { LandedWork } from '../../git/standing.ts'
 import type {
   FileAnchor,
   ImageRequest,
@@ -116,52 +115,28 @@ export function followUpBlock({ text = '', answered = '', ...files }: FollowUp):
 }
 
 export interface EarlierWork {
-  /** "missing": it had landed, and the worktree lacks it. */
-  readonly place: 'in place' | 'on main' | 'missing'
-  /** What the planner would not expect of the changes that had landed. */
-  readonly landedNote: string
+  readonly place: 'in place' | 'on main'
   /** The user has thrown away what was done after that. */
   readonly discarded: boolean
 }
 
 export const DISCARDED_NOTE = 'The user discarded everything that was done after that; it is in no branch.'
 
-/** What agents would not expect of a task's landed changes. Nothing, as long as all of them are on main. */
-export function landedNote(landings: readonly LandedWork[]): string {
-  const notes = landings.flatMap(({ commit, standing, inWorktree }) => {
-    if (standing === 'on main') return []
-    if (standing !== 'taken back') {
-      const result = `The task's earlier result is on the branch ${standing.on} as commit ${commit}`
-      return inWorktree
-        ? []
-        : [`${result}, and not on the one where this worktree began. Do nothing of it again; ask if you need it here.`]
-    }
-    const result = `The task's earlier result was on main as commit ${commit}, but the user has taken it back`
-    return inWorktree
-      ? [`${result}. This worktree still holds it, and it will land again: keep what is still wanted.`]
-      : [
-          `${result}: neither main nor this worktree holds it. It is to be done again, now with what the user has added. \`git diff ${commit}~ ${commit}\` shows it, as long as git keeps it; reuse what is still wanted.`,
-        ]
-  })
-  const left = landings.filter(({ standing }) => standing === 'on main').map(({ commit }) => commit)
-  return notes.length === 0 || left.length === 0
-    ? notes.join(' ')
-    : `${notes.join(' ')} What the task has brought as commit ${left.join(' and ')} is still on main.`
+/** What agents have to know of work that has landed. Nobody judges for them what the user has made of it since. */
+export function landedNote(commit: string | null, again: boolean): string {
+  if (commit === null) return ''
+  const landed = `The earlier result landed as commit ${commit}. The user may have changed, moved or reverted it since: what the files hold counts.`
+  return again ? landed : `${landed} Do nothing of it again unless asked.`
 }
 
 /** For a planner: which part of the task is still to be done. */
-export function followUpParagraph({ place, landedNote, discarded }: EarlierWork): string {
-  const earlier = {
-    'in place':
-      'The earlier work is committed on this branch; inspect it with the read-only commands `git log` and `git diff main...HEAD`.',
-    'on main':
-      'The earlier work is already merged into main, and this worktree is a fresh branch from main.' +
-      (discarded ? ` ${DISCARDED_NOTE}` : ''),
-    missing: '',
-  }[place]
-  const scope = place === 'missing' ? '.' : ': plan only <user_followup>.'
-  const parts = [`Follow-up on an existing task${scope}`, earlier, landedNote, 'Write standalone worker instructions.']
-  return parts.filter((part) => part !== '').join(' ')
+export function followUpParagraph({ place, discarded }: EarlierWork): string {
+  const earlier =
+    place === 'in place'
+      ? 'The earlier work is committed on this branch; inspect it with the read-only commands `git log` and `git diff main...HEAD`.'
+      : 'The earlier work is already merged into main, and this worktree is a fresh branch from main.' +
+        (discarded ? ` ${DISCARDED_NOTE}` : '')
+  return `Follow-up on an existing task: plan only <user_followup>. ${earlier} Write standalone worker instructions.`
 }
 
 // Repository

@@ -28,13 +28,15 @@ interface OrchestratorPromptInput {
   readonly followUp: FollowUp
   /** Only for a task that was worked on before. */
   readonly earlierWork?: EarlierWork | undefined
+  /** What has to be known of work that has landed. */
+  readonly landedNote?: string
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
 }
 
 /** Asks for the plan of a task in one repository. */
 export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptInput): string {
-  const { workers, followUp, earlierWork, repoDesc, mode } = input
+  const { workers, followUp, earlierWork, landedNote = '', repoDesc, mode } = input
   const request = followUpBlock(followUp)
   return [
     'Role: read-only orchestrator. Investigate, write independently executable instructions, and pick the cheapest capable worker.',
@@ -43,6 +45,7 @@ export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptIn
       descriptionBlock(repoDesc, mode) +
       request +
       (earlierWork && request !== '' ? `\n\n${followUpParagraph(earlierWork)}` : '') +
+      (landedNote && `\n\n${landedNote}`) +
       contextGuidance(mode),
     '',
     'Tiers:',

@@ -29,7 +29,7 @@ interface ReviewerPromptInput extends Pick<WorkPlan, 'acceptanceCriteria' | 'tar
   readonly followUp: FollowUp
   /** The task's earlier result is on main already. */
   readonly applied: boolean
-  /** What the reviewer would not expect of the changes that had landed. */
+  /** What has to be known of work that has landed. */
   readonly landedNote?: string
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined

@@ -25,6 +25,8 @@ interface WorkerPromptInput {
   /** Absent: the worker was chosen by hand and plans for itself. */
   readonly plan?: OrchestratorPlan | undefined
   readonly followUp: FollowUp
+  /** What has to be known of work that has landed. */
+  readonly landedNote?: string
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
@@ -53,13 +55,14 @@ const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence o
 
 /** The first turn of a worker, with everything there is to know. */
 export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string {
-  const { plan, followUp, repoCtx, repoDesc, mode, gate, checkout } = input
+  const { plan, followUp, landedNote = '', repoCtx, repoDesc, mode, gate, checkout } = input
   return [
     repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(gate, checkout),
     repoBlock(repoCtx),
     taskBlock(task, followUp.text) +
       descriptionBlock(repoDesc, mode) +
       followUpBlock(followUp) +
+      (landedNote && `\n\nNote: ${landedNote}`) +
       planBlock(plan, true) +
       contextGuidance(mode),
     '',
@@ -79,7 +82,7 @@ function worktreeRole(gate: boolean, checkout: string): string {
 interface HumanFeedbackInput extends PromptFiles {
   /** The earlier work is on main, and the worktree is new. */
   readonly applied: boolean
-  /** What the worker would not expect of the changes that had landed. */
+  /** What has to be known of work that has landed. */
   readonly landedNote?: string
   /** The worker goes on in its earlier session. */
   readonly resumed: boolean

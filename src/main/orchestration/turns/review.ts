@@ -189,7 +189,7 @@ async function judge(
         images: [...files.followUp.images, ...files.steered.images],
         documents: [...files.followUp.documents, ...files.steered.documents],
       },
-      applied: run.landed,
+      applied: run.landedNote !== '' && !run.request.wholeTask,
       landedNote: run.landedNote,
       repoCtx,
       repoDesc,

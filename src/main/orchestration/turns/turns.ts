@@ -173,7 +173,7 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
 
 /** The whole task, for a worker that takes over in the middle of it. */
 function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
-  const { task, request, files, repoCtx, repoDesc, gate } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, gate } = run
   return workerPrompt(getTask(task.id), {
     plan: plan?.instructions ? plan : undefined,
     followUp: {
@@ -182,6 +182,7 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
       images: [...files.followUp.images, ...files.steeredLater.images],
       documents: [...files.followUp.documents, ...files.steeredLater.documents],
     },
+    landedNote,
     repoCtx,
     repoDesc,
     mode,
