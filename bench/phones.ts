@@ -5,6 +5,7 @@ import { initDb } from '../src/main/db/open.ts'
 import { createProject } from '../src/main/db/projects.ts'
 import { addRunEvent, createRun } from '../src/main/db/runs.ts'
 import { createTask } from '../src/main/db/tasks.ts'
+import { currentSeq } from '../src/main/events.ts'
 import { startRemoteAccess } from '../tests/support/remoteAccess.ts'
 import { buildRelayProgram } from '../tests/support/relay/build.ts'
 import { makeFolder } from '../tests/support/repos.ts'
@@ -44,14 +45,11 @@ export async function rows(): Promise<readonly BenchRow[]> {
     phones.send((await access.startPairing()).qrDataUrl)
     await once(phones, 'message')
   }
-  let expected = 0
-  const followed = async (): Promise<number> => {
-    expected += PHONES * EVENTS
-    return measure(async () => {
-      phones.send('count')
-      return Number((await once(phones, 'message'))[0]) >= expected
+  const followed = (): Promise<number> =>
+    measure(async () => {
+      phones.send('how far')
+      return Number((await once(phones, 'message'))[0]) >= currentSeq()
     })
-  }
   await followed()
   const cost = await followed()
   access.stop()

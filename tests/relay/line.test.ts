@@ -119,6 +119,19 @@ test('a busy relay gets the same ciphertext again, and the session goes on', asy
   expect(sent[3]).not.toBe(sent[0])
 })
 
+test('a relay that wants fewer messages gets all of them later, and a refused ping costs nobody the line', async () => {
+  ends = await startEnds({ heartbeatMs: 300 })
+  const { relay, desktop, phone } = ends
+  const heard = hear(ends)
+  const messages = [1, 2, 3].map((seq) => ({ kind: 'event', seq, name: 'news', data: null }) as const)
+  const arrived: unknown[] = []
+  phone.on('message', ({ message }) => arrived.push(message))
+  relay.disturb.refusals.set(desktop.peer.deviceId, 3)
+  await Promise.all(messages.map((message) => desktop.client.sendApp(phone.deviceId, message)))
+  await expect.poll(() => arrived).toEqual(messages)
+  expect(heard).toEqual([])
+})
+
 test('a session begins also while the relay is busy', async () => {
   ends = await startEnds()
   const { relay, desktop, phone } = ends

@@ -65,16 +65,41 @@ test('a phone creates a card with a picture that comes later, and follows it to 
   expect(mirror.tasks(projectId)).toEqual(listTasks(projectId))
   expect(await ask('chat.history', { projectId })).toEqual(chatHistory(projectId))
 
-  await ask('notifications.presence', { foreground: false })
-  updateTask(taskId, { runState: 'needs_input' })
-  // The one for Review may have taken its turn while there was no line.
+  // It had to wait for the line.
   await expect.poll(() => relay.pushes).toMatchObject([{ phone: phone.deviceId }])
   const { hint } = relay.pushes[0]!
-  expect(await ask('notifications.get', { hint })).toMatchObject({ kind: 'input_required', taskId })
+  expect(await ask('notifications.get', { hint })).toMatchObject({ kind: 'review_requested', taskId })
 
   const seen = relay.log.map(({ text }) => text).join('\n')
   expect(heard).toContain('Do it')
   expect([...heard].filter((text) => isReadable(text, seen))).toEqual([])
+})
+
+test('a line that breaks between a picture, its command and the answer costs the phone nothing', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const { relay } = desktop
+  const { id: projectId } = core.project(makeRepo().path)
+  const breakLine = async (): Promise<void> => {
+    const session = next(phone, 'session')
+    relay.cut(phone.deviceId)
+    await session
+  }
+  const picture = await phone.upload(peer.deviceId, 'a.png', 'image/png', Buffer.from('a picture'))
+  await breakLine()
+  const task = { projectId, title: 'Do it', description: '', images: [picture] }
+  const create = (): Promise<unknown> => phone.command(peer.deviceId, 'tasks.create', task as never, 'x'.repeat(22))
+  expect(await create()).toMatchObject({ ok: true })
+  const [created] = listTasks(projectId)
+  expect(created).toMatchObject({ attachments: [{ name: 'a.png', size: 9 }] })
+
+  // With another line comes an inbox without pictures, and the phone has not heard the answer.
+  desktop.access.setSettings({ ...desktop.access.getSettings(), enabled: false })
+  const session = next(phone, 'session')
+  desktop.access.setSettings({ ...desktop.access.getSettings(), enabled: true })
+  await session
+  expect(await create()).toMatchObject({ ok: true, result: { id: created!.id } })
+  expect(listTasks(projectId)).toHaveLength(1)
 })
 
 /** 300,000 bytes, in a script whose letters take three each. */

@@ -20,14 +20,12 @@ export interface RemoteCommand {
 
 type NewRemoteCommand = Pick<RemoteCommand, 'commandId' | 'deviceId' | 'op' | 'paramsHash' | 'projectId' | 'taskId'>
 
-/** False when the phone has used the id before. Of two arrivals at the same moment one gets it. */
-export function claimCommand(command: NewRemoteCommand): boolean {
+export function addCommand(command: NewRemoteCommand): void {
   const { commandId, deviceId, op, paramsHash, projectId, taskId } = command
-  const { changes } = sql(
+  sql(
     `INSERT INTO remote_commands (command_id, device_id, op, params_hash, project_id, task_id, status, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, 'pending', ?) ON CONFLICT(device_id, command_id) DO NOTHING`,
+     VALUES (?, ?, ?, ?, ?, ?, 'pending', ?)`,
   ).run(commandId, deviceId, op, paramsHash, projectId, taskId, Date.now())
-  return changes > 0
 }
 
 export function lookupCommand(deviceId: string, commandId: string): RemoteCommand | undefined {

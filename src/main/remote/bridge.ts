@@ -4,7 +4,6 @@ import type { RemoteResponse } from './commands.ts'
 import { desktopStatus } from './desktopStatus.ts'
 import { requireDevice } from './devices.ts'
 import { dispatch } from './dispatcher.ts'
-import { remoteError } from './errors.ts'
 import { createEventQueue } from './eventQueue.ts'
 import { clearPhonePresence } from './presence.ts'
 import { transferHash } from './relay/chunks.ts'
@@ -13,7 +12,7 @@ import { type AppMessage, type Json, LIMITS } from './relay/protocol.ts'
 import { MAX_PLAINTEXT_BYTES } from './relay/session.ts'
 import { scopeEpoch, subscribeRemote } from './sync.ts'
 import { discardRemoteTerminalOutput } from './terminal.ts'
-import { UploadInbox } from './uploads.ts'
+import type { UploadInbox } from './uploads.ts'
 
 /** A larger response travels as a transfer. */
 const MAX_INLINE_BYTES = 153_600
@@ -30,16 +29,17 @@ export class RemoteBridge {
   readonly #client: RelayClient
   readonly #relayUrl: string
   readonly #changed: () => void
-  readonly #uploads = new UploadInbox()
+  readonly #uploads: UploadInbox
   /** What ends the stream of events to each phone. */
   readonly #subscriptions = new Map<string, () => void>()
   readonly #listeners: readonly (() => void)[]
   #stopped = false
 
   /** `changed` hears whenever a phone may have come or gone. */
-  constructor(client: RelayClient, relayUrl: string, changed: () => void) {
+  constructor(client: RelayClient, relayUrl: string, uploads: UploadInbox, changed: () => void) {
     this.#client = client
     this.#relayUrl = relayUrl
+    this.#uploads = uploads
     this.#changed = changed
     this.#listeners = [
       client.on('session', (phoneId) => this.#serve(phoneId)),
@@ -49,6 +49,7 @@ export class RemoteBridge {
           if (!(error instanceof ClientError)) console.warn('A phone got no answer', error)
         })
       }),
+      client.on('chunk', (from) => this.#uploads.expectMore(from)),
       client.on('transfer', ({ from, mime, data }) => {
         if (this.#allowed(from)) this.#uploads.accept(from, mime, data)
       }),
@@ -95,7 +96,6 @@ export class RemoteBridge {
     this.#subscriptions.get(phoneId)?.()
     this.#subscriptions.delete(phoneId)
     discardRemoteTerminalOutput(phoneId)
-    this.#uploads.clear(phoneId)
   }
 
   stop(): void {
@@ -119,6 +119,7 @@ export class RemoteBridge {
     try {
       touchDevice(phoneId)
       const queue = createEventQueue<{ readonly epoch: string; readonly event: BusEvent }>(
+        () => this.#client.waitForRoom(),
         (data) => this.event(phoneId, data.event.type, data),
         () => nextEventSeq(phoneId),
       )
@@ -147,14 +148,15 @@ export class RemoteBridge {
 
   /** Commands run side by side. Whoever asks is told by the session, never by the command. */
   async #perform(phoneId: string, { requestId, method, params }: Command): Promise<RemoteResponse | undefined> {
-    let resolved: unknown
-    try {
-      resolved = await this.#uploads.resolveParams(phoneId, params)
-    } catch (error) {
-      return { ok: false, error: remoteError(error) }
+    const request = { deviceId: phoneId, requestId, commandId: requestId, op: method, params }
+    for (;;) {
+      const response = await dispatch(request, this.#uploads)
+      if (response.ok || response.error.code !== 'upload_missing') return response
+      const news = await this.#uploads.news(phoneId, requestId)
+      if (news === 'none') return response
+      // The phone has one answer to get, and that is the later one's.
+      if (news === 'repeated') return undefined
     }
-    if (!this.#allowed(phoneId)) return undefined
-    return dispatch({ deviceId: phoneId, requestId, commandId: requestId, op: method, params: resolved })
   }
 
   async #respond(phoneId: string, requestId: string, response: RemoteResponse): Promise<void> {
@@ -176,7 +178,6 @@ export class RemoteBridge {
   #disconnect(): void {
     clearPhonePresence()
     discardRemoteTerminalOutput()
-    this.#uploads.clear()
     for (const phoneId of this.#subscriptions.keys()) this.drop(phoneId)
     this.#changed()
   }

@@ -10,6 +10,8 @@ import { taskWatchers } from '../db/remoteWatches.ts'
 import { listTasks } from '../db/tasks.ts'
 import type { Task } from '../../shared/types.ts'
 import { commandStatus, executeCommand, paramsHash } from './commands.ts'
+import { transferHash } from './relay/chunks.ts'
+import { UploadReference } from './uploads.ts'
 
 const folder = useDatabase()
 
@@ -19,7 +21,7 @@ test('a command that comes twice at once, and again after a lost reply, creates 
   initAttachments(folder())
   const { id: projectId } = newProject()
   const phone = pairPhone()
-  const image = { name: 'a.png', mimeType: 'image/png', data: Buffer.from('bytes') }
+  const image = phone.upload(Buffer.from('bytes'))
   const create = (title: string) =>
     phone.ask('tasks.create', { projectId, title, description: '', images: [image] }, 'create')
   const [first, second] = await Promise.all([create('One'), create('One')])
@@ -45,15 +47,15 @@ test('a failure is told again as it was, without another attempt', async () => {
     attempts += 1
     throw new ServiceError('not_found', 'Task x not found')
   }
-  const first = await executeCommand(command, run)
+  const first = await executeCommand(command, () => run)
   expect(first).toEqual({ ok: false, error: { code: 'not_found', message: 'Task x not found' } })
-  expect(await executeCommand(command, run)).toEqual(first)
+  expect(await executeCommand(command, () => run)).toEqual(first)
   expect(attempts).toBe(1)
 })
 
 test('what was reached before the end of the core can be asked for after it', async () => {
   let late = (): void => undefined
-  executeCommand(command, () => {
+  executeCommand(command, () => () => {
     checkpointOperation({ commit: 'abc' })
     late = () => checkpointOperation({ commit: 'other' })
     return new Promise(() => undefined)
@@ -63,12 +65,12 @@ test('what was reached before the end of the core can be asked for after it', as
   late()
   const state = { status: 'interrupted', result: { commit: 'abc' } }
   expect(commandStatus('phone', 'c')).toMatchObject(state)
-  expect(await executeCommand(command, () => 'again')).toMatchObject({ error: { code: 'interrupted' }, state })
+  expect(await executeCommand(command, () => () => 'again')).toMatchObject({ error: { code: 'interrupted' }, state })
 })
 
 test('work that outlives its command does not change the outcome', async () => {
   let late = (): void => undefined
-  await executeCommand(command, () => {
+  await executeCommand(command, () => () => {
     late = () => checkpointOperation('late')
     return 'done'
   })
@@ -77,7 +79,7 @@ test('work that outlives its command does not change the outcome', async () => {
 })
 
 test('outcomes are forgotten after a month', async () => {
-  await executeCommand(command, () => 'A text that the user may have deleted since')
+  await executeCommand(command, () => () => 'A text that the user may have deleted since')
   purgeRemoteRecords(getDb(), Date.now() + 29 * 86_400_000)
   expect(commandStatus('phone', 'c').status).toBe('succeeded')
   purgeRemoteRecords(getDb(), Date.now() + 31 * 86_400_000)
@@ -86,10 +88,10 @@ test('outcomes are forgotten after a month', async () => {
 
 test('parameters are the same however they are written', () => {
   const hash = (params: object): string => paramsHash('op', params)
-  const data = [1, 2, 3]
+  const picture = (text: string) => ({ data: new UploadReference(transferHash(Buffer.from(text)), text.length) })
   expect(hash({ b: [1, { ä: 1, Z: 2 }], a: null })).toBe(hash({ a: null, b: [1, { Z: 2, ä: 1 }], c: undefined }))
-  expect(hash({ data: Buffer.from(data) })).toBe(hash({ data: new Uint8Array(data) }))
-  expect(hash({ data: Buffer.from(data) })).not.toBe(hash({ data: Buffer.from([1, 2, 4]) }))
+  expect(hash(picture('a'))).not.toBe(hash(picture('b')))
   // Stored commands outlive the application's version.
+  expect(hash(picture('a'))).toBe('e01683a50a8a1da33bd663e79602dabe69bb3833e7786ca08b5a6f3a757d696d')
   expect(hash({})).toBe('2225d6c46fa3b7fc5243959225dffe714118e39a9f4920ef75f8a4ec7db4e24b')
 })

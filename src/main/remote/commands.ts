@@ -2,13 +2,14 @@ import { sha256 } from '../base/digest.ts'
 import { ServiceError } from '../base/errors.ts'
 import { operationContext } from '../base/operationContext.ts'
 import {
+  addCommand,
   checkpointCommand,
-  claimCommand,
   completeCommand,
   lookupCommand,
   type RemoteCommand,
 } from '../db/remoteCommands.ts'
 import { type RemoteFailure, remoteError } from './errors.ts'
+import { UploadReference } from './uploads.ts'
 
 /** What a phone may know of a command of its own. */
 type RemoteCommandState = Pick<
@@ -29,13 +30,17 @@ interface CommandRequest {
 
 /**
  * Carries out a change that a phone asks for at most once. Phones lose replies and ask again: they get the recorded
- * outcome, or learn how far the first attempt had come.
+ * outcome, or learn how far the first attempt had come. `prepare` is for new commands only, and gives what they do. When
+ * it fails, the command has not been made, and may come again.
  */
-export async function executeCommand(request: CommandRequest, run: () => unknown): Promise<RemoteResponse> {
+export async function executeCommand(request: CommandRequest, prepare: () => () => unknown): Promise<RemoteResponse> {
   const { deviceId, commandId, op, params } = request
   const { projectId, taskId } = params as { readonly projectId?: unknown; readonly taskId?: unknown }
   const hash = paramsHash(op, params)
-  const isNew = claimCommand({
+  const known = lookupCommand(deviceId, commandId)
+  if (known) return repeated(request, known, hash)
+  const run = prepare()
+  addCommand({
     deviceId,
     commandId,
     op,
@@ -43,7 +48,6 @@ export async function executeCommand(request: CommandRequest, run: () => unknown
     projectId: typeof projectId === 'string' ? projectId : null,
     taskId: typeof taskId === 'string' ? taskId : null,
   })
-  if (!isNew) return repeated(request, hash)
   const checkpoint = (value: unknown): void => checkpointCommand(deviceId, commandId, value)
   return operationContext.run({ ...operationContext.current(), checkpoint }, async () => {
     let result: unknown
@@ -59,8 +63,7 @@ export async function executeCommand(request: CommandRequest, run: () => unknown
   })
 }
 
-function repeated({ deviceId, commandId, op }: CommandRequest, hash: string): RemoteResponse {
-  const command = requireCommand(deviceId, commandId)
+function repeated({ deviceId, commandId, op }: CommandRequest, command: RemoteCommand, hash: string): RemoteResponse {
   if (command.paramsHash !== hash || command.op !== op) {
     throw new ServiceError('conflict', 'Command id was already used with different parameters.')
   }
@@ -96,9 +99,11 @@ export function paramsHash(op: string, params: object): string {
   return sha256(canonical({ op, params }))
 }
 
-/** One text for all ways to write the same value: keys in the order of their code units, files by their digest. */
+/** One text for all ways to write the same value: keys in the order of their code units, pictures by their digest. */
 function canonical(value: unknown): string {
-  if (value instanceof Uint8Array) return JSON.stringify({ sha256: sha256(value), bytes: value.byteLength })
+  if (value instanceof UploadReference) {
+    return JSON.stringify({ sha256: Buffer.from(value.sha256, 'base64url').toString('hex'), bytes: value.size })
+  }
   if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)
   const entries = Object.entries(value)

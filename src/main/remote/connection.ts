@@ -22,7 +22,7 @@ import { desktopStatus } from './desktopStatus.ts'
 import { phoneView } from './devices.ts'
 import type { IdentityStore } from './identity.ts'
 import { type Notifier, startNotifier } from './notifications.ts'
-import type { PushPace } from './pushQueue.ts'
+import type { Pushes } from './pushQueue.ts'
 import { ClientError } from './relay/client.ts'
 import { createCrypto, type CryptoSuite } from './relay/crypto.ts'
 import { PairingClient } from './relay/pairing.ts'
@@ -31,6 +31,7 @@ import type { RelaySocketConstructor } from './relay/socket.ts'
 import { localRevoke, revokeDevice } from './revocation.ts'
 import { DEFAULT_RELAY_URL, DEFAULT_SETTINGS, getSettings, relayUrl, saveSettings } from './settings.ts'
 import { setRemoteTerminalSender } from './terminal.ts'
+import { UploadInbox } from './uploads.ts'
 
 const HEARTBEAT_MS = 20_000
 
@@ -78,7 +79,8 @@ export class RemoteAccess {
   #finalError: ErrorCode | undefined
   #quitting = false
   #asleep = false
-  readonly #pace: PushPace = { lastSent: -Infinity }
+  readonly #pushes: Pushes = { lastSent: -Infinity, waiting: new Map() }
+  readonly #uploads = new UploadInbox()
 
   constructor(options: RemoteAccessOptions) {
     this.#options = options
@@ -97,6 +99,7 @@ export class RemoteAccess {
   stop(): void {
     this.#quitting = true
     this.#disconnect()
+    this.#forgetAll()
     this.#publish('disabled')
   }
 
@@ -188,6 +191,7 @@ export class RemoteAccess {
         if (revokedAt === null) revokeDevice(id)
         setRelayRevokePending(id, false)
       }
+      this.#forgetAll()
       this.retry()
     } catch (error) {
       console.error('The identity of this desktop could not be replaced', error)
@@ -208,6 +212,7 @@ export class RemoteAccess {
       const url = relayUrl(this.#settings)
       this.#status = { ...this.#status, relayUrl: url }
       if (!this.#settings.enabled || this.#quitting || this.#asleep) {
+        if (!this.#settings.enabled) this.#forgetAll()
         this.#publish('disabled')
         return
       }
@@ -266,13 +271,18 @@ export class RemoteAccess {
       },
       renderQr,
     )
-    const bridge = new RemoteBridge(client, url, () => this.#publishDevices())
+    const bridge = new RemoteBridge(client, url, this.#uploads, () => this.#publishDevices())
     const hasSession = (id: string): boolean => client.hasSession(id)
     const event = (id: string, name: string, data: object): Promise<boolean> => bridge.event(id, name, data)
     const push = (id: string, hint: string): Promise<unknown> => client.push(id, hint)
+    const isConnected = (): boolean => client.connected
     const detachTerminals = setRemoteTerminalSender({ hasSession, event })
-    const notifier = startNotifier({ relayUrl: url, hasSession, event, push }, this.#pace, isUserActive)
+    const line = { relayUrl: url, isConnected, hasSession, event, push }
+    const notifier = startNotifier(line, this.#pushes, isUserActive)
+    client.on('message', ({ from }) => notifier.heard(from))
+    client.on('presence', ({ desktopId: phoneId, online }) => online || notifier.left(phoneId))
     client.on('connected', () => {
+      notifier.resume()
       if (!isCurrent()) return
       this.#status = { ...this.#status, lastConnectedAt: Date.now() }
       this.#publish('connected')
@@ -348,8 +358,14 @@ export class RemoteAccess {
   #forget(id: string): void {
     const connection = this.#connection
     connection?.bridge.drop(id)
-    connection?.notifier.forget(id)
+    this.#uploads.clear(id)
+    this.#pushes.waiting.delete(id)
     connection?.client.forgetPeer(id)
+  }
+
+  #forgetAll(): void {
+    this.#uploads.clear()
+    this.#pushes.waiting.clear()
   }
 
   #publish(state: RemoteAccessStatus['state'], errorCode?: ErrorCode): void {

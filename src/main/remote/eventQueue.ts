@@ -7,26 +7,35 @@ interface EventQueue<Event> {
 }
 
 /**
- * Hands events over one at a time, so that the answers to a phone never stand behind many of them. When too many wait,
- * all but the newest are left out. `send` must not fail.
+ * Hands events over one at a time, so that the answers to a phone never stand behind many of them. When too many wait, or
+ * any have had to wait for room on the line, all but the newest are left out. `send` must not fail.
  */
 export function createEventQueue<Event>(
+  waitForRoom: () => Promise<boolean>,
   send: (event: Event) => Promise<unknown>,
   leaveOut: (event: Event) => void,
 ): EventQueue<Event> {
   const waiting: Event[] = []
   let sending = false
 
-  const sendNext = (): void => {
-    const next = waiting.shift()
-    sending = next !== undefined
-    if (next !== undefined) send(next).then(sendNext, sendNext)
+  const leaveOutOld = (): void => waiting.splice(0, waiting.length - 1).forEach(leaveOut)
+  const work = async (): Promise<void> => {
+    sending = true
+    try {
+      while (waiting.length > 0) {
+        if (await waitForRoom()) leaveOutOld()
+        const next = waiting.shift()
+        if (next !== undefined) await send(next)
+      }
+    } finally {
+      sending = false
+    }
   }
   return {
     add: (event) => {
       waiting.push(event)
-      if (waiting.length > MAX_WAITING) waiting.splice(0, MAX_WAITING).forEach(leaveOut)
-      if (!sending) sendNext()
+      if (waiting.length > MAX_WAITING) leaveOutOld()
+      if (!sending) work().catch((error: unknown) => console.error('A phone could not be told of an event', error))
     },
     clear: () => void (waiting.length = 0),
   }

@@ -19,17 +19,18 @@ let notifier: Notifier
 
 /** A desktop that tells its phones, and what has left it. */
 function startDesktop() {
-  const desktop = { userActive: false, connected: false }
+  const desktop = { userActive: false, online: true, connected: false }
   const events: { readonly phone: string; readonly hint: string; readonly kind: string }[] = []
   const pushes: { readonly phone: string; readonly hint: string }[] = []
   const line = {
     relayUrl: RELAY,
+    isConnected: () => desktop.online,
     hasSession: () => desktop.connected,
     event: async (phone: string, _name: string, data: object) =>
       events.push({ phone, ...data } as (typeof events)[number]) > 0,
     push: async (phone: string, hint: string) => pushes.push({ phone, hint }),
   }
-  notifier = startNotifier(line, { lastSent: -Infinity }, () => desktop.userActive)
+  notifier = startNotifier(line, { lastSent: -Infinity, waiting: new Map() }, () => desktop.userActive)
   return { desktop, events, pushes }
 }
 
@@ -90,6 +91,42 @@ test('a phone in use hears at once, one in the pocket is woken, and a user at th
   settle(third)
   await vi.advanceTimersByTimeAsync(60_000)
   expect([events.length, pushes.length]).toEqual([1, 1])
+})
+
+test('a phone that was told and is gone before it has said anything is woken', async () => {
+  const phone = pairPhone()
+  const { desktop, events, pushes } = startDesktop()
+  desktop.connected = true
+  const tell = async (): Promise<void> => {
+    settle(newTask(phone))
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  await tell()
+  notifier.heard(phone.id)
+  notifier.left(phone.id)
+  await tell()
+  await vi.advanceTimersByTimeAsync(60_000)
+  notifier.left(phone.id)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([events.length, pushes.length]).toEqual([2, 0])
+  await tell()
+  notifier.left(phone.id)
+  notifier.left(phone.id)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(pushes).toEqual([{ phone: phone.id, hint: events[2]!.hint }])
+})
+
+test('while the relay is out of reach, pushes wait for it', async () => {
+  const phone = pairPhone()
+  const { desktop, pushes } = startDesktop()
+  desktop.online = false
+  settle(newTask(phone))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(pushes).toEqual([])
+  desktop.online = true
+  notifier.resume()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(pushes).toHaveLength(1)
 })
 
 test('a state is told once when it begins, and not when it held before', () => {

@@ -15,11 +15,15 @@ import { findTask, listTasks } from '../db/tasks.ts'
 import { type BusEvent, subscribe } from '../events.ts'
 import { allowsProject, requireProject } from './devices.ts'
 import { isPhoneBackgrounded } from './presence.ts'
-import { createPushQueue, type PushPace } from './pushQueue.ts'
+import { createPushQueue, type Pushes } from './pushQueue.ts'
+
+/** For so long the relay may take a phone for connected that has gone. */
+const DOUBT_MS = 60_000
 
 /** The ways to the phones of one relay. */
 interface PhoneLine {
   readonly relayUrl: string
+  readonly isConnected: () => boolean
   readonly hasSession: (deviceId: string) => boolean
   /** Resolves with false when the phone has not got the event. */
   readonly event: (deviceId: string, name: string, data: object) => Promise<boolean>
@@ -28,8 +32,12 @@ interface PhoneLine {
 }
 
 export interface Notifier {
-  /** The phone gets none of the pushes that still wait. */
-  readonly forget: (deviceId: string) => void
+  /** The phone has said something, and so is there. */
+  readonly heard: (deviceId: string) => void
+  /** The relay has lost the phone. */
+  readonly left: (deviceId: string) => void
+  /** The relay is there again. */
+  readonly resume: () => void
   readonly stop: () => void
 }
 
@@ -45,10 +53,12 @@ export function getNotification(device: RemoteDevice, hint: string): RemoteNotif
 }
 
 /** Tells phones of the tasks that they watch, from now on and while the user is not at the desktop. */
-export function startNotifier(line: PhoneLine, pace: PushPace, isUserActive: () => boolean): Notifier {
+export function startNotifier(line: PhoneLine, pushes: Pushes, isUserActive: () => boolean): Notifier {
   const known = new Map<string, ReadonlySet<NotificationKind>>()
   for (const { id } of listProjects()) for (const task of listTasks(id)) known.set(task.id, new Set(kindsOf(task)))
-  const queue = createPushQueue(line.push, (id) => mayHear(lookupDevice(id), line.relayUrl), pace)
+  const queue = createPushQueue(line, (id) => mayHear(lookupDevice(id), line.relayUrl), pushes)
+  /** What connected phones were told last, unless they have said anything since. */
+  const told = new Map<string, { readonly hint: string; readonly at: number }>()
 
   const notify = (task: Task, kind: NotificationKind): void => {
     purgeRemoteRecords(getDb())
@@ -64,7 +74,10 @@ export function startNotifier(line: PhoneLine, pace: PushPace, isUserActive: () 
       }
       line
         .event(device.id, 'notification', { hint, kind, projectId, taskId })
-        .then((arrived) => arrived || queue.enqueue(device.id, hint))
+        .then((arrived) => {
+          if (arrived && line.hasSession(device.id)) told.set(device.id, { hint, at: performance.now() })
+          else queue.enqueue(device.id, hint)
+        })
         .catch((error: unknown) => console.error('A phone could not be told of a task', error))
     }
   }
@@ -81,7 +94,13 @@ export function startNotifier(line: PhoneLine, pace: PushPace, isUserActive: () 
   }
   const end = subscribe(hear)
   return {
-    forget: queue.remove,
+    heard: (deviceId) => void told.delete(deviceId),
+    left: (deviceId) => {
+      const last = told.get(deviceId)
+      told.delete(deviceId)
+      if (last && performance.now() - last.at < DOUBT_MS) queue.enqueue(deviceId, last.hint)
+    },
+    resume: queue.resume,
     stop: () => {
       end()
       queue.stop()

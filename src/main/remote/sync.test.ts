@@ -48,6 +48,20 @@ test('a phone that was away gets the events it has missed, and only of what it m
   expect(live).toHaveLength(1)
 })
 
+test('a phone that would get more than a snapshot is told to take one', async () => {
+  const { id: projectId } = newProject()
+  const phone = pairPhone()
+  const { id } = createTask({ projectId, title: 'T', description: 'x'.repeat(50_000) })
+  const { epoch, seq } = await phone.get<RemoteSnapshot>('sync.snapshot')
+  const missed = (sinceSeq: number): Promise<RemoteResume> => phone.get('sync.resume', { epoch, sinceSeq })
+  for (let step = 0; step < 5; step += 1) updateTask(id, { statusText: `${step}` })
+  expect(await missed(seq)).toMatchObject({ gap: false })
+  updateTask(id, { statusText: 'One more' })
+  expect(await missed(seq)).toMatchObject({ gap: true })
+  createTask({ projectId, title: 'Large', description: 'x'.repeat(500_000) })
+  expect(await missed(seq + 6)).toMatchObject({ gap: false })
+})
+
 test('no project that reaches a phone holds deploy commands or switches of tool servers', async () => {
   const { id, settings } = newProject()
   const phone = pairPhone()

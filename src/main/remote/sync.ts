@@ -29,6 +29,9 @@ export type RemoteResume =
 /** What stands around the events in their answer. */
 const ENVELOPE_BYTES = 1024
 
+/** So much reaches a phone in a moment, whatever a snapshot would cost. */
+const SMALL_BYTES = 300_000
+
 const epochs = new Map<string, { readonly scope: string; readonly epoch: string }>()
 
 /** Asked for with every event, and different only when the phone's rights are. */
@@ -68,14 +71,24 @@ export function resume({ id }: RemoteDevice, epoch: string, sinceSeq: number): R
   const missed = eventsSince(sinceSeq)
   if (epoch !== current || missed.gap) return { epoch: current, seq: missed.seq, gap: true }
   const events = missed.events.filter((event) => isVisible(device, event)).map(eventForPhones)
-  if (!fitIntoAnswer(events)) return { epoch: current, seq: missed.seq, gap: true }
+  if (!areWorthTheirSize(events, device)) return { epoch: current, seq: missed.seq, gap: true }
   return { epoch: current, seq: missed.seq, gap: false, events }
 }
 
-/** Each event holds its whole record, so a card that tells of its progress for some minutes can fill an answer. */
-function fitIntoAnswer(events: readonly BusEvent[]): boolean {
-  let left = LIMITS.transferBytes - ENVELOPE_BYTES
-  return events.every((event) => (left -= Buffer.byteLength(JSON.stringify(event)) + 1) >= 0)
+/**
+ * Each event holds its whole record, so a card or a reply that has told of its progress for some minutes can be larger
+ * than the snapshot that the phone takes instead.
+ */
+function areWorthTheirSize(events: readonly BusEvent[], device: RemoteDevice): boolean {
+  const fitInto = (bytes: number): boolean => {
+    let left = bytes
+    return events.every((event) => (left -= byteSize(event) + 1) >= 0)
+  }
+  return fitInto(SMALL_BYTES) || fitInto(Math.min(byteSize(snapshot(device)), LIMITS.transferBytes - ENVELOPE_BYTES))
+}
+
+function byteSize(value: object): number {
+  return Buffer.byteLength(JSON.stringify(value))
 }
 
 /** Hands on every event that the phone may see, as long as it may, until the returned function is called. */

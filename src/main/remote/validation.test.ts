@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import {
   agentConfig,
   array,
-  attachments,
   boolean,
   enumeration,
   finiteNumber,
@@ -11,13 +10,19 @@ import {
   nullable,
   object,
   optional,
+  pictures,
   record,
   string,
   type Validator,
 } from './validation.ts'
 
 const shape = object({ name: string(5), more: optional(boolean) })
-const file = (fields: object): unknown => [{ name: 'a.png', mimeType: 'image/png', data: new Uint8Array(3), ...fields }]
+const picture = (fields: object, upload: object = {}): object => ({
+  name: 'a.png',
+  mimeType: 'image/png',
+  upload: { sha256: 'x'.repeat(43), size: 3, ...upload },
+  ...fields,
+})
 
 test.each<[Validator<unknown>, unknown, string]>([
   [string(3), 'four', 'Invalid string.'],
@@ -39,10 +44,15 @@ test.each<[Validator<unknown>, unknown, string]>([
   [shape, JSON.parse('{"name":"a","__proto__":{"more":true}}'), 'Unknown parameter.'],
   [shape, {}, 'Invalid string.'],
   [record(boolean, string(9), 1), { a: true, b: true }, 'Invalid object.'],
-  [attachments, file({ data: 'AAAA' }), 'Attachment data must be decoded bytes.'],
-  [attachments, file({ data: new Uint8Array(10_485_761) }), 'Attachment is too large.'],
-  [attachments, file({ data: new Uint8Array() }), 'a.png: the file is empty.'],
-  [attachments, Array(11).fill((file({}) as unknown[])[0]), 'Invalid array.'],
+  [pictures, [picture({}, { sha256: 'x' })], 'Invalid attachment upload reference.'],
+  [pictures, [picture({}, { size: 0 })], 'Invalid attachment upload reference.'],
+  [pictures, [picture({}, { size: 10_485_761 })], 'Attachment is too large.'],
+  [
+    pictures,
+    [picture({ name: 'a.heic', mimeType: 'image/heic' })],
+    'a.heic: unsupported picture type "image/heic". Use PNG, JPEG, GIF or WebP.',
+  ],
+  [pictures, Array(11).fill(picture({})), 'Invalid array.'],
 ])('%s refuses %s', (validate, value, message) => {
   expect(() => validate(value)).toThrow(message)
 })
@@ -57,11 +67,4 @@ test('what is missing stays missing, and keys are only keys', () => {
     ['constructor', 'b'],
   ])
   expect(map['toString']).toBeUndefined()
-})
-
-test('the core keeps bytes of its own', () => {
-  const data = new Uint8Array([1, 2, 3])
-  const [copy] = attachments(file({ data }))
-  data[0] = 9
-  expect([...copy!.data]).toEqual([1, 2, 3])
 })

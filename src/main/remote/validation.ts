@@ -1,8 +1,8 @@
-import { MAX_ATTACHMENT_BYTES } from '../../shared/attachmentTypes.ts'
+import { isImageAttachment, MAX_ATTACHMENT_BYTES } from '../../shared/attachmentTypes.ts'
 import { AGENT_PROVIDERS, TIERS } from '../../shared/settings.ts'
-import type { AgentConfig, AttachmentUpload } from '../../shared/types.ts'
-import { validateAttachments } from '../attachments.ts'
-import { asInvalid, invalid } from './errors.ts'
+import type { AgentConfig } from '../../shared/types.ts'
+import { invalid } from './errors.ts'
+import { type NamedPicture, UploadReference } from './uploads.ts'
 
 /** Gives the value as the core may use it, or fails with a sentence for the phone. A missing value comes as undefined. */
 export type Validator<T> = (value: unknown) => T
@@ -99,18 +99,25 @@ function plainObject(value: unknown): Readonly<Record<string, unknown>> {
     : invalid('Expected an object.')
 }
 
-const bytes: Validator<Uint8Array> = (value) => {
-  if (!(value instanceof Uint8Array)) return invalid('Attachment data must be decoded bytes.')
-  return value.byteLength <= MAX_ATTACHMENT_BYTES ? new Uint8Array(value) : invalid('Attachment is too large.')
+const upload: Validator<UploadReference> = (value) => {
+  const { sha256, size } = plainObject(value)
+  const isHash = typeof sha256 === 'string' && /^[A-Za-z0-9_-]{43}$/.test(sha256)
+  if (!isHash || !Number.isSafeInteger(size) || (size as number) <= 0) {
+    return invalid('Invalid attachment upload reference.')
+  }
+  if ((size as number) > MAX_ATTACHMENT_BYTES) return invalid('Attachment is too large.')
+  return new UploadReference(sha256, size as number)
 }
 
-const uploads = array(object({ name: string(240, { notBlank: true }), mimeType: string(64), data: bytes }), 10)
+const named = array(object({ name: string(240, { notBlank: true }), mimeType: string(64), upload }), 10)
 
-export const attachments: Validator<readonly AttachmentUpload[]> = (value) => {
-  const files = uploads(value)
-  asInvalid(() => validateAttachments(files), 'Invalid attachment.')
-  return files
-}
+/** Phones send the bytes of their pictures apart from the command. */
+export const pictures: Validator<readonly NamedPicture[]> = (value) =>
+  named(value).map(({ upload: data, ...picture }) => {
+    if (isImageAttachment(picture)) return { ...picture, data }
+    const { name, mimeType } = picture
+    return invalid(`${name}: unsupported picture type "${mimeType || 'unknown'}". Use PNG, JPEG, GIF or WebP.`)
+  })
 
 export const agentConfig: Validator<AgentConfig> = object({
   provider: enumeration(AGENT_PROVIDERS),

@@ -5,15 +5,15 @@ import { Mirror } from './mirror.ts'
 import { TestPhone } from './phone.ts'
 import { TestRelay } from './relay.ts'
 
-// A relay, and as many phones as it is sent codes for. Asked to "count", it tells how many run events they have heard.
+// A relay, and as many phones as it is sent codes for. Asked "how far", it tells which event all of them know.
 
 const [relay, crypto] = await Promise.all([TestRelay.start(), createCrypto()])
 relay.note = () => undefined
 const mirrors: Mirror[] = []
 
 process.on('message', (text: string) => {
-  if (text === 'count') {
-    process.send!(mirrors.flatMap(({ events }) => events).filter(({ type }) => type === 'runEvent').length)
+  if (text === 'how far') {
+    process.send!(Math.min(...mirrors.map(({ seq }) => seq)))
     return
   }
   follow(text).catch(console.error)

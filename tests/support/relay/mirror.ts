@@ -50,6 +50,11 @@ export class Mirror {
     })
   }
 
+  /** The number of the last event that the copy knows. */
+  get seq(): number {
+    return this.position?.seq ?? 0
+  }
+
   /** The project's tasks in the order of the board, as they follow from the snapshot and the events. */
   tasks(projectId: string): readonly Task[] {
     const { tasks } = this.snapshot as unknown as RemoteSnapshot

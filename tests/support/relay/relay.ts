@@ -52,6 +52,8 @@ export interface Disturbance {
   silent: Set<Frame['type']>
   /** So many sends are refused because the receiver is busy. */
   busySends: number
+  /** So many frames of a device are refused as too many. */
+  readonly refusals: Map<string, number>
   /** Changes what is handed from one device to another. */
   alter: (message: Reply) => Reply
   /** Turns everybody away who connects. */
@@ -70,6 +72,7 @@ export class TestRelay {
   readonly disturb: Disturbance = {
     silent: new Set(),
     busySends: 0,
+    refusals: new Map(),
     alter: (message) => message,
     unreachable: false,
     onFrame: () => undefined,
@@ -182,6 +185,10 @@ export class TestRelay {
         return
       }
       if (!device) return answer({ type: 'error', code: 'UNAUTHENTICATED' })
+      const { refusals } = this.disturb
+      const refused = refusals.get(device.peer.deviceId) ?? 0
+      refusals.set(device.peer.deviceId, refused - 1)
+      if (refused > 0) return answer({ type: 'error', code: 'RATE_LIMITED' })
       this.disturb.onFrame(frame, device.peer.deviceId)
       if (!this.disturb.silent.has(frame.type)) this.serve(device, frame, answer)
     })

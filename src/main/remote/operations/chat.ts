@@ -1,7 +1,7 @@
 import { ServiceError } from '../../base/errors.ts'
 import { getChatMessage } from '../../db/chatMessages.ts'
 import { chat } from '../../services/chat.ts'
-import { attachments, id, object, optional, string } from '../validation.ts'
+import { id, object, optional, pictures, string } from '../validation.ts'
 import { setChatOrigin } from '../watches.ts'
 import { mutation, type Operations, project, query } from './operation.ts'
 
@@ -18,8 +18,8 @@ export const chatOperations: Operations = {
     chat.deleteConversation(projectId, conversationId),
   ),
   'chat.send': mutation(
-    object({ ...project, content: string(32_000), images: optional(attachments), conversationId: optional(id) }),
-    async ({ projectId, content, images, conversationId }, device) => {
+    object({ ...project, content: string(32_000), images: optional(pictures), conversationId: optional(id) }),
+    async ({ projectId, content, conversationId }, device, images) => {
       const snapshot = await chat.send(projectId, content, images, conversationId)
       if (snapshot.activeMessageId !== null) setChatOrigin(snapshot.activeMessageId, device.id)
       return snapshot

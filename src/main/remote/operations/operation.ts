@@ -1,3 +1,4 @@
+import type { AttachmentUpload } from '../../../shared/types.ts'
 import { assertTaskInProject } from '../../operations/tasks/access.ts'
 import type { RemoteDevice } from '../../db/remoteDevices.ts'
 import { requireProject } from '../devices.ts'
@@ -18,10 +19,9 @@ interface PreparedOperation {
   readonly params: object
   /** Fails unless the project and the task are there for the phone, and whatever else the operation asks for. */
   readonly authorize: (device: RemoteDevice) => void
-  readonly run: (device: RemoteDevice) => unknown
+  /** With the pictures that the parameters name. */
+  readonly run: (device: RemoteDevice, images: readonly AttachmentUpload[]) => unknown
 }
-
-type Step<Params, Result> = (params: Params, device: RemoteDevice) => Result
 
 export type Operations = Readonly<Record<string, RemoteOperation>>
 
@@ -36,8 +36,8 @@ const define =
   (kind: OperationKind) =>
   <Params extends object>(
     validate: Validator<Params>,
-    run: Step<Params, unknown>,
-    authorize?: Step<Params, void>,
+    run: (params: Params, device: RemoteDevice, images: readonly AttachmentUpload[]) => unknown,
+    authorize?: (params: Params, device: RemoteDevice) => void,
   ): RemoteOperation => ({
     kind,
     prepare: (input) => {
@@ -48,7 +48,7 @@ const define =
           authorizeTarget(params, device)
           authorize?.(params, device)
         },
-        run: (device) => run(params, device),
+        run: (device, images) => run(params, device, images),
       }
     },
   })

@@ -5,12 +5,12 @@ import { watchTask } from '../../db/remoteWatches.ts'
 import { getTask } from '../../db/tasks.ts'
 import { assertRunInTask } from '../../operations/tasks/access.ts'
 import { tasks } from '../../services/tasks.ts'
-import { array, attachments, boolean, enumeration, id, integer, object, optional, string } from '../validation.ts'
+import { array, boolean, enumeration, id, integer, object, optional, pictures, string } from '../validation.ts'
 import { mutation, type Operations, project, query, task } from './operation.ts'
 
 const title = string(200)
 const words = string(100_000)
-const comment = object({ ...task, comment: words, images: optional(attachments) })
+const comment = object({ ...task, comment: words, images: optional(pictures) })
 
 export const taskOperations: Operations = {
   'tasks.list': query(object(project), ({ projectId }) => tasks.list(projectId)),
@@ -38,13 +38,13 @@ export const taskOperations: Operations = {
       ...project,
       title,
       description: words,
-      images: optional(attachments),
+      images: optional(pictures),
       mode: optional(enumeration(['implement', 'plan'])),
       skipReview: optional(boolean),
       direct: optional(boolean),
     }),
-    async (input, device) => {
-      const created = await tasks.create(input)
+    async (input, device, images) => {
+      const created = await tasks.create({ ...input, images })
       watchTask(created.id, device.id)
       return created
     },
@@ -62,10 +62,10 @@ export const taskOperations: Operations = {
     ({ taskId, opts }, device) => watched(device, taskId, tasks.start(taskId, opts)),
   ),
   'tasks.cancel': mutation(object(task), ({ taskId }) => tasks.cancel(taskId)),
-  'tasks.requestChanges': mutation(comment, ({ taskId, comment, images }, device) =>
+  'tasks.requestChanges': mutation(comment, ({ taskId, comment }, device, images) =>
     watched(device, taskId, tasks.requestChanges(taskId, comment, images)),
   ),
-  'tasks.steer': mutation(comment, ({ taskId, comment, images }, device) =>
+  'tasks.steer': mutation(comment, ({ taskId, comment }, device, images) =>
     watched(device, taskId, tasks.steer(taskId, comment, images)),
   ),
   'tasks.apply': mutation(

@@ -10,7 +10,8 @@ export interface Transfer {
 }
 
 interface OpenTransfer extends Pick<Chunk, 'total' | 'sha256' | 'mime'> {
-  readonly started: number
+  /** When the last chunk came: a slow line may take as long as it goes on. */
+  lastAt: number
   readonly chunks: Uint8Array[]
   size: number
 }
@@ -70,13 +71,16 @@ export class ChunkAssembler {
 
   private transferOf({ transferId, index, total, sha256, mime }: Chunk): OpenTransfer {
     const now = this.now()
-    for (const [id, { started }] of this.transfers) {
-      if (now - started >= LIMITS.transferTimeoutMs) this.transfers.delete(id)
+    for (const [id, { lastAt }] of this.transfers) {
+      if (now - lastAt >= LIMITS.transferTimeoutMs) this.transfers.delete(id)
     }
     const open = this.transfers.get(transferId)
-    if (open) return open
+    if (open) {
+      open.lastAt = now
+      return open
+    }
     if (this.transfers.size >= LIMITS.concurrentTransfers || index !== 0) throw new Error('Transfer limit or order')
-    const transfer: OpenTransfer = { started: now, total, sha256, mime, chunks: [], size: 0 }
+    const transfer: OpenTransfer = { lastAt: now, total, sha256, mime, chunks: [], size: 0 }
     this.transfers.set(transferId, transfer)
     return transfer
   }

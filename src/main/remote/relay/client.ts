@@ -33,6 +33,8 @@ export interface ClientEvents {
   /** A secure session with this peer is ready. */
   readonly session: string
   readonly message: { readonly from: string; readonly message: AppMessage }
+  /** A part of a transfer has come from this peer. */
+  readonly chunk: string
   readonly transfer: Transfer & { readonly from: string }
   readonly paired: Peer
 }
@@ -133,6 +135,11 @@ export class RelayClient {
 
   request(frame: RelayRequest): Promise<ServerMessage> {
     return this.line.request(frame)
+  }
+
+  /** Waits until there is room for a message that can as well stay away, and tells whether it had to. */
+  waitForRoom(): Promise<boolean> {
+    return this.line.waitForRoom()
   }
 
   /** Sends a message after all earlier ones to this peer, and waits until the relay has handed it over. */
@@ -289,6 +296,7 @@ export class RelayClient {
     const assembler = this.assemblers.get(from) ?? new ChunkAssembler(this.options.crypto, this.now)
     this.assemblers.set(from, assembler)
     const transfer = assembler.add(chunk)
+    this.emit('chunk', from)
     if (transfer) this.emit('transfer', { from, ...transfer })
   }
 

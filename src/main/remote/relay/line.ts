@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { CryptoSuite, Identity } from './crypto.ts'
 import { Inbox } from './inbox.ts'
 import {
@@ -15,6 +16,16 @@ import type { RelaySocket, RelaySocketConstructor } from './socket.ts'
 const OPEN = 1
 const MAX_UNSENT_BYTES = 4 * LIMITS.frameBytes
 const MAX_WAIT_MS = 30_000
+
+/** How long nothing is sent after the relay has refused a message as one too many; doubles up to the longest. */
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 10_000
+
+/** After a quiet time so many messages may leave at once; the others have the rest of the minute for themselves. */
+const AT_ONCE = 100
+const MESSAGE_MS = 60_000 / (LIMITS.messagesPerMinute - AT_ONCE)
+/** What can't stay away, such as a terminal's output, may use more than there is. The rest waits no longer for it. */
+const LONGEST_WAIT_FOR_ROOM_MS = 5000
 
 type ClientErrorCode = ErrorCode | 'DISCONNECTED' | 'TIMEOUT' | 'SESSION_UNAVAILABLE' | 'CONNECTION_REJECTED'
 
@@ -51,11 +62,13 @@ interface LineOwner {
   readonly frame: (frame: ServerMessage) => Promise<void>
 }
 
-interface Pending {
-  /** The device that the request sends something to. */
-  readonly to: string | undefined
+interface Request {
+  readonly frame: RelayRequest
   readonly resolve: (reply: ServerMessage) => void
   readonly reject: (error: unknown) => void
+}
+
+interface Pending extends Request {
   readonly timer: NodeJS.Timeout
 }
 
@@ -74,6 +87,12 @@ export class RelayLine {
   private reconnectTimer: NodeJS.Timeout | undefined
   private connectTimer: NodeJS.Timeout | undefined
   private heartbeatTimer: NodeJS.Timeout | undefined
+  private pauseTimer: NodeJS.Timeout | undefined
+  private pauseMs = 0
+  /** What is sent after the pause. */
+  private held: Request[] = []
+  /** Up to when all messages so far have used the line. */
+  private usedUntil = -Infinity
 
   constructor(role: Role, options: LineOptions, owner: LineOwner) {
     this.role = role
@@ -102,23 +121,57 @@ export class RelayLine {
   /** Gives the relay's reply; an error reply fails with its code. */
   request(frame: RelayRequest): Promise<ServerMessage> {
     if (!this.authenticated) return Promise.reject(new ClientError('UNAUTHENTICATED'))
-    const id = this.options.crypto.randomId()
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => this.take(id)?.reject(new ClientError('TIMEOUT')), this.requestTimeoutMs)
-      this.pending.set(id, { to: 'to' in frame ? frame.to : undefined, resolve, reject, timer })
-      try {
-        this.write({ ...frame, v: 1, id })
-      } catch (error) {
-        this.take(id)?.reject(error)
-      }
-    })
+    return new Promise((resolve, reject) => this.post({ frame, resolve, reject }))
   }
 
   /** Stops waiting for what is on its way to a device. */
   abandonSends(to: string): void {
-    for (const [id, request] of this.pending) {
-      if (request.to === to) this.take(id)?.reject(new ClientError('SESSION_UNAVAILABLE'))
+    this.abandon('SESSION_UNAVAILABLE', ({ frame }) => 'to' in frame && frame.to === to)
+  }
+
+  /** Waits until there is room for a message that can as well stay away, and tells whether it had to. */
+  async waitForRoom(): Promise<boolean> {
+    const wait = this.usedUntil - performance.now()
+    if (wait <= 0) return false
+    // Each has a turn of its own.
+    this.usedUntil += MESSAGE_MS
+    await delay(wait)
+    return true
+  }
+
+  private post(request: Request): void {
+    if (this.pauseTimer) {
+      this.held.push(request)
+      return
     }
+    const now = performance.now()
+    const used = Math.max(now - AT_ONCE * MESSAGE_MS, this.usedUntil) + MESSAGE_MS
+    this.usedUntil = Math.min(used, now + LONGEST_WAIT_FOR_ROOM_MS)
+    const id = this.options.crypto.randomId()
+    const timer = setTimeout(() => this.take(id)?.reject(new ClientError('TIMEOUT')), this.requestTimeoutMs)
+    this.pending.set(id, { ...request, timer })
+    try {
+      this.write({ ...request.frame, v: 1, id })
+    } catch (error) {
+      this.take(id)?.reject(error)
+    }
+  }
+
+  private abandon(code: ClientErrorCode, isMeant: (request: Request) => boolean = () => true): void {
+    const held = this.held.filter(isMeant)
+    this.held = this.held.filter((request) => !isMeant(request))
+    const pending = [...this.pending].flatMap(([id, request]) => (isMeant(request) ? [this.take(id)!] : []))
+    for (const { reject } of [...pending, ...held]) reject(new ClientError(code))
+  }
+
+  /** Nothing leaves for a while: whatever the relay refuses counts, too. */
+  private pause(): void {
+    if (this.pauseTimer) return
+    this.pauseMs = Math.min(2 * this.pauseMs || FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
+    this.pauseTimer = setTimeout(() => {
+      this.pauseTimer = undefined
+      for (const request of this.held.splice(0)) this.post(request)
+    }, this.pauseMs)
   }
 
   private open(): void {
@@ -184,6 +237,14 @@ export class RelayLine {
   private settle(frame: ServerMessage): boolean {
     const request = 'replyTo' in frame && frame.replyTo !== undefined ? this.take(frame.replyTo) : undefined
     if (!request) return false
+    if (frame.type === 'error' && frame.code === 'RATE_LIMITED') {
+      this.pause()
+      // A relay that refuses a ping is there.
+      if (request.frame.type === 'ping') request.resolve(frame)
+      else this.post(request)
+      return true
+    }
+    this.pauseMs = 0
     if (frame.type === 'error') request.reject(new ClientError(frame.code))
     else request.resolve(frame)
     return true
@@ -245,9 +306,11 @@ export class RelayLine {
   private reset(): void {
     clearTimeout(this.connectTimer)
     clearInterval(this.heartbeatTimer)
+    clearTimeout(this.pauseTimer)
+    this.pauseTimer = undefined
     this.authenticated = false
     this.owner.reset()
-    for (const id of this.pending.keys()) this.take(id)?.reject(new ClientError('DISCONNECTED'))
+    this.abandon('DISCONNECTED')
   }
 
   private reconnect(code: number): void {

@@ -54,15 +54,17 @@ test.each<[string, (chunks: readonly Chunk[]) => readonly Chunk[], string]>([
   expect(chunks.map((chunk) => assembler.add(chunk)?.data.length)).toEqual([undefined, payload.length])
 })
 
-test('a transfer has a minute, and two may be open', () => {
+test('a transfer has a minute for each chunk, and two may be open', () => {
   let now = 0
   const assembler = new ChunkAssembler(crypto, () => now)
-  const [a, b, c] = [1, 2, 3].map(() => [...chunkPayload(crypto, new Uint8Array(LIMITS.chunkBytes + 1), 'a/b')])
+  const [a, b, c] = [1, 2, 3].map(() => [...chunkPayload(crypto, new Uint8Array(2 * LIMITS.chunkBytes + 1), 'a/b')])
   assembler.add(a![0])
   assembler.add(b![0])
   expect(() => assembler.add(c![0])).toThrow('Transfer limit or order')
   now = 59_999
-  expect(assembler.add(a![1])).toBeDefined()
+  assembler.add(a![1])
   now = 60_000
   expect(() => assembler.add(b![1])).toThrow('Transfer limit or order')
+  now = 119_998
+  expect(assembler.add(a![2])).toBeDefined()
 })
