@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3'
 import { lstatSync } from 'node:fs'
 import { constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { errorText } from '../../shared/texts.ts'
@@ -118,6 +119,7 @@ async function gather(
     ...database,
     entries,
     userDataDir,
+    homeDir: homedir(),
   }
   await writeFile(join(work, MANIFEST), JSON.stringify(manifest, null, 2))
   return { createdAt, entries }

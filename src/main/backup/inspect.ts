@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync, rmSync } from 'node:fs'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import * as z from 'zod'
 import { asRecord, isRecord, textOf } from '../../shared/json.ts'
@@ -46,9 +47,9 @@ export async function inspectAndStage(
     if (!isFile(database)) throw new BackupError('The backup does not contain a database.')
     const counts = await checkDatabase(database)
     const identity = await checkIdentity(join(staging, IDENTITY))
-    const removedDevices = adaptDatabase(database, {
-      from: manifest.userDataDir,
-      to: userDataDir,
+    const { removedDevices, missingProjects } = adaptDatabase(database, {
+      data: { from: manifest.userDataDir, to: userDataDir },
+      home: { from: manifest.homeDir, to: homedir() },
       keepDevices: identity === 'accepted',
     })
     await reachDisk(staging)
@@ -73,6 +74,11 @@ export async function inspectAndStage(
           : [
               'This backup was made on another computer or by another user. The OpenRouter key and MCP credentials are encrypted for the original computer and may need to be re-entered; subscription logins may need to be repeated.',
             ]),
+        ...(missingProjects.length > 0
+          ? [
+              `Missing project folders: ${missingProjects.join(', ')}. Their tasks can go on once you have copied them there.`,
+            ]
+          : []),
         ...(identity === 'dropped' || removedDevices > 0
           ? [
               'Remote access pairing cannot be restored on this computer. Paired mobile devices were removed; pair them again after the restore.',
@@ -129,6 +135,8 @@ const manifestSchema = z.object({
   platform: z.string().catch('unknown'),
   machineHint: z.string().catch(''),
   userDataDir: z.string().catch(''),
+  /** Older backups don't tell it. */
+  homeDir: z.string().catch(''),
 })
 
 function readManifest(file: string): z.infer<typeof manifestSchema> {

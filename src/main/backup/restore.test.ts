@@ -87,7 +87,10 @@ it('moves all data to another computer', async () => {
     sameMachine: true,
     counts: { projects: 1, tasks: 1, chatMessages: 0 },
     sizeBytes,
-    warnings: [expect.stringMatching(/^Remote access pairing cannot be restored/)],
+    warnings: [
+      expect.stringMatching(/^Missing project folders: \/projects\/demo\. /),
+      expect.stringMatching(/^Remote access pairing cannot be restored/),
+    ],
   })
   expect(() => requestRestore(outdated.stagingId)).toThrow('The staged backup is gone. Choose the backup file again.')
   expect(() => requestRestore('../../etc')).toThrow('Invalid restore id.')

@@ -1,7 +1,8 @@
 import Database from 'better-sqlite3'
+import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
-import { asRecord, listOf } from '../../shared/json.ts'
+import { asRecord, isRecord, listOf } from '../../shared/json.ts'
 import type { RestorePreview } from '../../shared/types.ts'
 import { migrate } from '../db/migrate.ts'
 import { type Db, isFromNewerVersion } from '../db/open.ts'
@@ -60,28 +61,50 @@ function damaged(detail: string): BackupError {
   return new BackupError(`The database in the backup is damaged (${detail}).`)
 }
 
-interface Adaptation {
-  /** The user-data folder of the computer that made the backup, or "". */
+/** A folder of the computer that made the backup, or "", and what it is here. */
+interface Move {
   readonly from: string
   readonly to: string
+}
+
+interface Adaptation {
+  /** The user-data folder. */
+  readonly data: Move
+  readonly home: Move
   /** Phones know the desktop by its identity; without it, none of them can connect again. */
   readonly keepDevices: boolean
 }
 
-/** Makes the database fit this computer. Gives the number of paired devices that had to go. */
-export function adaptDatabase(file: string, { from, to, keepDevices }: Adaptation): number {
+interface Adapted {
+  /** Paired devices that had to go. */
+  readonly removedDevices: number
+  /** Where folders of projects should be and are not. */
+  readonly missingProjects: readonly string[]
+}
+
+/** Makes the database fit this computer. */
+export function adaptDatabase(file: string, { data, home, keepDevices }: Adaptation): Adapted {
   return use(new Database(file), (db) => {
     db.pragma('journal_mode = DELETE')
     return db.transaction(() => {
-      const move = (path: unknown): unknown => (from === '' ? path : movedPath(path, from, to))
-      if (from !== '' && from !== to) {
-        for (const [table, column] of NAMING_FILES) moveFiles(db, table, column, from, move)
-      }
-      adaptAccounts(db, move)
+      const projects = projectPaths(db).map((from) => ({ from, to: placeHere(from, home) }))
+      for (const move of [data, ...projects]) moveFiles(db, move)
+      adaptAccounts(db, data)
       leaveAgentFolders(db)
-      return keepDevices ? 0 : removeDevices(db)
+      const missingProjects = projects.map(({ to }) => to).filter((path) => !existsSync(path))
+      return { removedDevices: keepDevices ? 0 : removeDevices(db), missingProjects }
     })()
   })
+}
+
+function projectPaths(db: Db): readonly string[] {
+  return db.prepare('SELECT DISTINCT path FROM projects').pluck().all() as readonly string[]
+}
+
+/** In the user's home folder here, unless the project is only in its old place. */
+function placeHere(path: string, home: Move): string {
+  const moved = movedPath(path, home)
+  return existsSync(path) && !existsSync(moved) ? path : moved
 }
 
 // Whichever of the two databases has heard what a request did cost is right.
@@ -128,42 +151,60 @@ function removeDevices(db: Db): number {
   return removed[0] ?? 0
 }
 
-/** A path below the old user-data folder as it is below the new one, whatever system it was written on. */
-function movedPath(path: unknown, from: string, to: string): unknown {
-  if (typeof path !== 'string' || !path.startsWith(from)) return path
+/** A path in the old folder as it is in the new one, whatever system it was written on. */
+function movedPath<T>(path: T, { from, to }: Move): T | string {
+  if (from === '' || typeof path !== 'string' || !path.startsWith(from)) return path
   const rest = path.slice(from.length)
   return rest === '' || /^[/\\]/.test(rest) ? join(to, ...rest.split(/[/\\]+/)) : path
 }
 
-/** Where JSON names files by their full paths. */
+/** Where files and folders are named by their full paths: alone, or within JSON. */
 const NAMING_FILES = [
+  ['projects', 'path'],
+  ['tasks', 'worktree_path'],
   ['tasks', 'attachments'],
   ['tasks', 'request'],
   ['chat_messages', 'attachments'],
 ] as const
 
-function moveFiles(db: Db, table: string, column: string, from: string, move: (path: unknown) => unknown): void {
-  const columns = db.pragma(`table_info(${table})`) as readonly { readonly name: string }[]
-  if (!columns.some(({ name }) => name === column)) return
-  const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`)
-  const rows = db
-    .prepare(`SELECT rowid, ${column} AS json FROM ${table} WHERE instr(${column}, ?)`)
-    .all(JSON.stringify(from).slice(1, -1)) as readonly { readonly rowid: number; readonly json: string }[]
-  for (const { rowid, json } of rows) {
-    // The user's own words stay as they are, even when they begin with a path.
-    const moved = parse(json, (key, value) => (key === 'text' ? value : move(value)))
-    if (moved !== undefined) update.run(JSON.stringify(moved), rowid)
+function moveFiles(db: Db, move: Move): void {
+  if (move.from === '' || move.from === move.to) return
+  for (const [table, column] of NAMING_FILES) {
+    const columns = db.pragma(`table_info(${table})`) as readonly { readonly name: string }[]
+    if (!columns.some(({ name }) => name === column)) continue
+    const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`)
+    const rows = db
+      .prepare(`SELECT rowid, ${column} AS value FROM ${table} WHERE instr(${column}, ?) OR instr(${column}, ?)`)
+      .all(move.from, JSON.stringify(move.from).slice(1, -1)) as readonly {
+      readonly rowid: number
+      readonly value: string
+    }[]
+    for (const { rowid, value } of rows) {
+      const json = parse(value)
+      update.run(json === undefined ? movedPath(value, move) : JSON.stringify(movedWithin(json, move)), rowid)
+    }
   }
 }
 
+/** The user's own words stay as they are, even when they begin with a path. */
+function movedWithin(value: unknown, move: Move): unknown {
+  if (Array.isArray(value)) return value.map((entry) => movedWithin(entry, move))
+  if (!isRecord(value)) return movedPath(value, move)
+  const entries = Object.entries(value).map(([key, entry]) => [
+    movedPath(key, move),
+    key === 'text' ? entry : movedWithin(entry, move),
+  ])
+  return Object.fromEntries(entries)
+}
+
 /** Agents are sent to an account's folder, and removing the account deletes it, so it can only be one of ours. */
-function adaptAccounts(db: Db, move: (path: unknown) => unknown): void {
+function adaptAccounts(db: Db, data: Move): void {
   if (!tableExists(db, 'app_settings')) return
   const text = db.prepare('SELECT value FROM app_settings WHERE key = ?').pluck().get(ACCOUNTS_KEY)
   if (text === undefined) return
   const stored = asRecord(parse(text))
   const accounts = listOf(stored['accounts'])
-    .map((account) => ({ ...asRecord(account), configDir: move(asRecord(account)['configDir']) }))
+    .map((account) => ({ ...asRecord(account), configDir: movedPath(asRecord(account)['configDir'], data) }))
     .filter(({ configDir }) => typeof configDir === 'string' && isManagedDir(configDir))
   db.prepare('UPDATE app_settings SET value = ? WHERE key = ?').run(
     JSON.stringify({ ...stored, accounts }),
@@ -178,9 +219,9 @@ function leaveAgentFolders(db: Db): void {
   db.prepare(update).run(PLANTED_SETTINGS_KEY)
 }
 
-function parse(text: unknown, change?: (key: string, value: unknown) => unknown): unknown {
+function parse(text: unknown): unknown {
   try {
-    return JSON.parse(String(text), change)
+    return JSON.parse(String(text))
   } catch {
     return undefined
   }

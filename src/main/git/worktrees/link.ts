@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
+import { readIfExists } from '../../base/files.ts'
 import { OWN_FILES } from '../ownFiles.ts'
-import { git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from '../run.ts'
+import { commonGitDir, git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from '../run.ts'
 import { dropWorktree, REMOVED } from './remove.ts'
 import { isTaskPlace, registration } from './validate.ts'
 import { sparseArgs } from '../sparse.ts'
@@ -34,6 +35,20 @@ export async function relinkWorktree(repo: string, worktree: string, branch: str
   ])
   // The whole worktree was deleted, and something has made the folder again.
   if (splitNul(tracked).length === splitNul(missing).length) await git(worktree, [...NO_HOOKS, 'reset', '--hard'])
+}
+
+/**
+ * Leads a worktree and its repository to each other again after both have been moved together: git notes full paths. Git's
+ * own "worktree repair" would lead the places that they were copied from here, too.
+ */
+export function followMove(repo: string, worktree: string): void {
+  const link = join(worktree, '.git')
+  const [, noted] = /^gitdir: (.+)\n$/.exec(readIfExists(link) ?? '') ?? []
+  if (noted === undefined) return
+  const notes = join(commonGitDir(repo), 'worktrees', basename(noted))
+  if (resolve(worktree, noted) === notes || !existsSync(notes)) return
+  writeFileSync(join(notes, 'gitdir'), `${link}\n`)
+  writeFileSync(link, `gitdir: ${notes}\n`)
 }
 
 /**
