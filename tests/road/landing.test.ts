@@ -44,6 +44,16 @@ test('all tasks land beside a server that writes a tracked list anew whenever a 
   expect(repo.git('stash', 'list')).toBe('')
 })
 
+test('of two who apply a task at once, the second learns that it has landed', async () => {
+  const repo = makeRepo()
+  const { path: worktreePath, commit } = makeWorktree(repo, 'kivo/once')
+  commit('Task', { new: '1\n' })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Once', description: 'Do it.' })
+  updateTask(id, { repo: '.', worktreePath, branch: 'kivo/once', column: 'review', runState: 'waiting' })
+  const told = { ok: false, reason: 'error', message: 'This task has already been applied.' }
+  expect(await Promise.all([tasks.apply(id), tasks.apply(id)])).toMatchObject([{ ok: true }, told])
+})
+
 test('what the user was told of and has resolved stays as it is', async () => {
   const repo = makeRepo({ a: '1\n' })
   const { id } = core.project(repo.path)

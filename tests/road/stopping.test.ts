@@ -83,11 +83,24 @@ test('a stopped agent that ignores the request is killed with what it started', 
   const { task, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
   const stoppedAt = performance.now()
   await tasks.cancel(task.id)
-  await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
+  const refusal = { ok: false, message: 'The agents are still stopping. Try again in a moment.' }
+  expect(await tasks.apply(task.id)).toMatchObject(refusal)
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
   await expectEnded(processes)
   expect(performance.now() - stoppedAt).toBeLessThan(PATIENCE.timeout)
 })
+
+test.each(['requestChanges', 'steer'] as const)(
+  'a task goes on with what is said right after Stop (%s)',
+  async (say) => {
+    const { task, project, processes } = await startStuck({ ...STUCK, do: [{ ignoreTerm: true }, ...STUCK.do!] })
+    await expect(tasks.start(task.id)).rejects.toThrow('Agents are already working on this task. Stop them first.')
+    await Promise.all([tasks.cancel(task.id), tasks[say](task.id, 'Use tabs')])
+    await expectEnded(processes)
+    expect((await core.settled(task.id)).statusText).toBe('Reviewer approved: Looks good')
+    expect(core.played(project.path).findLast(({ role }) => role === 'worker')?.prompt).toContain('Use tabs')
+  },
+)
 
 test('a task can be stopped while its checks run without it', async () => {
   const repo = makeRepo({ 'check.sh': 'case "$PWD" in *-base) touch ../begun; sleep 600;; esac; exit 1' })

@@ -17,7 +17,7 @@ import type { PipelineControl, PreviousWorker, RunRequest, SteeringMessage, Task
 const MAX_NEEDS_INPUT_CHARS = 20_000
 const MAX_FAILURE_CHARS = 1000
 
-/** How long a discard waits for agents and checks to leave the worktree. An agent is killed after 3 seconds. */
+/** How long the next step waits for agents and checks to leave the worktree. An agent is killed after 3 seconds. */
 const STOP_LIMIT_MS = 5000
 
 /** How soon it is tried again to settle a task whose end found the disk full. */
@@ -110,10 +110,14 @@ export function cancelAll(): void {
 
 /** Stops the task and waits, within a bound, until nothing works in its folder any more. */
 export async function stopTask(taskId: string): Promise<void> {
-  const entry = active.get(taskId)
-  if (!entry) return
   cancelTask(taskId)
-  await within(STOP_LIMIT_MS, entry.ended)
+  await whenStopped(taskId)
+}
+
+/** Waits, within a bound, for a task that was told to stop. */
+export async function whenStopped(taskId: string): Promise<void> {
+  const entry = active.get(taskId)
+  if (entry?.control.cancelled) await within(STOP_LIMIT_MS, entry.ended)
 }
 
 /** Starts a task whose pipeline may still be on its way out; then it starts when that has ended. */
@@ -125,6 +129,10 @@ export function startAfterStop(taskId: string): void {
 
 export function isRunning(taskId: string): boolean {
   return active.has(taskId)
+}
+
+export function isStopping(taskId: string): boolean {
+  return active.get(taskId)?.control.cancelled ?? false
 }
 
 export function isGuardedTaskRunning(taskId: string): boolean {

@@ -8,7 +8,7 @@ import { repoRoot } from '../../git/repos.ts'
 import { resolveGitDir } from '../../git/run.ts'
 import { assertWorktree } from '../../git/worktrees/validate.ts'
 import { requireInProject } from '../../orchestration/planning/binding.ts'
-import { isRunning } from '../../orchestration/control.ts'
+import { isRunning, isStopping, whenStopped } from '../../orchestration/control.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { withRepositoryLock, withTaskLock } from '../../base/locks.ts'
 import { authorizeOperation, type Validate } from '../../base/operationContext.ts'
@@ -43,7 +43,16 @@ export function serialized<Args extends readonly unknown[], Result>(
     })
 }
 
+export const STILL_STOPPING = 'The agents are still stopping. Try again in a moment.'
+
+/** Whoever stops a task and goes on at once needn't know that its agents take a moment to end. */
+export async function whenIdle(taskId: string): Promise<void> {
+  await whenStopped(taskId)
+  assertIdle(taskId)
+}
+
 export function assertIdle(taskId: string): void {
+  if (isStopping(taskId)) throw new ServiceError('busy', STILL_STOPPING)
   if (isRunning(taskId)) throw new ServiceError('busy', 'Agents are already working on this task. Stop them first.')
 }
 

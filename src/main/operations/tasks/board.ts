@@ -19,13 +19,21 @@ import { newId } from '../../db/ids.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject } from '../../db/projects.ts'
 import { createTask, findTask, getTask, listTasks, removeTask, reorderColumn, updateTask } from '../../db/tasks.ts'
-import { cancelTask, isRunning, startAfterStop, startTask, steerTask, stopTask } from '../../orchestration/control.ts'
+import {
+  cancelTask,
+  isRunning,
+  startAfterStop,
+  startTask,
+  steerTask,
+  stopTask,
+  whenStopped,
+} from '../../orchestration/control.ts'
 import { dropRequest, feedbackFor } from '../../orchestration/request.ts'
 import { fallbackTitle, generateTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import type { TaskStartOptions } from '../../orchestration/types.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { authorizeOperation, checkpointOperation } from '../../base/operationContext.ts'
-import { assertIdle, assertTaskInProject } from './access.ts'
+import { assertIdle, assertTaskInProject, whenIdle } from './access.ts'
 import { dropWorktree, settleOwnLanding } from './changes.ts'
 
 // Cards
@@ -146,7 +154,7 @@ function checkOrder({ id: taskId, projectId }: Task, column: TaskColumn, ordered
 // Agents
 
 export async function start(taskId: string, options: TaskStartOptions = {}): Promise<TaskStartResult> {
-  assertIdle(taskId)
+  await whenIdle(taskId)
   const hasLanded = await settleOwnLanding(taskId)
   return launched(taskId, () => {
     if (!hasLanded) startTask(taskId, options)
@@ -159,17 +167,18 @@ export async function requestChanges(
   comment: string,
   uploads: readonly AttachmentUpload[] = [],
 ): Promise<TaskStartResult> {
-  assertIdle(taskId)
+  await whenIdle(taskId)
   await settleOwnLanding(taskId)
   return withFiles(taskId, uploads, 'followup', (attachments) => followUp(taskId, comment, attachments))
 }
 
 /** Guidance for agents at work; for a task at rest it is a follow-up. */
-export function steer(
+export async function steer(
   taskId: string,
   comment: string,
   uploads: readonly AttachmentUpload[] = [],
 ): Promise<TaskStartResult> {
+  await whenStopped(taskId)
   return withFiles(taskId, uploads, 'followup', (attachments) => {
     if (!isRunning(taskId)) return followUp(taskId, comment, attachments)
     const { images, documents } = pathsOf(attachments)

@@ -31,10 +31,11 @@ import { currentBranch, failureText, isMerging } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeBasePlace } from '../../git/worktrees/basePlace.ts'
+import { followMove } from '../../git/worktrees/link.ts'
 import { removeWorktree } from '../../git/worktrees/remove.ts'
 import { isTaskPlace } from '../../git/worktrees/validate.ts'
 import { findUnnotedWorktree } from '../../git/worktrees/worktrees.ts'
-import { isRunning, logOnLatestRun, startTask, stopTask } from '../../orchestration/control.ts'
+import { isRunning, isStopping, logOnLatestRun, startTask, stopTask } from '../../orchestration/control.ts'
 import {
   dropRequest,
   dropWork,
@@ -51,12 +52,13 @@ import { ServiceError } from '../../base/errors.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { checkpointOperation } from '../../base/operationContext.ts'
 import {
-  assertIdle,
   checkWorktreePath,
   hasOwnWorktree,
   isRepoThere,
+  STILL_STOPPING,
   taskRepo,
   validateTaskWorktree,
+  whenIdle,
   worksInPlace,
 } from './access.ts'
 
@@ -329,10 +331,12 @@ function refusal(message: string): LandingRefusal {
 }
 
 function notReady(task: Task, wish: 'apply' | 'copy'): LandingRefusal | undefined {
+  if (isStopping(task.id)) return refusal(STILL_STOPPING)
   if (isRunning(task.id)) return refusal('Agents are still working on this task. Stop them first.')
   if (task.mode === 'plan') return refusal(`Plan tasks have no code changes to ${wish}.`)
-  if (!worksInPlace(task) && !(task.worktreePath && task.branch)) return refusal('This task has no worktree.')
-  return undefined
+  if (worksInPlace(task) || (task.worktreePath && task.branch)) return undefined
+  const hasLanded = task.appliedCommit !== null || landedResults(task.id).length > 0
+  return refusal(hasLanded ? 'This task has already been applied.' : 'This task has no worktree.')
 }
 
 /** What would be refused before the task's changes are even looked at. */
@@ -352,7 +356,7 @@ export async function resolveConflicts(
   taskId: string,
   mode: ConflictMode,
 ): Promise<{ readonly conflicts: readonly string[] }> {
-  assertIdle(taskId)
+  await whenIdle(taskId)
   const task = getTask(taskId)
   if (worksInPlace(task) || !task.worktreePath) return { conflicts: [] }
   if (mode === 'agent') {
@@ -423,6 +427,9 @@ export async function settleDiscards(): Promise<void> {
 
 /** Lets tasks know of what a killed core was making for them: else nobody could throw it away with them. */
 export async function settleWorktrees(interrupted: readonly string[]): Promise<void> {
+  for (const task of tasksWithWorktree()) {
+    if (task.worktreePath) followMove(taskRepo(task), task.worktreePath)
+  }
   for (const task of interrupted.map(getTask)) {
     if (task.repo === null || worksInPlace(task) || !isRepoThere(task)) continue
     try {

@@ -9,7 +9,7 @@ import { isGuardedTaskRunning, isRunning } from '../../orchestration/control.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { withTaskLock } from '../../base/locks.ts'
 import { authorizeOperation, operationContext, type Validate } from '../../base/operationContext.ts'
-import { assertIdle, assertTaskInProject, serialized, taskRepo } from './access.ts'
+import { assertTaskInProject, serialized, taskRepo, whenIdle } from './access.ts'
 import * as board from './board.ts'
 import * as changes from './changes.ts'
 
@@ -118,7 +118,7 @@ async function runGuardedTask(request: GuardedTaskRequest, validate: Validate): 
   const { projectId, taskId, operation } = request
   const comment = request.comment?.trim() ?? ''
   const task = await checkGuardedTask(projectId, taskId, validate)
-  if (operation !== 'steer') assertIdle(taskId)
+  if (operation !== 'steer') await whenIdle(taskId)
   if (comment === '' && (operation !== 'start' || task.runState === 'needs_input')) {
     throw new ServiceError('invalid_request', 'A task answer or steering comment is required')
   }
