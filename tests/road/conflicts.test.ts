@@ -119,3 +119,19 @@ test('what an agent decides on conflicts lands, and it is asked again only for t
     'A\tturned on main',
   ])
 })
+
+test('what an agent leaves of the old text between the markers does not land', async () => {
+  const repo = makeRepo({ text: 'text\n' })
+  repo.git('config', 'merge.conflictStyle', 'zdiff3')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo task > text' }] }] })
+  const task = await core.run(repo.path, 'Clash')
+  repo.commit('Meanwhile', { text: 'main\n' })
+  const partly = String.raw`sed -i.old -e '/^<<<<<<< /d' -e '/^=======$/d' -e '/^>>>>>>> /d' text; rm text.old`
+  for (const run of [partly, 'git add -A']) {
+    expect(await resolve(task, run, 'Both sides stay.')).toMatchObject({ runState: 'needs_input' })
+    expect(await tasks.apply(task.id)).toMatchObject({ ok: false, reason: 'conflict' })
+  }
+  await resolve(task, 'echo both > text', 'Both sides stay.')
+  expect(await tasks.apply(task.id)).toMatchObject({ ok: true })
+  expect(repo.read('text')).toBe('both\n')
+})

@@ -13,12 +13,28 @@ export async function unmergedFiles(folder: string): Promise<readonly string[]> 
 }
 
 /** Those of the paths whose files still hold both conflict markers. */
-export async function scanForMarkers(worktree: string, paths: Iterable<string>): Promise<readonly string[]> {
-  const marked: string[] = []
+export function scanForMarkers(worktree: string, paths: Iterable<string>): Promise<readonly string[]> {
+  return pathsOfTexts(worktree, paths, (text) => /^<<<<<<< /m.test(text) && /^>>>>>>> /m.test(text))
+}
+
+/**
+ * Those of the conflicting paths in whose files any marker is left. The one in the middle stands before what both sides had,
+ * for users who want to see that.
+ */
+export function scanForAnyMarker(worktree: string, unmerged: Iterable<string>): Promise<readonly string[]> {
+  return pathsOfTexts(worktree, unmerged, (text) => /^(?:<<<<<<<|\|\|\|\|\|\|\||>>>>>>>) /m.test(text))
+}
+
+async function pathsOfTexts(
+  worktree: string,
+  paths: Iterable<string>,
+  isWanted: (text: string) => boolean,
+): Promise<readonly string[]> {
+  const found: string[] = []
   for (const path of new Set(paths)) {
-    if (await holdsMarkers(join(worktree, path))) marked.push(path)
+    if (isWanted(await textOf(join(worktree, path)))) found.push(path)
   }
-  return marked
+  return found
 }
 
 export interface PendingChanges {
@@ -39,10 +55,9 @@ export async function pendingChanges(worktree: string): Promise<PendingChanges> 
   return { paths: pathsOf(/^/), unmerged: pathsOf(/^(?:.U|U.|AA|DD) /), untracked: pathsOf(/^\?\? /) }
 }
 
-async function holdsMarkers(file: string): Promise<boolean> {
+async function textOf(file: string): Promise<string> {
   // Links are not followed: an agent's link may lead to a device that never ends.
   const found = await lstat(file).catch(() => undefined)
-  if (!found?.isFile() || found.size > MAX_SCANNED_BYTES) return false
-  const text = await readFile(file, 'utf8').catch(() => '')
-  return /^<<<<<<< /m.test(text) && /^>>>>>>> /m.test(text)
+  if (!found?.isFile() || found.size > MAX_SCANNED_BYTES) return ''
+  return readFile(file, 'utf8').catch(() => '')
 }
