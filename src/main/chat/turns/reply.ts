@@ -1,5 +1,6 @@
-import { isRecord } from '../../../shared/json.ts'
+import { asRecord, extractJson, isRecord } from '../../../shared/json.ts'
 import type { ChatMode } from '../../../shared/types.ts'
+import type { AgentResult } from '../../agents/contract.ts'
 import type { TaskRequest } from '../../db/chatTurns.ts'
 
 /** What an agent of the chat answers. */
@@ -36,8 +37,23 @@ export const CHAT_RESPONSE_SCHEMA = {
   },
 } as const
 
+/**
+ * What an agent has answered. In Agent mode its work is done by then, and nobody should ask for it again because the report
+ * came in prose. Elsewhere prose could claim tasks that nobody has made.
+ */
+export function readReply({ structured, finalText }: AgentResult, mode: ChatMode): ChatResponse {
+  const value = structured ?? extractJson(finalText)
+  if (mode !== 'agent') return validateChatResponse(value, mode)
+  const report = asRecord(value)
+  if (typeof report['reply'] === 'string') return validateChatResponse({ tasks: [], ...report }, mode)
+  if (finalText.trim() === '') throw new Error(NO_REPORT)
+  return validateChatResponse({ reply: finalText.slice(0, MAX_REPLY), tasks: [] }, mode)
+}
+
+const NO_REPORT = 'The agent ended without a report. Look at what it has done before you ask again.'
+
 /** Takes an answer only when all of it can be used. */
-export function validateChatResponse(value: unknown, mode: ChatMode = 'consult'): ChatResponse {
+function validateChatResponse(value: unknown, mode: ChatMode): ChatResponse {
   if (!hasExactly(value, ['reply', 'tasks'])) throw invalid('chat response')
   const { reply, tasks } = value
   if (typeof reply !== 'string' || reply.trim() === '' || reply.length > MAX_REPLY) throw invalid('chat response')
