@@ -311,7 +311,9 @@ describe('private files', () => {
 })
 
 it('shows Codex no noise of its own', async () => {
-  const { events } = await run('codex', { do: [{ stderr: 'Reading prompt from stdin...\n\n' }, { stderr: 'warning' }] })
+  const renewal = '2026-12-25T06:10:36.968377Z ERROR codex_login::auth::manager: Failed to refresh token'
+  const lines = ['Reading prompt from stdin...\n\n', renewal, 'warning']
+  const { events } = await run('codex', { do: lines.map((stderr) => ({ stderr })) })
   expect(events.filter(({ type }) => type === 'stderr')).toEqual([{ type: 'stderr', text: 'warning' }])
 })
 
@@ -401,6 +403,18 @@ it.each([
   const { process, events } = start('codex')
   expect(await process.result).toMatchObject(login === 'new' ? { finalText: 'Done.' } : { errorMessage: message })
   expect(events.map(({ type }) => type)).toEqual(told)
+})
+
+it('leaves none of the empty folders by which a killed Codex would take the project for configured', async () => {
+  const folders = ['.agents', '.aws', '.codex'].map((name) => join(cwd, name))
+  mkdirSync(folders[0]!)
+  installTool('codex', `mkdir .aws .codex; touch .codex/mine; ls -A; exec sleep 600`)
+  const { process, events } = start('codex')
+  await vi.waitFor(() => expect(events).toHaveLength(2), PATIENCE)
+  expect(events.map((event) => 'text' in event && event.text)).toEqual(['.aws', '.codex'])
+  process.cancel()
+  await process.result
+  expect(folders.map((path) => existsSync(path))).toEqual([false, false, true])
 })
 
 it('counts a tool that only complains as failed', async () => {

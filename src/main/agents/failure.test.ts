@@ -19,6 +19,9 @@ it.each<[string, AgentFailure['kind'] | undefined, string?]>([
     'no login',
     `${NOT_LOGGED_IN}\nunexpected status 401 Unauthorized: quota`,
   ],
+  ['Failed to refresh token: 429 Too Many Requests', 'unavailable'],
+  ['error sending request for url (https://auth.openai.com/oauth/token)', 'unavailable'],
+  ['error sending request for url (https://chatgpt.com/backend-api/codex/responses)', undefined],
   ['Codex ran out of room in the model’s context window.', 'session full'],
   ['', undefined, 'unknown error'],
 ])('takes "%s" for "%s"', (errorMessage, kind, told = errorMessage) => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import { gitMetadataDirs } from '../../agentGuard/gitMetadata.ts'
@@ -30,8 +30,8 @@ import {
   withInstructions,
 } from '../run.ts'
 
-/** Codex announces on its error output that it reads the prompt. */
-const STDERR_NOISE = /^reading (?:additional )?(?:input|prompt) from stdin/i
+/** That it reads the prompt, and each try to renew its login: what comes of those stands among its lines. */
+const STDERR_NOISE = /^(?:reading (?:additional )?(?:input|prompt) from stdin|\S+ +ERROR codex_login::)/i
 
 export const codexAdapter: AgentAdapter = {
   provider: 'codex',
@@ -82,6 +82,10 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
   if (guard && guard.codexRules.trim() === '') throw new Error('Codex guard rules are required')
   const files = privateFiles()
   const state = parserState(options.resumeSessionId)
+  if (!options.readOnly) {
+    removeShields(cwd)
+    files.add(() => removeShields(cwd))
+  }
   try {
     const mcp = codexMcpConfig(permittedCodexMcpServers(options, isGuardedRun(options)))
     const account = accountEnv('codex', options.accountId)
@@ -124,13 +128,27 @@ function launch(options: AgentRunOptions, onEvent: AgentListener): AgentProcess 
           structured: jsonSchema ? parseStructured(finalText) : null,
           isError: failed,
           cancelled,
-          ...(failed ? toldFailure('codex', errorMessage(state.errorMessage, lastWords)) : {}),
+          ...(failed ? toldFailure('codex', errorMessage(state.errorMessage, lastWords), state.refusal) : {}),
         }
       },
     )
   } catch (error) {
     files.removeAll()
     throw error
+  }
+}
+
+/**
+ * While a command runs, Codex covers these folders, and makes those that are missing. One that was killed leaves them, and
+ * the next would warn of a project's own configuration. What has anything in it stays.
+ */
+function removeShields(cwd: string): void {
+  for (const name of ['.agents', '.aws', '.codex']) {
+    try {
+      rmdirSync(join(cwd, name))
+    } catch {
+      // Missing, or in use.
+    }
   }
 }
 

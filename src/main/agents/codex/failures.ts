@@ -4,6 +4,8 @@ import type { FailureWords } from '../failure.ts'
 export const codexFailures: FailureWords = [
   [/selected model is at capacity/i, { kind: 'busy', ofModel: true }],
   [/currently experiencing high demand/i, { kind: 'busy', ofModel: true }],
+  // The login may be good: its service, or the way there, is out of order. One that is not good is named further down.
+  [/^failed to refresh token: |^error sending request for url \(\S+\/oauth\/token\)/i, { kind: 'unavailable' }],
   // A used up subscription says so itself.
   [/exceeded retry limit, last status: 429/i, { kind: 'busy' }],
   [/unexpected status 5\d\d/i, { kind: 'busy' }],

@@ -38,6 +38,21 @@ it.each([{ error: { message: 'Not with this plan', type: 'invalid' } }, { detail
   },
 )
 
+it('keeps a question after which a hook of the user sent the agent back to work', () => {
+  const say = (text: string): object => ({ type: 'item.completed', item: { type: 'agent_message', text } })
+  const question = '<needs_input>Which colour?</needs_input>'
+  const { state } = parse([say('I look.'), say(question), command('', 0), say('The linter is clean.'), completed])
+  expect(state.finalText).toBe(`${question}\n\nThe linter is clean.`)
+})
+
+it('has failed when a hook of the user refused the prompt, which no other agent may get either', () => {
+  const usage = { input_tokens: 700, cached_input_tokens: 0, output_tokens: 0 }
+  const unasked = { type: 'turn.completed', usage }
+  const { state } = parse([unasked], usage)
+  expect(state).toMatchObject({ isError: true, refusal: { kind: 'refused by hook' } })
+  expect(parse([unasked]).state.isError).toBe(false)
+})
+
 it('counts only what the run itself has used of its session', () => {
   const usage = { input_tokens: 3000, cached_input_tokens: 1200, output_tokens: 150 }
   const before = { input_tokens: 1000, cached_input_tokens: 400, output_tokens: 50, total_tokens: 1050 }

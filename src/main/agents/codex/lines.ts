@@ -1,11 +1,19 @@
 import { counter, normalizeUsage } from '../../../shared/agentUsage.ts'
 import { asRecord, type JsonRecord, listOf, parseJson, stringOf, textOf } from '../../../shared/json.ts'
+import { NEEDS_INPUT_TAG } from '../../../shared/needsInput.ts'
 import type { AgentEvent } from '../../../shared/types.ts'
 import { isRepeat, type ParserState, startSession } from '../parsers.ts'
 import { clip, MAX_INPUT, stringifyContent, summarizeToolInput, unwrapShell } from '../toolText.ts'
 
 const IMAGE_ITEMS = new Set<unknown>(['image_generation', 'image_generation_call', 'image_gen'])
 const IMAGE_FIELDS = ['saved_path', 'output_path', 'path', 'prompt', 'revised_prompt']
+
+/** Codex itself says nothing of it. */
+const NOT_ASKED =
+  'Codex ended without asking the model. One of your hooks for prompts (UserPromptSubmit) has refused this one.'
+
+/** Who asks the user has ended, also where a hook then sends them back to work. */
+const QUESTION_END = `</${NEEDS_INPUT_TAG}>`
 
 /** Codex repeats this in every run that has our hook. */
 const HOOK_NOTICE = /^`--dangerously-bypass-hook-trust` is enabled/
@@ -37,7 +45,12 @@ export function codexLineParser(
       state.isError = false
       state.errorMessage = ''
     }
-    const told = [normalizeUsage('codex', usageSince(usedBefore, asRecord(usage)))]
+    const used = normalizeUsage('codex', usageSince(usedBefore, asRecord(usage)))
+    const told = [used]
+    if (used.inputTokens === 0 && state.finalText === '') {
+      state.refusal = { kind: 'refused by hook' }
+      return [...told, ...fail(NOT_ASKED, state)]
+    }
     // Without its sandbox Codex can do nothing, and calls that a success.
     return sandboxFailure !== '' && !commandWorked ? [...told, ...fail(sandboxFailure, state)] : told
   }
@@ -127,7 +140,7 @@ function completedItem(item: JsonRecord, state: ParserState): readonly AgentEven
   switch (item['type']) {
     case 'agent_message':
       if (text.trim() === '') return []
-      state.finalText = text
+      state.finalText = state.finalText.includes(QUESTION_END) ? `${state.finalText}\n\n${text}` : text
       return [{ type: 'text', text }]
     case 'reasoning':
       return text.trim() === '' ? [] : [{ type: 'thinking', text }]
