@@ -18,3 +18,11 @@ export function writeHostedSession(id: string, { model, messages }: HostedSessio
      ON CONFLICT (id) DO UPDATE SET messages = excluded.messages, updated_at = excluded.updated_at`,
   ).run(id, model, messages, Date.now())
 }
+
+/** Forgets the conversations that nobody can go on with: a run names its own by this prefix and the id. */
+export function deleteUnnamedSessions(prefix: string): void {
+  sql(
+    `DELETE FROM openrouter_sessions
+     WHERE ? || id NOT IN (SELECT cli_session_id FROM runs WHERE provider = 'openrouter' AND cli_session_id IS NOT NULL)`,
+  ).run(prefix)
+}

@@ -3,10 +3,10 @@ import type { UsageCounters } from '../../shared/types.ts'
 import type { AgentListener } from '../agents/contract.ts'
 import { safeListener } from '../agents/run.ts'
 import { extractUsageCounters, type UsageTokens } from './answer.ts'
-import { generationOwnedElsewhere, releaseRejected, rememberGeneration, settle } from './ledger.ts'
+import { generationOwnedElsewhere, onSettled, releaseRejected, rememberGeneration, settle } from './ledger.ts'
 
-/** The provider answers with these before it generates anything. */
-const REJECTED_BEFORE_GENERATION: ReadonlySet<number> = new Set([400, 401, 402, 403, 404, 413, 422, 429, 503])
+/** Somebody on the way has given up waiting. Whoever has the request may still answer it, and charge for that. */
+const GAVE_UP_WAITING: ReadonlySet<number> = new Set([504, 524])
 
 /** What one request costs, as far as its answer tells. */
 export class Charge {
@@ -23,6 +23,10 @@ export class Charge {
     this.#reservation = reservation
     this.#tell = safeListener(onEvent)
     this.generationId = generationId ?? null
+    onSettled(reservation, (costUsd) => {
+      this.#costUsd = costUsd
+      this.#tell({ type: 'usage', ...this.#tokens, costUsd, costKind: 'billed' })
+    })
     rememberGeneration(reservation, generationId)
     this.#isReplayed = generationOwnedElsewhere(reservation, generationId)
   }
@@ -32,10 +36,7 @@ export class Charge {
     const { id, usage } = asRecord(reply)
     if (this.#isReplayed || !this.#accepts(textOf(id), usage !== undefined) || !isRecord(usage)) return
     this.#tokens = extractUsageCounters(usage)
-    const costUsd = settle(this.#reservation, usage['cost'])
-    if (costUsd === null) return
-    this.#costUsd = costUsd
-    this.#tell({ type: 'usage', ...this.#tokens, costUsd, costKind: 'billed' })
+    settle(this.#reservation, usage['cost'])
   }
 
   /** The thousands of pieces of an answer have one id: the ledger is asked about it once, and again when money is at stake. */
@@ -54,9 +55,9 @@ export class Charge {
     return Object.keys(usage).length > 0 ? usage : undefined
   }
 
-  /** What has become of the money of a failed request, as a sentence. A rejected one frees its reservation. */
+  /** What has become of the money of a failed request, as a sentence. One refused with a status frees its reservation. */
   outcome(status?: number): string {
-    if (status !== undefined && REJECTED_BEFORE_GENERATION.has(status) && releaseRejected(this.#reservation)) {
+    if (status !== undefined && !GAVE_UP_WAITING.has(status) && releaseRejected(this.#reservation)) {
       return 'The reservation was released.'
     }
     return this.#costUsd === undefined

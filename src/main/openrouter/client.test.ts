@@ -12,7 +12,7 @@ import type { AgentEvent } from '../../shared/types.ts'
 import { refreshCatalog } from './catalog.ts'
 import { openRouterClient, type CompletionParams, type CompletionResult } from './client.ts'
 import { removeKey, saveKey } from './connection.ts'
-import { budget, pendingRequests, setBudget } from './ledger.ts'
+import { budget, pendingRequests, reconcile, setBudget } from './ledger.ts'
 
 const hosted = playHostedModels()
 afterEach(() => openRouterClient.close())
@@ -212,7 +212,13 @@ describe('a failure', () => {
     [
       'a broken provider',
       { status: 502 },
-      { status: 502, code: 'provider_error', message: expect.stringContaining(RESERVED) },
+      { status: 502, code: 'provider_error', message: expect.stringContaining(RELEASED) },
+      0,
+    ],
+    [
+      'a provider for which nobody waits any more',
+      { status: 524 },
+      { message: expect.stringContaining(RESERVED) },
       null,
     ],
     [
@@ -311,6 +317,22 @@ describe('a request that still runs', () => {
     expect(await result).toMatchObject({ message: 'OpenRouter request aborted.' })
     expect(rows()).toEqual([{ actual: null, finished: 1 }])
   })
+
+  test('that is stopped tells what it did cost as soon as that is known', async () => {
+    const caller = new AbortController()
+    const onEvent = vi.fn()
+    const { result } = await askSlowly({ signal: caller.signal, onEvent })
+    caller.abort()
+    await result
+    expect(onEvent).not.toHaveBeenCalled()
+    await vi.waitFor(async () => {
+      await reconcile()
+      expect(pendingRequests()).toEqual([])
+    }, PATIENCE)
+    expect(onEvent.mock.calls).toEqual([[{ type: 'usage', costUsd: budget().spentUsd, costKind: 'billed' }]])
+    expect(budget().spentUsd).toBeGreaterThan(0)
+  })
+
   test.runIf(process.platform === 'linux')('notices when the network is gone, however silent the model', async () => {
     await askSlowly()
     const port = hosted.service().port.toString(16).toUpperCase().padStart(4, '0')

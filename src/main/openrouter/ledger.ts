@@ -133,18 +133,26 @@ export function generationOwnedElsewhere(reservationId: string, generationId: un
   return typeof generationId === 'string' && isGenerationOfAnother(reservationId, generationId)
 }
 
-/** Writes down what the request did cost and gives it in US dollars; null when nothing was settled. */
-export function settle(reservationId: string, reportedCost: unknown): number | null {
+/** Who wants to hear what requests did cost. That of an answer which broke off is known long after its run has ended. */
+const listeners = new Map<string, (costUsd: number) => void>()
+
+export function onSettled(reservationId: string, listener: (costUsd: number) => void): void {
+  listeners.set(reservationId, listener)
+}
+
+/** Writes down what the request did cost, unless that makes no sense or is known already. */
+export function settle(reservationId: string, reportedCost: unknown): void {
   let units: number
   try {
     units = usdUnits(reportedCost)
   } catch {
-    return null
+    return
   }
   const now = Date.now()
-  if (!book(() => closed(settleRequest(reservationId, units, now)), true)) return null
+  if (!book(() => closed(settleRequest(reservationId, units, now)), true)) return
   changed()
-  return units / UNITS_PER_USD
+  listeners.get(reservationId)?.(units / UNITS_PER_USD)
+  listeners.delete(reservationId)
 }
 
 /** Frees the reservation of a request that was rejected before anything was generated. */
@@ -152,6 +160,7 @@ export function releaseRejected(reservationId: string): boolean {
   const now = Date.now()
   if (!book(() => closed(releaseRequest(reservationId, now)), true)) return false
   changed()
+  listeners.delete(reservationId)
   return true
 }
 

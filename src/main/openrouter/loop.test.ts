@@ -139,10 +139,20 @@ describe('a run', () => {
     expect(await run.result).toMatchObject({ isError: false, finalText: 'All is done.' })
     // No provider takes an empty answer back.
     expect(rolesOf(run)).toEqual(['su', 'suu', 'suuat', 'suuatau'])
+  })
 
-    const endless = start([cut('Hm. ')])
-    expect(await endless.result).toMatchObject({ isError: true, errorMessage: expect.stringContaining('were cut') })
-    expect(endless.requests()).toHaveLength(4)
+  test.each<[what: string, step: Step, requests: number]>([
+    ['in its words', { text: 'Hm. ' }, 4],
+    ['in the same call', { calls: [{ name: 'Write', args: '{"file_path":"b","content":"xx' }] }, 4],
+    [
+      'behind a call that was whole',
+      { calls: ['{"pattern":"*"}', '{"pattern":'].map((args) => ({ name: 'Glob', args })) },
+      30,
+    ],
+  ])('pays for few answers that are all cut %s', async (_what, step, requests) => {
+    const endless = start([{ ...step, finish: 'length' }], { readOnly: true })
+    expect(await endless.result).toMatchObject({ isError: true })
+    expect(endless.requests()).toHaveLength(requests)
   })
 
   test('waits while nobody can tell it the prices', async () => {
@@ -178,7 +188,7 @@ describe('a run', () => {
     const run = start([{ text: 'Once more.', calls: [{ name: 'Glob', args: { pattern: '*' } }] }], { readOnly: true })
     expect(await run.result).toMatchObject({
       isError: true,
-      errorMessage: 'OpenRouter reached the maximum tool-call turns without completing.',
+      errorMessage: expect.stringMatching(/^The model did not finish in 30 steps\./),
     })
     expect(run.requests()).toHaveLength(30)
   })

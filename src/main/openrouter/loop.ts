@@ -36,16 +36,18 @@ interface HostedRun {
 }
 
 const STOPPED = 'Stopped by you.'
-const OUT_OF_TURNS = 'OpenRouter reached the maximum tool-call turns without completing.'
 const ASK_FOR_JSON = 'Provide your final response as a valid JSON object matching the required schema.'
 const ONLY_JSON =
   'Respond ONLY with a valid JSON object matching the required schema, with no surrounding prose or markdown.'
 const ASK_AGAIN = `Your previous reply was not valid JSON. ${ONLY_JSON}`
 const ASK_FOR_LESS = `Your previous reply was cut at its token limit. Make it shorter. ${ONLY_JSON}`
 const GO_ON = 'Your answer was cut at its token limit. Go on from there, in smaller steps.'
-const ALWAYS_CUT = 'The model did not finish: its answers were cut at their token limit, one after the other.'
+const ALWAYS_CUT =
+  'The model did not finish: its answers were cut at their token limit, one after the other. Ask for less at once, or choose another model.'
+const outOfTurns = (limit: number): string =>
+  `The model did not finish in ${limit} steps. The last ones show where it is stuck: tell it what to do about that, or choose another model.`
 
-/** So many answers in a row may be cut. Each is paid for in full. */
+/** So many answers in a row may be cut before anything came of them. Each is paid for in full. */
 const MAX_CUT_ANSWERS = 3
 
 const REFUSALS: Readonly<Record<number, AgentFailure>> = {
@@ -99,6 +101,7 @@ class Conversation {
   #askedAgain = false
   /** The latest answers, as far as they came, when each was cut in the midst of its words or thoughts. */
   #cutAnswers: readonly string[] = []
+  #cutInARow = 0
 
   constructor(run: HostedRun, tools: RunTools) {
     this.#run = run
@@ -123,6 +126,7 @@ class Conversation {
       if (signal.aborted) return this.#cancelled()
       const tools = this.#askedForJson || this.#askedAgain ? [] : offered
       const reply = await this.#ask(tools, format)
+      this.#countCut(reply)
       if (reply.toolCalls.length > 0) {
         this.#cutAnswers = []
         if (!(await this.#callTools(reply))) return this.#cancelled()
@@ -136,9 +140,10 @@ class Conversation {
       this.#messages = [...this.#messages, userMessage(question)]
       this.#store()
     }
-    this.#emit({ type: 'stderr', text: OUT_OF_TURNS })
+    const errorMessage = outOfTurns(limit)
+    this.#emit({ type: 'stderr', text: errorMessage })
     this.#emit({ type: 'result', text: this.#finalText, isError: true })
-    return this.#ended({ errorMessage: OUT_OF_TURNS })
+    return this.#ended({ errorMessage })
   }
 
   async #connectServers(): Promise<void> {
@@ -237,8 +242,14 @@ class Conversation {
 
   #goOn(answer: string): string {
     this.#cutAnswers = [...this.#cutAnswers, answer]
-    if (this.#cutAnswers.length > MAX_CUT_ANSWERS) throw new Error(ALWAYS_CUT)
     return GO_ON
+  }
+
+  #countCut({ finishReason, toolCalls }: CompletionResult): void {
+    // Of several calls only the last is cut: the others are as good as any.
+    const isLost = finishReason === 'length' && toolCalls.length <= 1
+    this.#cutInARow = isLost ? this.#cutInARow + 1 : 0
+    if (this.#cutInARow > MAX_CUT_ANSWERS) throw new Error(ALWAYS_CUT)
   }
 
   #store(): void {

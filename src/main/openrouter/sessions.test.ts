@@ -1,4 +1,9 @@
 import { expect, test } from 'vitest'
+import { useDatabase } from '../../../tests/support/database.ts'
+import { sql } from '../db/open.ts'
+import { createProject } from '../db/projects.ts'
+import { createRun, updateRun } from '../db/runs.ts'
+import { createTask, removeTask } from '../db/tasks.ts'
 import {
   type ChatMessage,
   enforceCumulativeImageLimit,
@@ -6,7 +11,9 @@ import {
   sanitizeMessagesForChat,
   textPart,
 } from './messages.ts'
-import { compactMessagesForStorage } from './sessions.ts'
+import { compactMessagesForStorage, forgetSessions, persistSession } from './sessions.ts'
+
+const folder = useDatabase()
 
 const user = (content: unknown): ChatMessage => ({ role: 'user', content })
 const calls = (ids: string, content: string | null = null): ChatMessage => ({
@@ -55,4 +62,23 @@ test('what is too long to keep loses its oldest messages, each call with its res
   expect(kept(size - 1)).toEqual([system, ...messages.slice(2)])
   expect(kept(size - 60)).toEqual([system, ...messages.slice(5)])
   expect(kept(1)).toEqual([system, ...messages.slice(5)])
+})
+
+test('what a model has read stays for as long as a run can go on with it', () => {
+  const { id: projectId } = createProject('Read', folder())
+  const { id: taskId } = createTask({ projectId, title: 'Read', description: '' })
+  for (const role of ['worker', 'reviewer'] as const) {
+    const run = createRun({ taskId, role, provider: 'openrouter', model: 'm' })
+    updateRun(run.id, { cliSessionId: `openrouter:${role}` })
+    // Named by nobody, as of a reply in the chat.
+    for (const id of [role, run.id]) persistSession(id, 'm', [user('Source text')])
+  }
+  createRun({ taskId, role: 'worker', provider: 'openrouter', model: 'm' })
+  const kept = (): readonly unknown[] => {
+    forgetSessions()
+    return sql('SELECT id FROM openrouter_sessions ORDER BY id').pluck().all()
+  }
+  expect(kept()).toEqual(['reviewer', 'worker'])
+  removeTask(taskId)
+  expect(kept()).toEqual([])
 })

@@ -1,6 +1,6 @@
 import { parseJson } from '../../shared/json.ts'
 import { HOSTED_SESSION_PREFIX } from '../agents/run.ts'
-import { findHostedSession, writeHostedSession } from '../db/openrouterSessions.ts'
+import { deleteUnnamedSessions, findHostedSession, writeHostedSession } from '../db/openrouterSessions.ts'
 import { type ChatMessage, imageChars, imagesOf, sanitizeMessagesForChat, withoutImages } from './messages.ts'
 
 const MAX_SESSION_BYTES = 4_194_304
@@ -30,6 +30,12 @@ export function loadResumedSession(sessionId: string, model: string): ResumedSes
 export function persistSession(rawId: string, model: string, messages: readonly ChatMessage[]): void {
   writeHostedSession(rawId, { model, messages: compactMessagesForStorage(messages) })
 }
+
+/**
+ * What a model has read goes with the last run of its conversation: when a task or project is deleted, and after each reply
+ * of the chat, which begins anew every time. One that still runs writes its row again.
+ */
+export const forgetSessions = (): void => deleteUnnamedSessions(HOSTED_SESSION_PREFIX)
 
 /** The conversation as JSON. When it is too long, images go first, and then the oldest messages. */
 export function compactMessagesForStorage(messages: readonly ChatMessage[], limit = MAX_SESSION_BYTES): string {
