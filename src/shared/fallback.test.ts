@@ -77,21 +77,24 @@ describe('fallbackChain', () => {
       hosted,
       'worker',
       { workers: withHosted },
-      'claude-sonnet-5-5/standard gpt-6.1-terra/standard claude-opus-5-5/standard gpt-6.1-sol/standard m/standard n/standard',
+      'claude-sonnet-5-5/standard gpt-6.1-terra/standard claude-opus-5-5/standard gpt-6.1-sol/standard m/standard n/standard ' +
+        'hosted-standard/standard',
     ],
     [
       'a pinned hosted model goes first',
       hosted,
       'worker',
       { workers: withHosted, pinned: true },
-      'm/standard claude-sonnet-5-5/standard n/standard claude-opus-5-5/standard gpt-6.1-sol/standard gemini-4-neon-high/standard composer-2.5/standard',
+      'm/standard claude-sonnet-5-5/standard n/standard claude-opus-5-5/standard gpt-6.1-sol/standard gemini-4-neon-high/standard composer-2.5/standard ' +
+        'hosted-standard/standard',
     ],
     [
       'a hosted roster entry that is not usable is left out, the agent itself never',
       hosted,
       'worker',
       { workers: [openRouter('n', 'standard')], canUseOpenRouter: () => false },
-      'm/standard claude-opus-5-5/standard gpt-6.1-sol/standard gemini-4-neon-high/standard composer-2.5/standard',
+      'm/standard claude-opus-5-5/standard gpt-6.1-sol/standard gemini-4-neon-high/standard composer-2.5/standard ' +
+        'hosted-standard/standard',
     ],
   ])('%s', (_, agent, role, options, expected) => {
     expect(names(fallbackChain(agent, role, source, options))).toBe(expected)
@@ -143,7 +146,8 @@ describe('walking a chain', () => {
   })
 
   it('ends when everything is used up without a known reset', () => {
-    const tracker = new ExhaustionTracker(['claude', 'codex', 'openrouter'], 0)
+    const tracker = new ExhaustionTracker()
+    for (const key of ['claude', 'codex', 'openrouter']) tracker.mark(key, null, 0)
     expect(nextFallbackIndex(chain, tracker, 2, 1e12)).toBeNull()
   })
 

@@ -62,6 +62,9 @@ export function fallbackChain(
   ): readonly SubscriptionProvider[] =>
     providers.filter((provider) => !chain.some((entry) => entry.provider === provider && !isAgyClaudeModel(entry)))
 
+  // In every chain they come last.
+  const enabled = role === 'imageGenerator' ? [] : openRouterSource(openRouterTier)
+
   if (agent.provider !== 'openrouter') {
     const own = [agent, ...subscriptionPool]
     return withoutRepeats([
@@ -71,7 +74,7 @@ export function fallbackChain(
       // A limit can be that of a top model alone.
       ...targets(SUBSCRIPTION_ORDER, 'standard'),
       ...openRouterPool,
-      ...(role === 'imageGenerator' ? [] : openRouterSource(openRouterTier)),
+      ...enabled,
     ])
   }
   if (!pinned && configured.length > 0) {
@@ -81,9 +84,16 @@ export function fallbackChain(
       ...targets(configured, 'hard'),
       agent,
       ...openRouterPool,
+      ...enabled,
     ])
   }
-  return withoutRepeats([agent, ...subscriptionPool, ...openRouterPool, ...targets(SUBSCRIPTION_ORDER, 'hard')])
+  return withoutRepeats([
+    agent,
+    ...subscriptionPool,
+    ...openRouterPool,
+    ...targets(SUBSCRIPTION_ORDER, 'hard'),
+    ...enabled,
+  ])
 }
 
 function withoutRepeats(agents: readonly AgentConfig[]): readonly AgentConfig[] {
@@ -181,7 +191,7 @@ interface Exhaustion {
   readonly until: number | null
   readonly at: number
   readonly kind: FailureKind
-  /** Only the usage figures say so; the agent itself has not. */
+  /** Only the usage figures say so, or what an earlier task was told; here the agent itself has not. */
   readonly fromFigures: boolean
 }
 
@@ -189,10 +199,6 @@ interface Exhaustion {
 export class ExhaustionTracker {
   readonly #entries = new Map<string, Exhaustion>()
   readonly #usedResets = new Set<string>()
-
-  constructor(unknownModels: Iterable<string> = [], now = Date.now()) {
-    for (const key of unknownModels) this.mark(key, null, now, 'unknown model')
-  }
 
   /** An exhaustion that still holds is only ever extended. */
   mark(key: string, until: number | null, now = Date.now(), kind: FailureKind = 'usage limit'): void {
@@ -203,7 +209,7 @@ export class ExhaustionTracker {
     this.#entries.set(key, { until, at: now, kind, fromFigures: false })
   }
 
-  /** A quota that the usage figures show as full. What the agents themselves have said of it counts more. */
+  /** A quota that was full before anybody asked. What the agents themselves say of it counts more. */
   noteFull(key: string, until: number | null, now = Date.now()): void {
     if (this.#entries.get(key)?.fromFigures === false) return
     this.#entries.set(key, { until, at: now, kind: 'usage limit', fromFigures: true })
@@ -218,7 +224,7 @@ export class ExhaustionTracker {
     return agentExhaustionKeys(agent).some((key) => this.has(key, now))
   }
 
-  /** Nothing but the usage figures speaks against the agent. They know nothing of usage that was bought beyond the limits. */
+  /** Nothing that the agent itself has said speaks against it. Figures know nothing of usage that was bought beyond the limits. */
   mayHaveMore(agent: ModelChoice, now = Date.now()): boolean {
     const obstacles = agentExhaustionKeys(agent).flatMap((key) => this.#entries.get(key) ?? [])
     const active = obstacles.filter((entry) => isActive(entry, now))

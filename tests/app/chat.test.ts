@@ -76,8 +76,8 @@ test('what an agent has changed can be taken back, also after a quit that had to
     { write: { path: 'new/file.txt', text: 'new\n' } },
     { run: 'chmod 644 run.sh && rm old.txt && ln -s run.sh new/link' },
   ]
-  const reply = await ask(app, project, { rules: [{ do: change }] })
-  expect(reply).toMatchObject({ status: 'completed', error: null, undoable: true })
+  const reply = await ask(app, project, { rules: [{ do: change, reply: 'Done, in prose.' }] })
+  expect(reply).toMatchObject({ status: 'completed', content: 'Done, in prose.', error: null, undoable: true })
   expect(reply.changes.map(({ path, status }) => `${status} ${path}`)).toEqual([
     'added new/file.txt',
     'added new/link',

@@ -151,6 +151,6 @@ test('a newcomer without any agent tool is told what to install, and nothing els
     const [task] = await kivo.tasks.list(project!.id)
     await kivo.tasks.start(task!.id)
   })
-  await page.getByText(NO_HOSTED_MODEL).first().waitFor()
+  await page.getByText(NO_HOSTED_MODEL.key).first().waitFor()
   await app.quit()
 })

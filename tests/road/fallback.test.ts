@@ -1,5 +1,6 @@
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { createAccount, setActiveAccount } from '../../src/main/accounts/store.ts'
+import { setActiveAccount } from '../../src/main/accounts/service.ts'
+import { createAccount } from '../../src/main/accounts/store.ts'
 import { createTask } from '../../src/main/db/tasks.ts'
 import { setEnabledModels } from '../../src/main/openrouter/settings.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -38,21 +39,6 @@ test.each([
   const timeline = core.timeline((await core.run(repo.path, 'Knock')).id)
   expect(timeline[0]?.notes.at(-1)).toBe(`Opus 5.5 ${state} — switching to Sol 6.1`)
   expect(timeline[2]?.notes[0]).toBe(`Sonnet 5.5 ${state} — using Terra 6.1 instead`)
-})
-
-test('a limit of Opus alone leaves the work to Sonnet', async () => {
-  const repo = makeRepo()
-  const opus = { when: { model: 'claude-opus-5-5' }, end: 'quota', limit: 'seven_day_opus' } as const
-  core.agents.play({ rules: [opus] })
-  const task = await core.run(repo.path, 'Plan')
-  expect(task.statusText).toBe('Reviewer approved: Looks good')
-  expect(core.timeline(task.id)[0]?.notes.at(-1)).toBe('Opus 5.5 hit its usage limit — switching to Sol 6.1')
-  expect(core.played(repo.path).map(({ role, tool }) => `${role}: ${tool}`)).toEqual([
-    'orchestrator: claude',
-    'orchestrator: codex',
-    'worker: claude',
-    'reviewer: codex',
-  ])
 })
 
 test('who takes over a half-done job is told of it, and who finds nothing done is not', async () => {
@@ -102,12 +88,32 @@ test('who has only one agent tool is told what that one has said', async () => {
 
 // From here on the core remembers what the agents have told of their limits.
 
+test('a limit of Opus alone leaves the work to Sonnet', async () => {
+  const repo = makeRepo()
+  const opus = { when: { model: 'claude-opus-5-5' }, end: 'quota', limit: 'seven_day_opus' } as const
+  core.agents.play({ rules: [opus] })
+  const task = await core.run(repo.path, 'Plan')
+  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  expect(core.timeline(task.id)[0]?.notes.at(-1)).toBe('Opus 5.5 hit its usage limit — switching to Sol 6.1')
+  expect(core.played(repo.path).map(({ role, tool }) => `${role}: ${tool}`)).toEqual([
+    'orchestrator: claude',
+    'orchestrator: codex',
+    'worker: claude',
+    'reviewer: codex',
+  ])
+  // The next task knows, and does not begin with a failure.
+  const next = makeRepo()
+  const notes = core.timeline((await core.run(next.path, 'Plan on')).id)[0]?.notes
+  expect(core.played(next.path)[0]?.tool).toBe('codex')
+  expect(notes?.[0]).toBe('Opus 5.5 is out of usage — using Sol 6.1 instead')
+})
+
 test('a follow-up goes to the active account when that of its session is used up', async () => {
   core.agents.play({})
   const repo = makeRepo()
   const { id } = await core.run(repo.path, 'Move')
   const second = createAccount('claude', 'Second')
-  setActiveAccount('claude', second.id)
+  await setActiveAccount('claude', second.id)
   core.agents.play({ rules: [{ when: { role: 'worker' }, times: 1, end: 'quota' }] })
   await tasks.requestChanges(id, 'Go on')
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
@@ -163,6 +169,8 @@ test('without any agent tool the task says what to do about it', async () => {
   await tasks.addAttachments(id, [{ name: 'a.png', mimeType: 'image/png', data: Buffer.from('picture') }])
   await tasks.start(id)
   expect((await core.settled(id)).statusText).toMatch(/^None of the enabled OpenRouter models can read pictures\./)
+  const { statusText: untiered } = await core.run(makeRepo().path, 'Alone with a key')
+  expect(untiered).toMatch(/none of your OpenRouter models is in a tier\. Add one in Settings → Models & tiers/)
   leave()
   await service.close()
   process.env['PATH'] = PATH

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { firstFallbackIndex, nextFallbackIndex } from '../../shared/fallback.ts'
 import { forEachProgram } from '../../shared/programs/index.ts'
 import type { AgentConfig, SubscriptionUsage, SubscriptionUsageReport, UsageWindow } from '../../shared/types.ts'
 import type { AgentResult } from './contract.ts'
@@ -83,6 +84,18 @@ describe('recording a failure', () => {
     expect(isKnown(0)).toBe(false)
     expect(record('The model gone does not exist')).toBeNull()
     expect([isKnown(1), isKnown(1, 'other'), isKnown(3_600_000)]).toEqual([true, false, false])
+  })
+
+  it('passes over a model whose week is used up until its reset, as long as somebody else can do it', () => {
+    const opus: AgentConfig = { provider: 'claude', model: 'claude-opus-5-5' }
+    const chain: readonly AgentConfig[] = [opus, { ...opus, model: 'claude-sonnet-5-5' }]
+    const limit = { kind: 'usage limit', ofModel: true, until: 700 } as const
+    recordFallbackFailure(createExhaustionTracker(0), limit, opus, [], 0)
+    const next = createExhaustionTracker(10)
+    expect(firstFallbackIndex(chain, next, 10)).toBe(1)
+    next.mark('claude:claude-sonnet-5-5', null, 10)
+    expect(nextFallbackIndex(chain, next, 1, 20)).toEqual({ index: 0, wrapped: false })
+    expect(firstFallbackIndex(chain, createExhaustionTracker(700), 700)).toBe(0)
   })
 })
 

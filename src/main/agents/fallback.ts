@@ -29,19 +29,22 @@ export function whatHappened({ kind }: AgentFailure): string {
   }
 }
 
-/** Models that a provider does not know or does not offer to this login, and since when. No task tries them again. */
-const unavailableModels = new Map<string, number>()
+/** Single models that this login can't use, and until when no task tries them. The usage figures tell of subscriptions only. */
+const refusedModels = new Map<string, { readonly kind: AgentFailure['kind']; readonly until: number }>()
+onSubscriptionsChanged(() => refusedModels.clear())
 
-/** Another login may have them. That a plan was changed elsewhere nobody tells us, so they are forgotten after a while, too. */
-const KEPT_MS = 3_600_000
-onSubscriptionsChanged(() => unavailableModels.clear())
+/** That a plan was changed elsewhere nobody tells us, so an unknown model is asked for again after a while. */
+const UNKNOWN_MS = 3_600_000
 
 export function createExhaustionTracker(now = Date.now()): ExhaustionTracker {
-  const known = [...unavailableModels].filter(([, since]) => now - since < KEPT_MS)
-  return new ExhaustionTracker(
-    known.map(([model]) => model),
-    now,
-  )
+  const tracker = new ExhaustionTracker()
+  for (const [model, { kind, until }] of refusedModels) {
+    if (until <= now) continue
+    if (kind === 'unknown model') tracker.mark(model, null, now, kind)
+    // The user may have bought more since.
+    else tracker.noteFull(model, until, now)
+  }
+  return tracker
 }
 
 /** Notes in the tracker what a failed run has used up, and gives back until when. */
@@ -56,7 +59,10 @@ export function recordFallbackFailure(
   const known = failure.kind === 'busy' ? undefined : quota.find((entry) => entry.key === key)
   const until = known?.resetsAt ?? failure.until ?? null
   tracker.mark(key, until, now, failure.kind)
-  if (failure.kind === 'unknown model') unavailableModels.set(key, now)
+  if (failure.kind === 'unknown model') refusedModels.set(key, { kind: failure.kind, until: now + UNKNOWN_MS })
+  if (failure.kind === 'usage limit' && failure.ofModel && until !== null) {
+    refusedModels.set(key, { kind: failure.kind, until })
+  }
   for (const entry of quota) tracker.noteFull(entry.key, entry.resetsAt, now)
   return until
 }

@@ -5,7 +5,7 @@ import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentConfig, AgentRole, Project } from '../../shared/types.ts'
 import { findProgram } from '../base/findProgram.ts'
 import { resolveWorkers } from '../db/workers.ts'
-import { enabledModelIds, onlyImagesAreTooMuch } from '../openrouter/settings.ts'
+import { enabledModelIds, onlyImagesAreTooMuch, whyUnusable } from '../openrouter/settings.ts'
 
 /** Looks anew each time: the user may install or remove a program at any moment. */
 export function isInstalled({ provider }: AgentConfig): boolean {
@@ -20,7 +20,7 @@ export function installedAgents(
   const installed = chain.filter(isInstalled)
   if (installed.length > 0) return installed
   if (onlyImagesAreTooMuch(requirements)) throw new Error(NO_PICTURE_READER)
-  throw new Error(enabledModelIds().length > 0 ? NO_HOSTED_MODEL : NO_AGENT_TOOL)
+  throw new Error(enabledModelIds().length > 0 ? NO_HOSTED_MODEL[whyUnusable()] : NO_AGENT_TOOL)
 }
 
 /** The project as it can be worked on here: in place of an agent whose program is missing stands another program's. */

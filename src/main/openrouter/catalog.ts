@@ -113,7 +113,7 @@ export async function modelMetadata(model: string, request: MetadataRequest = {}
   else if (!isFresh(storedCatalog(), RENEWAL_AGE)) renewCatalog()
   const metadata = storedCatalog().models.find((entry) => entry.model === model)?.openrouter
   if (!metadata) {
-    const text = `OpenRouter doesn't offer ${model} any more. Choose another model in OpenRouter settings.`
+    const text = `OpenRouter doesn't offer ${model} any more. Choose another model in the project's settings or in Settings → Models & tiers.`
     throw new OpenRouterRefusal('kivo_unknown_model', text)
   }
   return metadata

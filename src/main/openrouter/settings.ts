@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { selectOpenRouterFallbacks } from '../../shared/fallback.ts'
+import type { NO_HOSTED_MODEL } from '../../shared/noAgentTool.ts'
 import { openRouterIssues, type OpenRouterRequirements } from '../../shared/openrouterIssues.ts'
 import type { AgentConfig, ModelOption, Tier } from '../../shared/types.ts'
 import { setting, writeSetting } from '../db/settings.ts'
@@ -70,6 +71,13 @@ export function canUseOpenRouterModel(model: string, requirements: OpenRouterReq
 export function onlyImagesAreTooMuch(requirements: OpenRouterRequirements): boolean {
   const lesser = { ...requirements, imageInput: false }
   return requirements.imageInput === true && enabledModelIds().some((model) => canUseOpenRouterModel(model, lesser))
+}
+
+/** Why none of the enabled models has stepped in. */
+export function whyUnusable(): keyof typeof NO_HOSTED_MODEL {
+  if (!hasKey()) return 'key'
+  if (!fallbackEnabled()) return 'permission'
+  return Object.keys(modelTiers()).length === 0 ? 'tier' : 'ability'
 }
 
 export function openRouterFallbacks(tier: Tier, requirements: OpenRouterRequirements): readonly AgentConfig[] {

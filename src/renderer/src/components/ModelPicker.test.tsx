@@ -41,8 +41,8 @@ test('hosted models say what they lack for a role, and those that cannot work ca
 
 test('a choice that is no longer offered stays visible', () => {
   expect(draw({ provider: 'openrouter', model: 'gone', label: 'Gone' }, [OPUS])).toEqual({
-    options: ['Gone (not enabled)', 'Opus'],
+    options: ['Gone (not available)', 'Opus'],
     groups: ['OpenRouter (choose models in OpenRouter settings)'],
-    note: expect.stringMatching(/^Not enabled in OpenRouter settings\./),
+    note: expect.stringMatching(/OpenRouter no longer offers it.*Choose another model here/),
   })
 })

@@ -61,7 +61,7 @@ export function ModelPicker({
           {!current && (
             <option value={keyOf(value)}>
               {value.label || value.model}
-              {value.provider === 'openrouter' && ' (not enabled)'}
+              {value.provider === 'openrouter' && ' (not available)'}
             </option>
           )}
           {AGENT_PROVIDERS.map((provider) => {
@@ -111,5 +111,5 @@ function keyOf({ provider, model }: AgentConfig | ModelOption): string {
 function noteOn(value: AgentConfig, current: ModelOption | undefined, requires?: OpenRouterRequirements): string {
   if (value.provider !== 'openrouter') return ''
   if (current) return openRouterIssues(current.openrouter, requires).join(' ')
-  return 'Not enabled in OpenRouter settings. Enable it there to see capability checks. Runs need it in the current catalog.'
+  return 'OpenRouter no longer offers it, or it is not enabled in Settings → OpenRouter & spending. Choose another model here, or enable it there.'
 }

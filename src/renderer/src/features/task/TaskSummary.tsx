@@ -1,5 +1,5 @@
 import { CircleCheck, CircleX, Clock } from 'lucide-react'
-import { NO_AGENT_TOOL, NO_HOSTED_MODEL, NO_PICTURE_READER } from '../../../../shared/noAgentTool.ts'
+import { foundNobody } from '../../../../shared/noAgentTool.ts'
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { DiffSummary, Run, Task } from '../../../../shared/types.ts'
 import { AgentChip } from '../../components/AgentChip.tsx'
@@ -77,7 +77,7 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
         {runs.length === 0 ? (
           <p className="px-3 py-1 text-sm text-faint">No agent activity yet.</p>
         ) : (
-          ![NO_AGENT_TOOL, NO_HOSTED_MODEL, NO_PICTURE_READER].includes(task.statusText ?? '') && <Told {...report} />
+          !foundNobody(task.statusText) && <Told {...report} />
         )}
         {task.repo === WORKSPACE_TARGET ? (
           <LooseFilesCard paths={report.looseFiles} />
