@@ -28,13 +28,19 @@ export async function filesAsCommitted(checkout: string, paths: readonly string[
  * Those of the changed files that git would store as the last commit has them, whatever else is in them: a filter may leave out
  * the results of a notebook. The status compares sizes first, and calls such a file changed.
  */
-export async function filesStoredAlike(checkout: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
-  const same = await filesAsCommitted(checkout, paths)
-  const files = paths.filter((path) => !same.has(path) && lookInside(checkout, path)?.isFile())
-  if (files.length === 0) return same
+export async function filesStoredAlike(checkout: string, paths: readonly string[]): Promise<readonly string[]> {
+  const files = paths.filter((path) => lookInside(checkout, path)?.isFile())
+  if (files.length === 0) return []
   const diff = ['--literal-pathspecs', 'diff', '--name-only', '--no-renames', NOT_IN_SUBMODULES, '-z', '--']
   const changed = new Set(splitNul(await readGit(checkout, [...diff, ...(files.length > AT_ONCE ? [] : files)])))
-  return new Set([...same, ...files.filter((path) => !changed.has(path))])
+  return files.filter((path) => !changed.has(path))
+}
+
+/** Those of the changed files in which nothing waits to be committed. */
+export async function unchangedFiles(checkout: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const same = await filesAsCommitted(checkout, paths)
+  const others = paths.filter((path) => !same.has(path))
+  return new Set([...same, ...(await filesStoredAlike(checkout, others))])
 }
 
 function isBlob(checkout: string, path: string, mode: string, id: string, size: number): boolean {

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type PendingChanges, pendingChanges } from './conflicts.ts'
+import { newDataLinks } from './dataLinks.ts'
 import { OWN_FILES } from './ownFiles.ts'
 import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
 import { operationInProgress } from './mainCheckout.ts'
@@ -68,7 +69,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     if (merging) {
       const open = await openConflicts(worktree, pending)
       if (open.length > 0) throw new ConflictMarkersError(open.map(({ path }) => path))
-    } else if (pending.paths.length === 0) return false
+    } else if (pending.paths.length === 0 && (await newDataLinks(worktree)).length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
     const paths = merging ? [] : pending.paths
     const [, committer] = await Promise.all([stageAll(worktree, {}, '-A', paths), commitArgs(worktree)])

@@ -1,11 +1,11 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { look } from './checkoutFiles.ts'
 import {
   type GitOptions,
   gitWithoutHooks,
+  headCommit,
   NO_HOOKS,
-  PATHS_FROM_INPUT,
   READ_ONLY_ENV,
   resolveGitDir,
   runGit,
@@ -30,13 +30,18 @@ export async function dataLinksAmong(worktree: string, paths: readonly string[])
   return new Set(splitNul(stdout).map((path) => path.slice(0, -1)))
 }
 
-/** Takes new ones out of the index again. */
-export async function unstageDataLinks(worktree: string, { env = {} }: GitOptions): Promise<void> {
+/** Those in the worktree's index that are new. Whoever works there may have committed them already. */
+export async function newDataLinks(worktree: string, { env = {} }: GitOptions = {}): Promise<readonly string[]> {
+  const repo = taskRepository(worktree)
   const index = env['GIT_INDEX_FILE'] ?? join(resolveGitDir(worktree), 'index')
-  if (taskRepository(worktree) === undefined || !readFileSync(index).includes(LINK_MODE_BYTES)) return
-  const added = ['diff', '--cached', '--no-renames', '--name-only', '--diff-filter=A', '-z']
-  const links = await dataLinksAmong(worktree, splitNul(await gitWithoutHooks(worktree, added, { env })))
-  if (links.size === 0) return
-  const input = [...links].join('\0')
-  await gitWithoutHooks(worktree, ['--literal-pathspecs', 'reset', '--quiet', ...PATHS_FROM_INPUT], { env, input })
+  if (repo === undefined || !existsSync(index) || !readFileSync(index).includes(LINK_MODE_BYTES)) return []
+  const diff = ['diff', '--cached', '--no-renames', '--name-only', '--diff-filter=A', '-z']
+  const added = splitNul(await gitWithoutHooks(worktree, [...diff, await headCommit(repo), '--'], { env }))
+  return [...(await dataLinksAmong(worktree, added))]
+}
+
+export async function unstageDataLinks(worktree: string, options: GitOptions): Promise<void> {
+  const input = (await newDataLinks(worktree, options)).join('\0')
+  if (input === '') return
+  await gitWithoutHooks(worktree, ['update-index', '--force-remove', '-z', '--stdin'], { ...options, input })
 }

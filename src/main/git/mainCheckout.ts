@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { unquoteNames } from '../../shared/gitNames.ts'
-import { filesStoredAlike } from './asCommitted.ts'
+import { unchangedFiles } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { dataLinksAmong } from './dataLinks.ts'
 import { withIndexCopy } from './indexCopy.ts'
@@ -46,7 +46,7 @@ async function uncommitted(repo: string, options: readonly string[] = []): Promi
     .split('\n')
     .map((line) => ({ path: unquoteNames(line.slice(3)), isEdited: line.startsWith(' M') }))
     .filter(({ path }) => path !== '' && !path.startsWith('.kivo/'))
-  const unchanged = await filesStoredAlike(
+  const unchanged = await unchangedFiles(
     repo,
     changes.flatMap(({ path, isEdited }) => (isEdited ? path : [])),
   )
@@ -87,7 +87,7 @@ export async function changedAmong(repo: string, paths: readonly string[]): Prom
   const entries = splitNul(await readGit(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
   const known = new Set(paths)
   const changed = entries.filter((entry) => known.has(entry.slice(3)))
-  const unchanged = await filesStoredAlike(
+  const unchanged = await unchangedFiles(
     repo,
     changed.flatMap((entry) => (entry.startsWith(' ') ? entry.slice(3) : [])),
   )

@@ -209,7 +209,9 @@ function tell({ name, files, left }: Found, outcomeOf: (path: string) => Outcome
   const fates = new Map<string, { readonly fate: Pick<TaskResult, 'place' | 'left'>; readonly paths: string[] }>()
   const add = (path: string, fate: Pick<TaskResult, 'place' | 'left'>): void => {
     const key = JSON.stringify(fate)
-    fates.set(key, { fate, paths: [...(fates.get(key)?.paths ?? []), path] })
+    const known = fates.get(key)
+    if (known) known.paths.push(path)
+    else fates.set(key, { fate, paths: [path] })
   }
   for (const path of files) {
     const outcome = outcomeOf(path)

@@ -19,7 +19,7 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { shellWord } from '../../base/shellQuote.ts'
-import { filesStoredAlike } from '../asCommitted.ts'
+import { filesAsCommitted, filesStoredAlike } from '../asCommitted.ts'
 import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
@@ -249,6 +249,7 @@ async function replaceFiles(
     !skipped.has(path) &&
     basename(path) !== '.gitattributes' &&
     (before.get(path)?.dev ?? device) === device
+  const present = changes.flatMap(({ path }) => (before.get(path) ? path : []))
   const move = async (...args: readonly string[]): Promise<void> => {
     const readTree = async (): Promise<unknown> =>
       git(repo, ['read-tree', '-m', '--no-recurse-submodules', ...args], { env })
@@ -256,6 +257,8 @@ async function replaceFiles(
       if (!NOT_AS_KNOWN.test(failureText(error))) throw error
       // The file may only have been touched, or copied with the whole project. This fails where another does differ.
       await git(repo, ['update-index', '-q', '--refresh'], { env }).catch(() => undefined)
+      const input = (await filesStoredAlike(repo, present)).join('\0')
+      await git(repo, ['update-index', '-z', '--stdin'], { env, input })
       await readTree()
     })
   }
@@ -286,8 +289,7 @@ async function replaceFiles(
   }
   try {
     await move(from, to).catch(async (error: unknown) => {
-      const present = changes.flatMap(({ path }) => (before.get(path) ? path : []))
-      const unchanged = await filesStoredAlike(repo, present)
+      const unchanged = await filesAsCommitted(repo, present)
       if (unchanged.size === 0) throw error
       await move('-n', from, await withFilesOf(repo, to, from, [...unchanged]))
       await move('-i', from, to)
