@@ -186,6 +186,8 @@ export interface DiffSummary {
   readonly deletions: number
   /** There is something to land. */
   readonly hasChanges: boolean
+  /** No check is configured or was found. */
+  readonly unchecked?: true
   /** Absent when there are none. */
   readonly results?: readonly TaskResult[]
 }

@@ -91,7 +91,8 @@ test('a result replaces nothing, also where it is all that the task has made', a
 test('an agent’s link to the user’s data is no part of the task', async () => {
   const repo = makeRepo({ '.gitignore': RULES })
   repo.write({ 'data/table.csv': '1' })
-  const command = `ln -s ${repo.path}/data data; ln -s a b; echo > a; git add -A`
+  const commit = 'git add -A; git -c user.name=a -c user.email=a commit -qm Mine'
+  const command = `ln -s ${repo.path}/data data; ln -s a b; echo > a; ${commit}`
   core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }] }] })
   const checks = { verifyCommands: { '.': 'cat data/table.csv' } }
   const { id, worktreePath } = await core.run(repo.path, 'Read', checks)

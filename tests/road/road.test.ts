@@ -5,7 +5,7 @@ import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { type Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
-import { makeFolder, makeRepo, openRepo } from '../support/repos.ts'
+import { type Files, makeFolder, makeRepo, openRepo } from '../support/repos.ts'
 
 const PLAN = {
   tier: 'standard',
@@ -290,4 +290,26 @@ test('a worker that goes its own ways with git still asks its question, and its 
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.git('ls-files')).toBe('README.md\napp/x\nx')
+})
+
+test('where there is nothing to check with, nobody is told that somebody checks', async () => {
+  core.agents.play({})
+  const told = async (files: Files, settings = {}): Promise<readonly unknown[]> => {
+    const repo = makeRepo(files)
+    const { id } = await core.run(repo.path, 'Build', settings)
+    const prompts = core.played(repo.path).map(({ prompt }) => prompt)
+    return [
+      ...prompts.map((prompt) => /kIVO (?:always )?runs (?:the|no)|kIVO ha[sd] no checks/.exec(prompt)?.[0]),
+      (await tasks.diffSummary(id)).unchecked,
+    ]
+  }
+  const makefile = { Makefile: 'all:\n\tcc main.c\n' }
+  const nobody = ['kIVO has no checks', 'kIVO runs no', 'kIVO had no checks', true]
+  expect(await told(makefile)).toEqual(nobody)
+  expect(await told(makefile, { verifyCommands: { '.': 'true' } })).toEqual([
+    'kIVO always runs the',
+    'kIVO runs the',
+    undefined,
+    undefined,
+  ])
 })

@@ -23,6 +23,8 @@ interface SavedRequest {
   readonly discarding?: boolean
   /** How things stood around a worker's files when it began. There only while it works, or after a crash. */
   readonly aroundWorker?: unknown
+  /** There was nothing to check the present work with. */
+  readonly unchecked?: boolean
   /** Files that git ignores and that workers have named as results of the present work. */
   readonly results?: readonly string[]
   /** What has become of those that landings have brought. */
@@ -136,6 +138,14 @@ export function dropRequest(taskId: string): void {
 export function noteLanding(taskId: string, results: readonly TaskResult[]): void {
   const others = landedResults(taskId).filter(({ path }) => !results.some((result) => result.path === path))
   save(taskId, { ...load(taskId), ...NOTHING_SAID, results: [], landedResults: [...others, ...results] })
+}
+
+export function noteUnchecked(taskId: string, unchecked: boolean): void {
+  save(taskId, { ...load(taskId), unchecked })
+}
+
+export function isUnchecked(taskId: string): boolean {
+  return load(taskId).unchecked ?? false
 }
 
 export function noteResults(taskId: string, names: readonly string[]): void {

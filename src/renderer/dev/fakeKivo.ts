@@ -180,6 +180,7 @@ export function createFakeKivo({ empty }: { readonly empty: boolean }): KivoApi 
               insertions: 74,
               deletions: 9,
               hasChanges: true,
+              unchecked: true,
               results: [
                 { path: 'models/harbours.onnx' },
                 { path: 'reports/figures', files: 12 },

@@ -40,6 +40,7 @@ import {
   dropRequest,
   dropWork,
   isBeingDiscarded,
+  isUnchecked,
   landedResults,
   namedResults,
   noteDiscard,
@@ -77,7 +78,8 @@ export async function diffSummary(taskId: string): Promise<DiffSummary> {
       resultsToCome(task),
     ])
     const hasResults = results.some(({ left }) => left === undefined)
-    return withResults({ ...summary, hasChanges: summary.hasChanges || hasResults }, results)
+    const checked = isUnchecked(taskId) ? { unchecked: true as const } : {}
+    return withResults({ ...summary, hasChanges: summary.hasChanges || hasResults, ...checked }, results)
   }
   const landed = task.appliedCommit
     ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true))
@@ -92,7 +94,10 @@ function withResults(summary: DiffSummary, results: readonly TaskResult[]): Diff
 async function resultsToCome(task: Task): Promise<readonly TaskResult[]> {
   const { id: taskId, worktreePath: worktree } = task
   const names = namedResults(taskId)
-  return worktree && names.length > 0 ? foreseeResults({ repo: taskRepo(task), worktree, taskId, names }) : []
+  // Its worker may be writing them.
+  return worktree && names.length > 0 && !isRunning(taskId)
+    ? foreseeResults({ repo: taskRepo(task), worktree, taskId, names })
+    : []
 }
 
 export async function diff(taskId: string): Promise<string> {

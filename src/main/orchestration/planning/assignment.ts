@@ -71,10 +71,10 @@ export function assignReview(run: TaskRun): Assignment | undefined {
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, landedNote, repoCtx, repoDesc, gate, repoPath: checkout } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, hasChecks, repoPath: checkout } = run
   const followUp = { text: wordsOf(request.said), answered: request.answered, ...files.followUp }
   return (mode) =>
-    workerPrompt(getTask(task.id), { plan, followUp, landedNote, repoCtx, repoDesc, mode, gate, checkout })
+    workerPrompt(getTask(task.id), { plan, followUp, landedNote, repoCtx, repoDesc, mode, hasChecks, checkout })
 }
 
 /** For a worker that is to go on with what it or another one has done. */
@@ -143,6 +143,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
       landedNote: run.landedNote,
       repoDesc,
       mode,
+      hasChecks: run.hasChecks,
     })
   const { res } = await runAgent(control, task, 'orchestrator', orchestrator, {
     pinnedAgent: true,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
-import { getRepoDescription } from '../../../shared/repoSettings.ts'
+import { getRepoDescription, getVerifyCommands } from '../../../shared/repoSettings.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Project, Task } from '../../../shared/types.ts'
 import { updateTask } from '../../db/tasks.ts'
@@ -23,6 +23,7 @@ import { innerReposRule } from '../prompts/rules.ts'
 import { askUser } from '../question.ts'
 import { landedNote } from '../prompts/blocks.ts'
 import { hasResult, lostSinceLanding } from '../request.ts'
+import { detectDefaultVerifyCommands } from '../verification/verificationCommands.ts'
 import { isFollowUp, type SystemAppend, type TaskRun, type TaskStart } from '../taskRun.ts'
 import type { OrchestratorPlan, RepoContext, RunRequest } from '../types.ts'
 
@@ -117,6 +118,7 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
     return [instructions, others].filter(Boolean).join('\n\n')
   }
   const repo = task.repo ?? '.'
+  const gate = !isWorkspace && settings.verifyGates !== false
   const earlier = isWorkspace
     ? ({ earlierWork: 'in place', landedNote: '' } as const)
     : await findEarlierWork(await withFirstCommit(before, repoPath), start.request, repoPath, cwd)
@@ -133,8 +135,14 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
     repoDesc: { repo, text: getRepoDescription(settings.repoDescriptions, repo) },
     wantTools: projectToolsEnabled(project),
     systemAppendFor,
-    gate: !isWorkspace && settings.verifyGates !== false,
+    gate,
+    hasChecks: gate && knowsChecks(project, repo, cwd),
   }
+}
+
+function knowsChecks({ settings }: Project, repo: string, cwd: string): boolean {
+  const configured = getVerifyCommands(settings.verifyCommands, repo)
+  return configured.length > 0 || detectDefaultVerifyCommands(cwd, []).length > 0
 }
 
 async function findEarlierWork(

@@ -18,6 +18,7 @@ import {
   CRITERIA_PLANNING,
   IMAGE_PLANNING,
   ORCHESTRATOR_ASK,
+  OWN_CHECKS_PLANNING,
   REVIEW_DISABLED,
   SCOPE_PLANNING,
   VERIFICATION_PLANNING,
@@ -32,11 +33,13 @@ interface OrchestratorPromptInput {
   readonly landedNote?: string
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
+  /** kIVO runs checks of the project after each worker turn. */
+  readonly hasChecks: boolean
 }
 
 /** Asks for the plan of a task in one repository. */
 export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptInput): string {
-  const { workers, followUp, earlierWork, landedNote = '', repoDesc, mode } = input
+  const { workers, followUp, earlierWork, landedNote = '', repoDesc, mode, hasChecks } = input
   const request = followUpBlock(followUp)
   return [
     'Role: read-only orchestrator. Investigate, write independently executable instructions, and pick the cheapest capable worker.',
@@ -57,7 +60,7 @@ export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptIn
     'Instructions: give decisions, shared contracts, edge cases, risks and verification commands; do not restate the request.',
     SCOPE_PLANNING,
     CRITERIA_PLANNING,
-    VERIFICATION_PLANNING,
+    hasChecks ? VERIFICATION_PLANNING : OWN_CHECKS_PLANNING,
     ANCHOR_PLANNING,
     IMAGE_PLANNING,
     ORCHESTRATOR_ASK,

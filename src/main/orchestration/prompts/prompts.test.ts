@@ -86,7 +86,12 @@ test('places, plans and descriptions stay out when there is nothing to say', () 
 })
 
 test('an orchestrator hears of earlier work only with a follow-up', () => {
-  const input = { workers: [], earlierWork: { place: 'in place', landedNote: '', discarded: false } as const, mode }
+  const input = {
+    workers: [],
+    earlierWork: { place: 'in place', landedNote: '', discarded: false } as const,
+    mode,
+    hasChecks: true,
+  }
   expect(orchestratorPrompt({ ...task, skipReview: true }, { ...input, followUp: {} })).toMatch(
     /true otherwise\.\nAI review is disabled by the user; review is ignored\.\n/,
   )
@@ -96,10 +101,10 @@ test('an orchestrator hears of earlier work only with a follow-up', () => {
 
 test('a worker is told its place, its checks and its plan', () => {
   const prompt = (change: object): string =>
-    workerPrompt(task, { followUp: {}, mode, gate: true, checkout: '/home/me/shop', plan, ...change })
+    workerPrompt(task, { followUp: {}, mode, hasChecks: true, checkout: '/home/me/shop', plan, ...change })
   expect(prompt({})).toMatch(/^Role: coding agent in a dedicated git worktree\. Implement, and verify with targeted/)
   expect(prompt({})).not.toContain('<plan')
-  expect(prompt({ gate: false })).toContain('worktree. Implement and verify. Never commit')
+  expect(prompt({ hasChecks: false })).toContain('worktree. Implement and verify: kIVO runs no checks here, so')
   const workspace = prompt({ repoCtx: { repo: '@workspace', branch: null, others: ['web'] } })
   expect(workspace).toMatch(/^Role: workspace coding agent\./)
   expect(workspace).toContain('<changed_files>["path"]</changed_files>')
@@ -174,10 +179,11 @@ test('a reviewer is asked about criteria and plans only when there are any', () 
     changedFiles: [],
   }
   const bare = reviewerPrompt(task, { ...input, acceptanceCriteria: [], planInstructions: ' ' })
-  for (const absent of ['ACn:', '<acceptance_criteria>', '<plan', 'architectural', '<verification_results>']) {
+  for (const absent of ['ACn:', '<acceptance_criteria>', '<plan', 'architectural']) {
     expect(bare).not.toContain(absent)
   }
-  expect(bare).toContain('<diff>\nDIFF\n</diff>\n<worker_report trust="unverified">\n(none)\n</worker_report>')
+  expect(bare).toMatch(/<diff>\nDIFF\n<\/diff>\n<verification_results>\nNothing was checked:/)
+  expect(bare).toContain('\n<worker_report trust="unverified">\n(none)\n</worker_report>')
 
   const long = { ...input, planInstructions: 'p'.repeat(4500), mode: { tools: true, review: 'Ask the tools' } }
   const full = reviewerPrompt(task, long)

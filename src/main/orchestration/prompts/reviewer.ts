@@ -194,6 +194,9 @@ function checkRule(checks: readonly VerifyResult[]): string {
   return rules.join(' ') || 'Harness results are ground truth; do not spend effort re-running these commands.'
 }
 
+const UNCHECKED =
+  'Nothing was checked: kIVO had no checks to run. Unless the worker report tells how the change was built and tested, look for whatever keeps it from building.'
+
 function verificationResults(
   checks: readonly VerifyResult[],
   changedFiles: readonly ChangedFile[] = [],
@@ -203,7 +206,8 @@ function verificationResults(
     ? 'Changed files reported by worker (validated paths; not proof of complete change discovery):'
     : 'Changed files (from git):'
   const files = changedFiles.length > 0 ? [heading, ...changedFiles.map(fileLine)].join('\n') : ''
-  const parts = [harnessVerification(checks), files].filter((part) => part !== '')
+  const checked = workspace || checks.length > 0 ? harnessVerification(checks) : UNCHECKED
+  const parts = [checked, files].filter((part) => part !== '')
   return parts.length > 0 ? `\n<verification_results>\n${parts.join('\n\n')}\n</verification_results>` : ''
 }
 

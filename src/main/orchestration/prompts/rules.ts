@@ -58,6 +58,10 @@ export const VERIFICATION_PLANNING = [
   "For JS/TS or Ruby repos, each worker's instructions must say to run only a few targeted tests of the changed code (single test files or examples), never the whole suite, because kIVO runs it before review.",
 ].join(' ')
 
+/** In place of the above where there are no defaults. */
+export const OWN_CHECKS_PLANNING =
+  'kIVO has no checks to run here, so nobody else builds or tests the change: the instructions must tell the worker how to do both. verificationCommands: 0 to 4 fast shell commands that do it (exit status 0 means pass).'
+
 export const ANCHOR_PLANNING =
   'targetFiles: real paths to edit or create, each with its change; referenceFiles are pattern files to copy. Empty lists when there are none.'
 

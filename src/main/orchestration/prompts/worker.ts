@@ -30,8 +30,8 @@ interface WorkerPromptInput {
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
-  /** kIVO runs the project's checks after the turn. */
-  readonly gate: boolean
+  /** kIVO runs checks of the project after the turn. */
+  readonly hasChecks: boolean
   /** The user's own, for a worker in a worktree. */
   readonly checkout: string
 }
@@ -45,6 +45,8 @@ const TARGETED_CHECKS = [
   'kIVO runs the project checks (typecheck and full tests) after your turn, before review, and returns failures.',
 ].join(' ')
 
+const OWN_CHECKS = 'Implement and verify: kIVO runs no checks here, so build and test it yourself.'
+
 /** What holds for every turn that does the task's own work. */
 function workRules(repoCtx: RepoContext | undefined): readonly string[] {
   const inWorktree = repoCtx?.repo !== WORKSPACE_TARGET
@@ -55,9 +57,9 @@ const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence o
 
 /** The first turn of a worker, with everything there is to know. */
 export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string {
-  const { plan, followUp, landedNote = '', repoCtx, repoDesc, mode, gate, checkout } = input
+  const { plan, followUp, landedNote = '', repoCtx, repoDesc, mode, hasChecks, checkout } = input
   return [
-    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(gate, checkout),
+    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(hasChecks, checkout),
     repoBlock(repoCtx),
     taskBlock(task, followUp.text) +
       descriptionBlock(repoDesc, mode) +
@@ -71,9 +73,9 @@ export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string
   ].join('\n')
 }
 
-function worktreeRole(gate: boolean, checkout: string): string {
+function worktreeRole(hasChecks: boolean, checkout: string): string {
   return [
-    `Role: coding agent in a dedicated git worktree. ${gate ? TARGETED_CHECKS : 'Implement and verify.'}`,
+    `Role: coding agent in a dedicated git worktree. ${hasChecks ? TARGETED_CHECKS : OWN_CHECKS}`,
     'Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.',
     `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there.`,
   ].join(' ')

@@ -100,7 +100,7 @@ const UNVERIFIED = [
 ] as const
 
 function verification(checks: readonly VerifyResult[]): string {
-  if (checks.length === 0) return ''
+  if (checks.length === 0) return ' · nothing was checked'
   const told = UNVERIFIED.flatMap(([wanted, name]) => {
     const commands = checks.filter(({ status }) => status === wanted).map(({ command }) => command)
     return commands.length > 0 ? [` · ${name}: ${commands.join(', ')}`] : []

@@ -17,7 +17,7 @@ import { extractResults, extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
-import { namedResults, noteResults, wordsOf } from '../request.ts'
+import { namedResults, noteResults, noteUnchecked, wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
@@ -119,6 +119,7 @@ async function examine(
   }
 
   const checks = run.gate && review ? await runGate(run, assignment, progress, review) : []
+  noteUnchecked(task.id, run.gate && checks.length === 0)
   assertActive(control)
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
   // Many tools say how long it took.
@@ -173,7 +174,7 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
 
 /** The whole task, for a worker that takes over in the middle of it. */
 function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
-  const { task, request, files, landedNote, repoCtx, repoDesc, gate } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, hasChecks } = run
   return workerPrompt(getTask(task.id), {
     plan: plan?.instructions ? plan : undefined,
     followUp: {
@@ -186,7 +187,7 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
     repoCtx,
     repoDesc,
     mode,
-    gate,
+    hasChecks,
     checkout: run.repoPath,
   })
 }

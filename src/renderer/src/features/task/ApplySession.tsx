@@ -77,7 +77,7 @@ interface ChangesProps {
 }
 
 function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
-  const { files, insertions, deletions, results } = summary
+  const { files, insertions, deletions, results, unchecked } = summary
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
       {files.length > 0 && (
@@ -89,6 +89,11 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
         <Listed title="Results that git ignores">
           <ResultList results={results} className="max-h-[136px] overflow-y-auto px-3 py-[5px]" />
         </Listed>
+      )}
+      {unchecked && refusal === null && (
+        <Notice tone="waiting">
+          Nothing was checked: this repository has no commands for it in the project’s settings, and none were found.
+        </Notice>
       )}
       {conflicts && refusal?.reason !== 'dirty' && (
         <ConflictBox title="Conflicts with the main branch" files={conflicts.files}>
