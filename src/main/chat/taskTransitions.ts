@@ -7,7 +7,7 @@ import { findTask, listTasks } from '../db/tasks.ts'
 import { subscribe } from '../events.ts'
 import { finishTaskFollowUps, openTaskFollowUps } from './schedules/followUps.ts'
 import { readChatState, removeChatState, writeChatState } from './schedules/state.ts'
-import { giveCardItsFiles } from './turns/cardFiles.ts'
+import { noteWorker } from './turns/cardFiles.ts'
 
 /** When a task was last set going, and how that ended. */
 interface TaskTransition {
@@ -29,7 +29,7 @@ export function startTaskTransitions(): () => void {
     else if (type === 'runChanged') {
       const task = findTask(payload.taskId)
       if (task) observe(task)
-      giveCardItsFiles(payload)
+      noteWorker(payload).catch((error: unknown) => console.error('Could not tell whose loose files are', error))
     } else if (type === 'taskRemoved') {
       finishTaskFollowUps(payload.projectId, payload.id)
       removeChatState(stateKey(payload.id))

@@ -2,7 +2,7 @@ import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { startProcess } from '../base/processes.ts'
 import { GitError, gitEnvironment, gitWithoutHooks, resolveGitDir, splitNul } from '../git/run.ts'
-import { AS_STORED, filteredPaths } from './rawFiles.ts'
+import { AS_STORED, filtersOf } from './rawFiles.ts'
 import { CheckpointError } from './types.ts'
 
 /** One entry of a captured tree. */
@@ -36,7 +36,7 @@ export async function extractFiles(
   const env = { GIT_INDEX_FILE: join(folder, 'index') }
   await gitWithoutHooks(repo, [...AS_STORED, 'read-tree', tree], { env })
   const files = [...wanted].filter(([, { mode }]) => mode !== '120000').map(([path]) => path)
-  const filtered = await filteredPaths(repo, files, env)
+  const filtered = await filtersOf(repo, files, env)
 
   // Git takes its rules from the captured tree when it finds none in the checkout, so it gets an empty one.
   const checkout = join(folder, 'filtered')
@@ -44,7 +44,7 @@ export async function extractFiles(
   if (filtered.size > 0) {
     await gitWithoutHooks(checkout, [...AS_STORED, 'checkout-index', '-z', '--stdin'], {
       env: { ...env, GIT_DIR: resolveGitDir(repo), GIT_WORK_TREE: checkout },
-      input: [...filtered].join('\0'),
+      input: [...filtered.keys()].join('\0'),
     })
   }
   const raw = new Set([...wanted].filter(([path]) => !filtered.has(path)).map(([, { oid }]) => oid))

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
@@ -8,6 +8,8 @@ import { getProject } from '../db/projects.ts'
 import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
 import { gitRefusal } from '../git/plantedSettings.ts'
 import { gitWithoutHooks, isRepositoryRoot } from '../git/run.ts'
+import { forgetDatabases, keepDatabases } from './databases.ts'
+import { keepMarks } from './filtered.ts'
 import { assertRepoNotConflicted } from './gitState.ts'
 import { type LooseSnapshotManifest, snapshotLooseFiles } from './loose.ts'
 import { keepModes } from './modes.ts'
@@ -17,6 +19,7 @@ import {
   CHECKPOINT_REF_PREFIX,
   dedupeStrings,
   ensurePrivateDir,
+  listed,
   nextCheckpointId,
   resolveStorageRoot,
   writePrivateJson,
@@ -60,11 +63,18 @@ export async function createCheckpoints(
     expiresAt: now + ttlMs,
   }
   const captured: Captured[] = []
+  const unkept: string[] = []
   let loose: LooseSnapshotManifest | undefined
   try {
     const coveredRepos = scope.covered.map(({ path }) => path)
     await withSortedRepositoryLocks([...coveredRepos, ...(scope.rootIsRepo ? [] : [projectRoot])], async () => {
-      for (const repo of scope.covered) captured.push(await capture(repo, made, options.maxUntrackedBytes))
+      for (const repo of scope.covered) {
+        const one = await capture(repo, made, options.maxUntrackedBytes)
+        captured.push(one)
+        unkept.push(
+          ...keepDatabases(repo.path, one.databases, folder, one.checkpoint.id).map((path) => join(repo.repo, path)),
+        )
+      }
       if (scope.rootIsRepo) return
       loose = await snapshotLooseFiles(projectRoot, {
         now,
@@ -77,16 +87,35 @@ export async function createCheckpoints(
         bundleId: id,
         projectId: project.id,
       })
+      unkept.push(...keepDatabases(projectRoot, loose.databases ?? [], folder, loose.id))
     })
-    const bundle = assemble(made, { projectRoot, storageRoot, scope, captured, loose })
+    const bundle = assemble(made, { projectRoot, storageRoot, scope, captured, loose, unkept })
     writePrivateJson(made.manifestPath, bundle)
     return bundle
   } catch (error) {
-    for (const { checkpoint } of captured) await deleteRefs(checkpoint.repoPath, [checkpoint.ref])
-    if (loose) rmSync(loose.storageDir, { recursive: true, force: true })
-    rmSync(folder, { recursive: true, force: true })
+    await removeCheckpoints(
+      folder,
+      captured.map(({ checkpoint }) => checkpoint),
+      loose,
+    )
     throw error
   }
+}
+
+/** For a bundle that nobody will undo anything by. */
+export async function discardCheckpoints({ manifestPath, repos, loose }: CheckpointBundle): Promise<void> {
+  await removeCheckpoints(dirname(manifestPath), repos, loose ?? undefined)
+}
+
+async function removeCheckpoints(
+  folder: string,
+  repos: readonly GitCheckpoint[],
+  loose: LooseCheckpoint | undefined,
+): Promise<void> {
+  for (const { repoPath, ref } of repos) await deleteRefs(repoPath, [ref])
+  if (loose) rmSync(loose.storageDir, { recursive: true, force: true })
+  forgetDatabases(folder)
+  rmSync(folder, { recursive: true, force: true })
 }
 
 interface CoveredRepo {
@@ -170,6 +199,9 @@ interface Made {
 interface Captured {
   readonly checkpoint: GitCheckpoint
   readonly symlinkCandidates: readonly string[]
+  readonly databases: readonly string[]
+  /** Filtered files that are too large to be kept. */
+  readonly tooLarge: readonly string[]
 }
 
 /** Keeps the files of a repository under a new ref. */
@@ -179,11 +211,17 @@ async function capture(
   maxUntrackedBytes = MAX_UNTRACKED_BYTES,
 ): Promise<Captured> {
   await assertRepoNotConflicted(path, repo)
-  const captured = await buildRepoTree(path, { nestedRepos: nested, maxUntrackedBytes })
-  const { tree, head, headRef, refsDigest, nestedRepos, submodules, uncoveredPaths, symlinkCandidates } = captured
+  const captured = await buildRepoTree(path, {
+    nestedRepos: nested,
+    maxUntrackedBytes,
+    folder: dirname(manifestPath),
+  })
+  const { tree, head, headRef, refsDigest, nestedRepos, submodules, uncoveredPaths, symlinkCandidates, databases } =
+    captured
   const id = nextCheckpointId(createdAt)
   await keepModes(path, tree, { id, manifestPath })
   keepStaged({ id, manifestPath }, captured.staged)
+  keepMarks({ id, manifestPath }, captured.marks)
   const ref = CHECKPOINT_REF_PREFIX + id
   const commit = await commitTree(path, captured, `kivo chat checkpoint ${id}\ncreatedAt: ${createdAt}`)
   await gitWithoutHooks(path, ['update-ref', ref, commit])
@@ -207,7 +245,7 @@ async function capture(
     createdAt,
     expiresAt,
   }
-  return { checkpoint, symlinkCandidates }
+  return { checkpoint, symlinkCandidates, databases, tooLarge: captured.marks.tooLarge.map((file) => join(repo, file)) }
 }
 
 async function commitTree(repo: string, { tree, head }: RepoTreeCapture, message: string): Promise<string> {
@@ -245,9 +283,12 @@ function assemble(
     readonly scope: Scope
     readonly captured: readonly Captured[]
     readonly loose: LooseSnapshotManifest | undefined
+    /** Databases without a second name. */
+    readonly unkept: readonly string[]
   },
 ): CheckpointBundle {
   const { projectRoot, storageRoot, captured, loose } = found
+  const tooLarge = captured.flatMap((each) => each.tooLarge)
   const coveredRepos = captured.map(({ checkpoint }) => checkpoint.repoPath)
   const looseSnapshot = loose?.complete ?? false
   const uncoveredPaths = dedupeStrings([
@@ -286,6 +327,14 @@ function assemble(
     historyChanges: [],
     warnings: [
       ...found.scope.warnings,
+      ...(tooLarge.length > 0
+        ? [
+            `The assistant has no access to ${listed(tooLarge)}: git filters them, and all together they are too large for Undo.`,
+          ]
+        : []),
+      ...(found.unkept.length > 0
+        ? [`Undo can’t bring back databases here, should they be deleted: ${listed(found.unkept)}.`]
+        : []),
       ...(loose && !loose.complete
         ? [
             `Loose workspace snapshot incomplete (${loose.limitExceeded ?? 'limit'}); writes outside checkpointed git repositories are blocked.`,
@@ -299,6 +348,7 @@ function assemble(
 function withoutFiles({
   files: _files,
   unknownRepos: _unknown,
+  databases: _databases,
   ...checkpoint
 }: LooseSnapshotManifest): LooseCheckpoint {
   return checkpoint

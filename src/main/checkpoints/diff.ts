@@ -5,20 +5,22 @@ import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
 import { readRawChanges } from '../git/rawChanges.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
-import { databaseOf } from './databases.ts'
+import { rootOf } from './bundle.ts'
+import { databaseChanges, databaseOf, keepDatabase, keptDatabases, releaseDatabases } from './databases.ts'
+import { keptMarks } from './filtered.ts'
 import { historyChange } from './gitState.ts'
 import { hiddenSince } from './hidden.ts'
 import { diffLooseFiles } from './loose.ts'
 import { changedModes } from './modes.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
 import { keepStagedByTurn } from './staged.ts'
-import { dedupeStrings, writePrivateJson } from './storage.ts'
-import { buildRepoTree, MAX_UNTRACKED_BYTES, OWN_FOLDER } from './tree.ts'
-import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange } from './types.ts'
+import { dedupeStrings, listed, OWN_FOLDER, writePrivateJson } from './storage.ts'
+import { buildRepoTree, MAX_UNTRACKED_BYTES } from './tree.ts'
+import type { CheckpointBundle, CheckpointDiff, GitCheckpoint, HistoryChange, TurnCheckpoint } from './types.ts'
 import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts'
+import { keepUndone, undoneFolder } from './undone.ts'
 
 const SHOWN_CHANGES = 200
-const NAMED_PATHS = 3
 
 interface DiffOptions {
   readonly maxUntrackedBytes?: number
@@ -32,14 +34,22 @@ export async function diffSinceCheckpoint(
   { maxUntrackedBytes = MAX_UNTRACKED_BYTES, messageId }: DiffOptions = {},
 ): Promise<CheckpointDiff> {
   const found: ChangeRecord[] = []
-  const databases = new Set<string>()
+  const written: string[] = []
   const historyChanges: HistoryChange[] = []
   const warnings = [...bundle.warnings]
-  const tell = (root: string, changes: readonly ChangeRecord[]): void => {
-    for (const change of changes) {
-      const database = databaseOf(root, change.path)
-      if (database === undefined) found.push(change)
-      else databases.add(relative(bundle.projectPath, join(root, database)))
+  const undone = undoneFolder(bundle.createdAt)
+  const keeper = keepUndone(bundle.projectPath, undone, () => undefined)
+  const tell = (checkpoint: TurnCheckpoint, changes: readonly ChangeRecord[], present: readonly string[]): void => {
+    const root = rootOf(checkpoint)
+    const nameOf = (path: string): string => relative(bundle.projectPath, join(root, path))
+    // An ordinary file can have become a database.
+    const became = changes.flatMap(({ path }) => databaseOf(root, path) ?? [])
+    const databases = databaseChanges(checkpoint, new Set([...present, ...became]))
+    found.push(...changes.filter(({ path }) => databaseOf(root, path) === undefined), ...databases.changes)
+    written.push(...databases.written.map(nameOf))
+    for (const { path, link } of databases.replaced) {
+      keepDatabase(join(root, path), link, keeper)
+      warnings.push(`Another database has taken the place of ${nameOf(path)}. The former one is kept in ${undone}.`)
     }
   }
   for (const checkpoint of bundle.repos) {
@@ -49,7 +59,13 @@ export async function diffSinceCheckpoint(
       continue
     }
     const { nestedRepos, tree } = checkpoint
-    const now = await buildRepoTree(repoPath, { nestedRepos, maxUntrackedBytes, since: tree })
+    const now = await buildRepoTree(repoPath, {
+      nestedRepos,
+      maxUntrackedBytes,
+      since: tree,
+      databases: [...keptDatabases(checkpoint).keys()],
+      marks: keptMarks(checkpoint),
+    })
     keepStagedByTurn(checkpoint, now.staged)
     const contents = await diffTrees(checkpoint, now.tree)
     const seen = new Set(contents.map(({ path }) => path))
@@ -67,27 +83,23 @@ export async function diffSinceCheckpoint(
       historyChanges.push(moved)
       warnings.push(`Git history or refs changed in repository "${repo}" since checkpoint creation.`)
     }
-    tell(repoPath, [...changed, ...hidden.map((path) => ({ repo, path, status: 'added' }) as const)])
+    tell(checkpoint, [...changed, ...hidden.map((path) => ({ repo, path, status: 'added' }) as const)], now.databases)
   }
   if (bundle.loose?.complete) {
     const loose = await diffLooseFiles(bundle.loose)
-    tell(bundle.loose.rootPath, loose.changes)
+    tell(bundle.loose, loose.changes, [])
     warnings.push(...loose.warnings)
   }
-  if (databases.size > 0) {
-    warnings.push(`Undo leaves databases as they are. These have changed meanwhile: ${listed([...databases])}.`)
+  if (written.length > 0) {
+    warnings.push(`Undo leaves databases as they are. These have changed meanwhile: ${listed(dedupeStrings(written))}.`)
   }
   const changes = sortChanges(found)
   const comparedAt = Date.now()
   const checkpoints = bundle.checkpoints.map((checkpoint) => ({ ...checkpoint, comparedAt }))
   keepInManifest({ ...bundle, changes, historyChanges, warnings })
   if (messageId !== undefined) setChatTurnChanges(messageId, changes, checkpoints)
+  releaseDatabases(dirname(bundle.manifestPath))
   return { changes, changesTruncated: changes.length > SHOWN_CHANGES, historyChanges, warnings, checkpoints }
-}
-
-function listed(paths: readonly string[]): string {
-  const more = paths.length > NAMED_PATHS ? `, +${paths.length - NAMED_PATHS} more` : ''
-  return paths.slice(0, NAMED_PATHS).join(', ') + more
 }
 
 function newUncoveredPaths(

@@ -1,5 +1,15 @@
-import { constants, existsSync, lstatSync, mkdirSync, readFileSync, readlinkSync, rmSync, type Stats } from 'node:fs'
-import { open, readdir, writeFile } from 'node:fs/promises'
+import {
+  constants,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  type Stats,
+} from 'node:fs'
+import { open, writeFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
@@ -7,6 +17,7 @@ import { sha256 } from '../base/digest.ts'
 import { isCheckout, isGitFolder } from '../base/gitFolders.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { lookInside, otherSpelling } from '../git/checkoutFiles.ts'
+import { databaseOf } from './databases.ts'
 import {
   CHECKPOINT_LIFE_MS,
   dedupeStrings,
@@ -23,6 +34,8 @@ import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts
 const MAX_LOOSE_BYTES = 20 * 1024 * 1024
 const MAX_LOOSE_FILES = 2000
 const MAX_LOOSE_DIFF_FILES = 50_000
+/** Entries looked at in one go, before other work gets its turn. */
+const BATCH = 1000
 /** Files that are named once a snapshot is known to be incomplete; the guard refuses them all anyway. */
 const MAX_NAMED_AFTER_LIMIT = 256
 const PRIVATE_DIR_NAMES = new Set(['.git', '.kivo', '.codex', '.claude', '.aws', '.ssh', '.gnupg'])
@@ -44,6 +57,8 @@ export interface LooseSnapshotManifest extends LooseCheckpoint {
   /** Repositories that the project doesn't know of. */
   readonly unknownRepos: readonly string[]
   readonly files: readonly LooseFileEntry[]
+  /** Relative to the root; earlier versions kept copies of them among the files. */
+  readonly databases?: readonly string[]
 }
 
 interface LooseOptions {
@@ -134,6 +149,7 @@ export async function snapshotLooseFiles(folder: string, options: LooseOptions =
       skippedSymlinks: dedupeStrings(skippedSymlinks),
       unknownRepos: dedupeStrings(unknownRepos),
       files: complete ? files : [],
+      databases: complete ? walked.databases : [],
       createdAt: now,
       expiresAt: now + ttlMs,
     }
@@ -153,6 +169,7 @@ interface Walked {
   readonly uncovered: string[]
   readonly skippedSymlinks: string[]
   readonly unknownRepos: string[]
+  readonly databases: string[]
 }
 
 async function copyFiles(
@@ -168,6 +185,7 @@ async function copyFiles(
     uncovered: [],
     skippedSymlinks: [],
     unknownRepos: [],
+    databases: [],
   }
   const giveUp = (reason: LooseLimit, path: string): void => {
     found.limitExceeded ??= reason
@@ -193,6 +211,12 @@ async function copyFiles(
     },
     special: (path) => void found.uncovered.push(path),
     file: async (path, { size }) => {
+      const name = relative(root, path)
+      const database = databaseOf(root, name)
+      if (database !== undefined) {
+        if (database === name) found.databases.push(name)
+        return
+      }
       if (found.limitExceeded !== null) {
         if (found.uncovered.length < MAX_NAMED_AFTER_LIMIT) found.uncovered.push(path)
         return
@@ -214,45 +238,69 @@ async function copyFiles(
 }
 
 /** What a walk can meet; paths are absolute. */
-interface Visitor {
-  readonly unreadable: (path: string) => void
-  readonly link: (path: string, stats: Stats) => void | Promise<void>
-  readonly privateFolder?: (path: string) => void
-  readonly repository: (path: string) => void
-  readonly special?: (path: string) => void
-  readonly file: (path: string, stats: Stats) => void | Promise<void>
+type Visitor = Readonly<
+  Partial<
+    Record<
+      'unreadable' | 'link' | 'privateFolder' | 'repository' | 'special' | 'file',
+      (path: string, stats: Stats) => void | Promise<void>
+    >
+  >
+>
+
+async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visitor): Promise<void> {
+  let count = 0
+  for (const [kind, path, stats] of entriesBelow(root, excluded)) {
+    await visitor[kind]?.(path, stats)
+    count += 1
+    if (count % BATCH === 0) await new Promise(setImmediate)
+  }
 }
 
-/** Visits everything below the root in the order of names, and enters neither excluded folders nor repositories. */
-async function walk(root: string, excluded: ReadonlySet<string>, visitor: Visitor): Promise<void> {
-  const visit = async (folder: string): Promise<void> => {
-    let names: readonly string[]
-    try {
-      names = (await readdir(folder)).sort()
-    } catch {
-      return visitor.unreadable(folder)
-    }
-    for (const name of names) {
-      const path = join(folder, name)
-      let stats: Stats | undefined
-      try {
-        stats = lstatSync(path, { throwIfNoEntry: false })
-      } catch {
-        visitor.unreadable(path)
-        continue
-      }
-      if (!stats) continue
-      if (stats.isSymbolicLink()) await visitor.link(path, stats)
-      else if (isPrivate(path)) visitor.privateFolder?.(path)
-      else if (excluded.has(path)) continue
-      else if (stats.isDirectory()) {
-        if (isCheckout(path) || isGitFolder(path)) visitor.repository(path)
-        else await visit(path)
-      } else if (stats.isFile()) await visitor.file(path, stats)
-      else visitor.special?.(path)
-    }
+/** Everything below a folder in the order of names, but for what lies in excluded folders and in repositories. */
+function* entriesBelow(
+  folder: string,
+  excluded: ReadonlySet<string>,
+  own = lstatSync(folder),
+): Generator<readonly [kind: keyof Visitor, path: string, stats: Stats]> {
+  let names: readonly string[]
+  try {
+    names = readdirSync(folder).sort()
+  } catch {
+    return yield ['unreadable', folder, own]
   }
-  await visit(root)
+  for (const name of names) {
+    const path = join(folder, name)
+    let stats: Stats | undefined
+    try {
+      stats = lstatSync(path, { throwIfNoEntry: false })
+    } catch {
+      yield ['unreadable', path, own]
+    }
+    if (!stats) continue
+    if (stats.isSymbolicLink()) yield ['link', path, stats]
+    else if (isPrivate(path)) yield ['privateFolder', path, stats]
+    else if (excluded.has(path)) continue
+    else if (stats.isDirectory()) {
+      if (isCheckout(path) || isGitFolder(path)) yield ['repository', path, stats]
+      else yield* entriesBelow(path, excluded, stats)
+    } else yield [stats.isFile() ? 'file' : 'special', path, stats]
+  }
+}
+
+/**
+ * What tells whether a file has changed, by the path of each: nobody has to read any. Undefined where there are more than a
+ * checkpoint takes.
+ */
+export function looseStates(root: string): Readonly<Record<string, string>> | undefined {
+  const states: Record<string, string> = {}
+  let left = MAX_LOOSE_FILES
+  for (const [kind, path, { ino, size, mode, mtimeMs, ctimeMs }] of entriesBelow(root, new Set())) {
+    if (kind !== 'file' && kind !== 'link') continue
+    if (left === 0) return undefined
+    left -= 1
+    states[relative(root, path)] = [ino, size, mode, mtimeMs, ctimeMs].join(' ')
+  }
+  return states
 }
 
 function isPrivate(path: string): boolean {

@@ -1,10 +1,11 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
-import { makeEmptyRepo, makeFolder } from '../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo } from '../../../tests/support/repos.ts'
 import { endChatTurn, getChatMessage, setChatTurnChanges } from '../db/chatMessages.ts'
 import { recordChatTurn } from '../db/chatTurns.ts'
+import { collectGarbage } from './collect.ts'
 import { createCheckpoints } from './create.ts'
 import { pruneCheckpoints } from './prune.ts'
 import { DAY_MS } from './storage.ts'
@@ -32,6 +33,24 @@ test('worktrees of one repository count their checkpoints apart', async () => {
   }
   const pruned = { prunedRefs: 2, invalidatedMessages: [replies[0]], errors: [] }
   expect(await pruneCheckpoints({ maxPerRepo: 2 })).toMatchObject(pruned)
+})
+
+test('git clears up after checkpoints once it is worth it, but for what is new', async () => {
+  const repo = makeRepo()
+  const objects = ['old', 'new'].map((content) => {
+    repo.write({ content })
+    return repo.git('hash-object', '-w', 'content')
+  })
+  const [old = ''] = objects
+  const file = join(repo.path, '.git/objects', old.slice(0, 2), old.slice(2))
+  const before = new Date(Date.now() - 15 * DAY_MS)
+  utimesSync(file, before, before)
+  const left = (): readonly boolean[] =>
+    objects.map((id) => repo.git('cat-file', '--batch-check', '--batch-all-objects').includes(id))
+  await collectGarbage(repo.path)
+  expect(left()).toEqual([true, true])
+  await collectGarbage(repo.path, 0)
+  expect(left()).toEqual([false, true])
 })
 
 test('after 30 days a checkpoint goes with all its parts, whether a turn counts on it or not', async () => {

@@ -12,8 +12,11 @@ import { inEach } from '../git/inEach.ts'
 import { scanRepos } from '../git/repos.ts'
 import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
 import { bundleFolder } from './bundle.ts'
+import { clearUp } from './collect.ts'
 import { deleteRefs, normalizeRepoRel } from './create.ts'
+import { forgetDatabases } from './databases.ts'
 import { groupBy } from './grouped.ts'
+import { forgetHistories } from './looseHistory.ts'
 import {
   CHECKPOINT_LIFE_MS,
   CHECKPOINT_REF_PREFIX,
@@ -66,6 +69,7 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
   // Worktrees have their refs in common.
   const placesByStore = groupBy(places, storeOf)
   const listed = await listRefsOfMany([...placesByStore.values()].map(([repo]) => repo!))
+  const cleared: string[] = []
   let prunedRefs = 0
   for (const [store, worktrees] of placesByStore) {
     const repo = worktrees[0]!
@@ -91,6 +95,7 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
           old.map(({ name }) => name),
         )
         prunedRefs += old.length - left.length
+        if (old.length > left.length) cleared.push(repo)
       })
     })
   }
@@ -137,10 +142,12 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
       if (!stored.dropped.has(name) && !old.has(name)) continue
       await attempt(`removing ${name}`, async () => {
         if (place !== UNKNOWN) removeUndone(place, createdAt)
+        forgetDatabases(name)
         rmSync(name, { recursive: true, force: true })
       })
     }
   }
+  clearUp(cleared)
   return { prunedRefs, prunedLooseSnapshots, invalidatedMessages: [...stored.invalidated], errors }
 }
 
@@ -150,6 +157,7 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
  */
 export async function removeOrphanedCheckpoints(storageRoot = canonicalPath(resolveStorageRoot())): Promise<void> {
   const projects = new Set(listProjects().map(({ id }) => id))
+  forgetHistories(projects)
   const orphaned = readFolders(storageRoot, CHECKPOINT_LIFE_MS).filter(
     ({ projectId }) => projectId !== undefined && !projects.has(projectId),
   )
@@ -158,14 +166,19 @@ export async function removeOrphanedCheckpoints(storageRoot = canonicalPath(reso
     ([repo]) => repo,
   )
   const left = new Set<string>()
+  const cleared: string[] = []
   for (const [repo, entries] of refs) {
     if (!(await isRepositoryRoot(repo))) continue
+    cleared.push(repo)
     const names = entries.map(([, ref]) => ref)
     for (const ref of await withRepositoryLock(repo, () => deleteRefs(repo, names))) left.add(ref)
   }
+  clearUp(cleared)
   for (const { name } of orphaned) {
     // It tells the next start what is still to be deleted.
-    if (!refsOf(name).some(([, ref]) => left.has(ref))) rmSync(name, { recursive: true, force: true })
+    if (refsOf(name).some(([, ref]) => left.has(ref))) continue
+    forgetDatabases(name)
+    rmSync(name, { recursive: true, force: true })
   }
   if (left.size > 0) throw new Error(`Git could not delete ${[...left].join(', ')}`)
 }

@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
+import { isDiskFull } from '../../shared/texts.ts'
+import { isFolder } from '../base/paths.ts'
 import { lookInside } from '../git/checkoutFiles.ts'
-import { commonGitDir, gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
+import { commonGitDir, GitError, gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
 import { settingValues } from '../git/settings.ts'
 
-// Git may keep other bytes of a file than the checkout has: it converts line ends, encodings and "$Id$", and runs filters.
-// Only a filter gives back exactly what it was given, such as the one for large files. Everything else is stored raw.
+// Git may keep other bytes of a file than the checkout has: it converts line ends, encodings and "$Id$". These files are
+// stored raw. Only the filter for large files goes on: it gives back exactly what it was given.
 
 /** For all commands that take files into a checkpoint or out of it. */
 export const AS_STORED = [
@@ -17,17 +19,69 @@ export const AS_STORED = [
   ['core.splitIndex', 'false'],
 ].flatMap(([name, value]) => ['-c', `${name}=${value}`])
 
+/** Puts files into the index byte for byte as they are. One that has vanished since is none. */
+export async function stageRaw(
+  repo: string,
+  paths: readonly string[],
+  env: Readonly<Record<string, string>>,
+): Promise<void> {
+  await stageIds(repo, await storeRaw(repo, paths), env)
+}
+
+/** Puts files into the index by the ids of their contents. */
+export async function stageIds(
+  repo: string,
+  ids: ReadonlyMap<string, string>,
+  env: Readonly<Record<string, string>>,
+): Promise<void> {
+  const records = Array.from(ids, ([path, id]) => {
+    const isProgram = ((lookInside(repo, path)?.mode ?? 0) & 0o100) !== 0
+    return `${isProgram ? '100755' : '100644'} ${id}\t${path}\0`
+  })
+  if (records.length === 0) return
+  await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { env, input: records.join('') })
+}
+
 const TRIES = 5
 
-/** Git gives up when a file changes while it is read, as a log or a database does all the time. */
-export async function despiteWriters<T>(run: (options: readonly string[]) => Promise<T>): Promise<T> {
-  for (let left = TRIES - 1; ; left -= 1) {
-    try {
-      // Git reads "big" files only once, and so notices no change. It keeps them in packs, which are no gain for others.
-      return await run(left === TRIES - 1 ? [] : ['-c', 'core.bigFileThreshold=1'])
-    } catch (error) {
-      if (left === 0) throw error
-    }
+/** Stores files as git's objects, byte for byte. Gives the ids of those that are there. */
+export async function storeRaw(repo: string, paths: readonly string[]): Promise<ReadonlyMap<string, string>> {
+  const ids = new Map<string, string>()
+  let left = paths
+  for (let failures = 0; left.length > 0;) {
+    // Git gives up when a file changes while it is read, as a log does all the time. "Big" files it reads only once, and so
+    // notices no change; but it makes a pack of each.
+    const next = failures === 0 ? left : left.slice(0, 1)
+    const { stored, error } = await hashFiles(repo, next, failures === 0 ? [] : ['-c', 'core.bigFileThreshold=1'])
+    for (const [at, id] of stored.entries()) ids.set(next[at]!, id)
+    left = left.slice(stored.length)
+    if (!error) failures = 0
+    else if (!isFile(resolve(repo, left[0]!))) {
+      left = left.slice(1)
+      failures = 0
+    } else if (failures === TRIES) throw error
+    else failures += 1
+  }
+  return ids
+}
+
+function isFile(path: string): boolean {
+  return existsSync(path) && !isFolder(path)
+}
+
+/** Git tells each file's id as soon as it has stored it, and ends at the first that it can't read. */
+async function hashFiles(
+  repo: string,
+  paths: readonly string[],
+  options: readonly string[],
+): Promise<{ readonly stored: readonly string[]; readonly error?: GitError }> {
+  const input = paths.map((path) => `${quoted(path)}\n`).join('')
+  const args = [...options, 'hash-object', '-w', '--no-filters', '--stdin-paths']
+  try {
+    return { stored: (await gitWithoutHooks(repo, args, { input })).split('\n').slice(0, -1) }
+  } catch (error) {
+    if (!(error instanceof GitError) || isDiskFull(error)) throw error
+    return { stored: error.stdout.split('\n').slice(0, -1), error }
   }
 }
 
@@ -35,15 +89,15 @@ export async function despiteWriters<T>(run: (options: readonly string[]) => Pro
 const BATCH = 2000
 
 /**
- * Puts the raw bytes of every converted file of the tree into the index; the tree is what the index holds. `hasRules`
- * tells of a ".gitattributes" in it. Answers whether there was any such file.
+ * Puts the raw bytes of every converted file of the tree into the index; the tree is what the index holds. Answers whether
+ * there was any such file.
  */
 export async function storeConvertedFiles(
   repo: string,
   tree: string,
-  { env, hasRules }: { readonly env: Readonly<Record<string, string>>; readonly hasRules: boolean },
+  env: Readonly<Record<string, string>>,
+  marked: ReadonlyMap<string, string>,
 ): Promise<boolean> {
-  if (!hasRules && !(await mayConvert(repo))) return false
   const listing = splitNul(await readGit(repo, ['ls-tree', '-r', '-l', '-z', tree]))
   const resized: string[] = []
   for (const [position, record] of listing.entries()) {
@@ -52,19 +106,12 @@ export async function storeConvertedFiles(
     const path = record.slice(tab + 1)
     const size = Number(record.slice(record.lastIndexOf(' ', tab), tab))
     const entry = lookInside(repo, path)
-    if (entry?.isFile() && entry.size !== size) resized.push(path)
+    if (entry?.isFile() && entry.size !== size && !marked.has(path)) resized.push(path)
   }
-  const filtered = await filteredPaths(repo, resized, env)
+  const filtered = await filtersOf(repo, resized, env)
   const converted = resized.filter((path) => !filtered.has(path))
   if (converted.length === 0) return false
-  const input = converted.map((path) => `${quoted(path)}\n`).join('')
-  const hash = ['hash-object', '-w', '--no-filters', '--stdin-paths']
-  const ids = (await despiteWriters((options) => gitWithoutHooks(repo, [...options, ...hash], { input }))).split('\n')
-  const records = converted.map((path, index) => {
-    const isProgram = ((lookInside(repo, path)?.mode ?? 0) & 0o100) !== 0
-    return `${isProgram ? '100755' : '100644'} ${ids[index]}\t${path}`
-  })
-  await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { env, input: `${records.join('\0')}\0` })
+  await stageRaw(repo, converted, env)
   return true
 }
 
@@ -73,21 +120,26 @@ function quoted(path: string): string {
   return `"${path.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`
 }
 
-/** Those of the paths that a filter turns into something else, as the index of that environment has it. */
-export async function filteredPaths(
+/** The names of the filters that some of the paths go through, as the index of that environment has it. */
+export async function filtersOf(
   repo: string,
   paths: readonly string[],
   env: Readonly<Record<string, string>>,
-): Promise<ReadonlySet<string>> {
-  if (paths.length === 0) return new Set()
+): Promise<ReadonlyMap<string, string>> {
+  if (paths.length === 0) return new Map()
   const args = ['check-attr', '--cached', '-z', '--stdin', 'filter']
   const pieces = (await gitWithoutHooks(repo, args, { env, input: paths.join('\0') })).split('\0')
   // Path, "filter" and its value, three pieces each.
-  return new Set(pieces.filter((_, at) => at % 3 === 0 && !/^(?:unspecified|unset|)$/.test(pieces[at + 2] ?? '')))
+  return new Map(
+    pieces.flatMap((path, at) => {
+      const filter = pieces[at + 2] ?? ''
+      return at % 3 === 0 && !/^(?:unspecified|unset|)$/.test(filter) ? [[path, filter]] : []
+    }),
+  )
 }
 
-/** Whether rules outside the files themselves make git convert any. If not, nobody has to look at all of them. */
-async function mayConvert(repo: string): Promise<boolean> {
+/** Whether rules outside the checkout make git convert files. If there are none in it either, nobody has to look at all. */
+export async function mayConvert(repo: string): Promise<boolean> {
   const personal = join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'git/attributes')
   if ([join(commonGitDir(repo), 'info/attributes'), personal].some((file) => existsSync(file))) return true
   const [files, ends] = await Promise.all([

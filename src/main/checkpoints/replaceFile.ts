@@ -65,7 +65,11 @@ export async function writeSymlinkAtomically(target: string, leadsTo: Buffer, ke
   await replace(target, keeper, (temporary) => symlink(leadsTo, temporary))
 }
 
-async function replace(target: string, keeper: Keeper, write: (temporary: string) => Promise<void>): Promise<void> {
+export async function replace(
+  target: string,
+  keeper: Keeper,
+  write: (temporary: string) => void | Promise<void>,
+): Promise<void> {
   const folder = dirname(target)
   await mkdir(folder, { recursive: true })
   const temporary = join(folder, `.kivo-restore-${randomBytes(6).toString('hex')}`)

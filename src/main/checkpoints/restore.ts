@@ -19,8 +19,8 @@ import { getProject } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { look } from '../git/checkoutFiles.ts'
 import { readGit, splitNul } from '../git/run.ts'
-import { rootOf } from './bundle.ts'
-import { databaseOf } from './databases.ts'
+import { bundleFolder, rootOf } from './bundle.ts'
+import { databaseOf, type DatabaseStep, databaseStep, releaseDatabases, restoreDatabase } from './databases.ts'
 import { groupBy } from './grouped.ts'
 import {
   planGitRestore,
@@ -85,9 +85,12 @@ async function restoreLocked(
 ): Promise<RestoreResult> {
   const { message, changes: told, checkpoints } = readTurn(messageId, now)
   const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
-  const changes = (await withoutGitFolders(told, byRepo)).filter(({ repo, path }) => {
-    const checkpoint = byRepo.get(repo)
-    return !checkpoint || databaseOf(rootOf(checkpoint), path) === undefined
+  const own = await withoutGitFolders(told, byRepo)
+  const databases = own.flatMap((change) => databaseStep(change, byRepo.get(change.repo)) ?? [])
+  const changes = own.filter((change) => {
+    const checkpoint = byRepo.get(change.repo)
+    const isOfDatabase = checkpoint && databaseOf(rootOf(checkpoint), change.path) !== undefined
+    return !isOfDatabase && !databases.some((step) => step.change === change)
   })
   const assertIdle = (): void => {
     if (chatApprovalsIn('running', message.projectId).length > 0) {
@@ -100,8 +103,8 @@ async function restoreLocked(
     }
   }
   assertIdle()
-  assertNewest(message, changes)
-  for (const { repo, path } of changes) {
+  assertNewest(message, own)
+  for (const { repo, path } of own) {
     if (!isSafeRelPosixPath(path.replace(/\/$/, ''))) {
       throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
     }
@@ -116,11 +119,11 @@ async function restoreLocked(
     const undone = undoneFolder(checkpoints[0]!.createdAt)
     const keeper = keepUndone(projectRoot, undone, () => void setUndoneFolder(messageId, undone))
     for (const { root, staged } of plans) await unstage(root, staged)
-    const { restored, failed } = await carryOut(plans, keeper)
+    const { restored, failed } = await carryOut(plans, databases, keeper)
     if (failed.length > 0) {
       const message = getChatMessage(messageId)
       if (message) emit.chatChanged(message)
-      const error = failureText(restored.length, changes.length, failed)
+      const error = failureText(restored.length, restored.length + failed.length, failed)
       return { ok: false, reason: 'partial_failure', partial: restored.length > 0, error, restored, failed }
     }
     const changed = markChatTurnUndone(messageId, now)
@@ -128,6 +131,7 @@ async function restoreLocked(
       const error = 'Turn was already marked undone.'
       return { ok: false, reason: 'already_undone', partial: restored.length > 0, error, restored, failed }
     }
+    releaseDatabases(bundleFolder(checkpoints[0]!))
     emit.chatChanged(changed)
     return { ok: true, message: changed, restored }
   } finally {
@@ -256,31 +260,38 @@ interface Outcome {
   readonly failed: readonly RestoreFailure[]
 }
 
-async function carryOut(plans: readonly RestorePlan[], keeper: Keeper): Promise<Outcome> {
+async function carryOut(
+  plans: readonly RestorePlan[],
+  databases: readonly DatabaseStep[],
+  keeper: Keeper,
+): Promise<Outcome> {
   const restored: ChangeRecord[] = []
   const failed: RestoreFailure[] = []
+  const attempt = async (change: ChangeRecord, work: () => void | Promise<void>): Promise<void> => {
+    try {
+      await work()
+      restored.push(change)
+    } catch (error) {
+      failed.push({ ...change, reason: (error as Error).message })
+    }
+  }
   for (const { root, foldersBefore, steps } of plans) {
     const swept = new Set<string>()
     // What the turn has added goes first: it may stand in the way of what comes back.
     const ordered = [...steps.filter(({ source }) => !source), ...steps.filter(({ source }) => source)]
     for (const step of ordered) {
-      const { change } = step
-      try {
-        if (isReplacedFolder(root, change.path)) {
-          restored.push(change)
-          continue
-        }
-        assertSafeAncestors(root, change.path)
-        const parent = dirname(join(root, change.path))
+      const { path } = step.change
+      await attempt(step.change, async () => {
+        if (isReplacedFolder(root, path)) return
+        assertSafeAncestors(root, path)
+        const parent = dirname(join(root, path))
         if (!swept.has(parent)) removeLeftOvers(parent)
         swept.add(parent)
         await takeStep(root, step, foldersBefore, keeper)
-        restored.push(change)
-      } catch (error) {
-        failed.push({ ...change, reason: (error as Error).message })
-      }
+      })
     }
   }
+  for (const step of databases) await attempt(step.change, () => restoreDatabase(step, keeper))
   return { restored, failed }
 }
 

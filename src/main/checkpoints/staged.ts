@@ -46,7 +46,16 @@ export async function planUnstaging(
 ): Promise<readonly string[]> {
   const { before, after } = readNotes(checkpoint) ?? {}
   if (!before) return []
-  const args = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '--ignore-submodules=dirty', '-z']
+  const args = [
+    'diff',
+    '--cached',
+    '--ita-visible-in-index',
+    '--raw',
+    '--no-abbrev',
+    '--no-renames',
+    '--ignore-submodules=dirty',
+    '-z',
+  ]
   const pieces = splitNul(await readGit(checkpoint.repoPath, args))
   const committed = new Map<string, string>()
   const now = new Map<string, string>()

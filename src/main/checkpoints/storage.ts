@@ -10,6 +10,9 @@ export const DAY_MS = 86_400_000
 export const CHECKPOINT_LIFE_MS = 30 * DAY_MS
 export const CHECKPOINT_REF_PREFIX = 'refs/kivo/chat/'
 
+/** What a project holds of ours: the worktrees of its tasks, and what Undo has taken away. */
+export const OWN_FOLDER = '.kivo'
+
 const COUNTER_LIMIT = 36 ** 4
 
 export function resolveStorageRoot(override?: string): string {
@@ -49,6 +52,14 @@ export function createdAtFromCheckpointId(id: string): number | null {
   const [time = ''] = id.split('-')
   const createdAt = /^[0-9a-z]+$/.test(time) ? parseInt(time, 36) : 0
   return Number.isSafeInteger(createdAt) && createdAt > 0 ? createdAt : null
+}
+
+const NAMED_PATHS = 3
+
+/** The first of them, for a sentence. */
+export function listed(paths: readonly string[]): string {
+  const more = paths.length > NAMED_PATHS ? `, +${paths.length - NAMED_PATHS} more` : ''
+  return paths.slice(0, NAMED_PATHS).join(', ') + more
 }
 
 /** Each text once, in the order of its characters' codes and so the same everywhere. */

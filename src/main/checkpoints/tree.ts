@@ -6,10 +6,12 @@ import { withIndexCopy } from '../git/indexCopy.ts'
 import { isNested } from '../git/repos.ts'
 import { gitWithoutHooks, runGit, splitNul } from '../git/run.ts'
 import { resolveGitState } from './gitState.ts'
-import { AS_STORED, despiteWriters, storeConvertedFiles } from './rawFiles.ts'
+import { belongsTo, findDatabases } from './databases.ts'
+import { filteredFiles, type Marks, markFiles } from './filtered.ts'
+import { AS_STORED, filtersOf, mayConvert, stageIds, stageRaw, storeConvertedFiles } from './rawFiles.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
 import type { Staged } from './staged.ts'
-import { dedupeStrings } from './storage.ts'
+import { dedupeStrings, OWN_FOLDER } from './storage.ts'
 import type { GitState } from './types.ts'
 
 /** Larger files that git doesn't track stay out of a capture. */
@@ -31,6 +33,9 @@ export interface RepoTreeCapture extends GitState {
   readonly ignored: readonly string[]
   /** Absolute: links that may lead to something uncovered. */
   readonly symlinkCandidates: readonly string[]
+  /** Relative. They are not in the tree. */
+  readonly databases: readonly string[]
+  readonly marks: Marks
 }
 
 interface CaptureOptions {
@@ -38,6 +43,12 @@ interface CaptureOptions {
   readonly maxUntrackedBytes: number
   /** An earlier capture. Whatever of it is still there is captured again, even if git ignores it by now. */
   readonly since?: string
+  /** Those that the earlier capture had. */
+  readonly databases?: readonly string[]
+  /** Those of the earlier capture. */
+  readonly marks?: ReadonlyMap<string, string>
+  /** The turn's private folder, for the bytes of filtered files. */
+  readonly folder?: string
 }
 
 /**
@@ -51,53 +62,85 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
 
     const entries = parseEntries(await git(['ls-files', '-z', '--stage', '-v']))
     await unhide(git, entries)
+    const paths = entries.filter(({ mode }) => mode !== GITLINK).map(({ path }) => path)
+    const tracked = await findDatabases(repo, paths)
+    // A database would be read whole, each time that a server has written a row, and filters can ask for a password.
+    const untouched = [...tracked, ...(await filteredFiles(repo, paths, env))].filter((path) =>
+      isCapturable(repo, path),
+    )
+    if (untouched.length > 0) await git(['update-index', '--assume-unchanged', '-z', '--stdin'], untouched)
     const [state, status] = await Promise.all([
       resolveGitState(repo),
       // Refreshes the copy on the way, so that unchanged files are never read again.
       git(['status', '--porcelain', '-z', '-uall', '--ignored=matching', '--no-renames', '--ignore-submodules=all']),
     ])
     const changed = parseStatus(status)
-    const found = sortOut(repo, entries, changed, options)
+    const untracked = changed.flatMap((entry) => (entry.state === '??' ? entry.path : []))
+    const databases = [...tracked, ...(await findDatabases(repo, untracked))]
+    const isOfDatabase = belongsTo([...databases, ...(options.databases ?? [])])
+    const found = sortOut(repo, entries, changed, { ...options, isOfDatabase })
+    const { isLeftOut, nestedRepos, submodules, symlinkCandidates } = found
+
+    const isRules = (path: string): boolean => basename(path) === '.gitattributes'
+    const converts = [...entries, ...changed].some(({ path }) => isRules(path)) || (await mayConvert(repo))
     const put = async (paths: readonly string[]): Promise<void> => {
-      if (paths.length === 0) return
+      const filtered = converts ? await filtersOf(repo, paths, env) : new Map<string, string>()
+      const isRaw = (path: string): boolean => !filtered.has(path) && (look(repo, path)?.isFile() ?? false)
+      const others = paths.filter((path) => !isRaw(path))
       // A file that has vanished since is none.
-      const take = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
-      await despiteWriters((options) => git([...options, ...take], paths))
+      if (others.length > 0) await git(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], others)
+      await stageRaw(repo, paths.filter(isRaw), env)
     }
-    if (found.removed.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], found.removed)
-    await put(found.added)
+    const leaveOut = async (paths: readonly string[]): Promise<void> => {
+      if (paths.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], paths)
+    }
+    await leaveOut(found.removed)
+    // They say which of the others go through a filter.
+    await put(found.added.filter(isRules))
+    const filtered = converts ? await filteredFiles(repo, [...paths, ...found.added], env) : []
+    const toMark = dedupeStrings([...filtered, ...(options.marks?.keys() ?? [])]).filter(
+      (path) => !isLeftOut(path) && !isOfDatabase(path) && isCapturable(repo, path),
+    )
+    const marks = await markFiles(repo, toMark, options)
+    await stageIds(repo, marks.ids, env)
+    await leaveOut(toMark.filter((path) => !marks.ids.has(path)))
+    const marked = new Set(toMark)
+    await put(found.added.filter((path) => !isRules(path) && !marked.has(path)))
     const ignored = [...found.ignored, ...(await ignoredFolders(repo, found.replaced, env))]
 
     const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
     let tree = await writeTree()
-    let uncoveredPaths = dedupeStrings([...found.uncoveredPaths, ...ignored.map((path) => join(repo, path))])
+    let uncoveredPaths = dedupeStrings([
+      ...found.uncoveredPaths,
+      ...[...ignored, ...marks.tooLarge].map((path) => join(repo, path)),
+    ])
     if (options.since !== undefined) {
-      const gone = await git([
-        'diff-tree',
-        '-r',
-        '-z',
-        '--no-renames',
-        '--name-only',
-        '--diff-filter=D',
-        options.since,
-        tree,
-      ])
-      const still = splitNul(gone).filter((path) => isCapturable(repo, path))
+      const args = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=D', options.since, tree]
+      const still = splitNul(await git(args)).filter((path) => !isOfDatabase(path) && isCapturable(repo, path))
       await put(still)
       if (still.length > 0) tree = await writeTree()
       const captured = new Set(still.map((path) => join(repo, path)))
       uncoveredPaths = uncoveredPaths.filter((path) => !captured.has(path))
     }
-    const hasRules = [...entries, ...changed].some(({ path }) => /(?:^|\/)\.gitattributes$/.test(path))
-    if (await storeConvertedFiles(repo, tree, { env, hasRules })) tree = await writeTree()
-    const { nestedRepos, submodules, symlinkCandidates } = found
-    const staged = stagedIn(entries, changed, tree.length)
-    return { ...state, tree, staged, nestedRepos, submodules, uncoveredPaths, ignored, symlinkCandidates }
+    if (converts && (await storeConvertedFiles(repo, tree, env, marks.ids))) tree = await writeTree()
+    return {
+      ...state,
+      tree,
+      staged: stagedIn(entries, changed, tree.length),
+      nestedRepos,
+      submodules,
+      uncoveredPaths,
+      ignored,
+      symlinkCandidates,
+      databases: databases.filter((path) => !isLeftOut(path)),
+      marks,
+    }
   })
 }
 
 function stagedIn(entries: readonly IndexEntry[], status: readonly StatusEntry[], idLength: number): Staged {
-  const paths = status.filter(({ state }) => /^[^ ?!]/.test(state)).map(({ path }) => path)
+  // " A" has an entry without content, as "git add -N" makes it.
+  const paths = status.filter(({ state }) => /^(?:[^ ?!]| A)/.test(state)).map(({ path }) => path)
   if (paths.length === 0) return {}
   const ids = new Map(entries.map(({ mode, id, path }) => [path, `${mode} ${id}`]))
   return Object.fromEntries(paths.map((path) => [path, ids.get(path) ?? `000000 ${'0'.repeat(idLength)}`]))
@@ -153,7 +196,8 @@ function parseStatus(output: string): readonly StatusEntry[] {
   return splitNul(output).map((record) => ({ state: record.slice(0, 2), path: record.slice(3) }))
 }
 
-interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree' | 'staged'> {
+interface SortedOut extends Omit<RepoTreeCapture, keyof GitState | 'tree' | 'staged' | 'databases' | 'marks'> {
+  readonly isLeftOut: (path: string) => boolean
   readonly added: readonly string[]
   readonly removed: readonly string[]
   /** Those of the removed files in whose places there are folders now. */
@@ -164,7 +208,11 @@ function sortOut(
   repo: string,
   entries: readonly IndexEntry[],
   status: readonly StatusEntry[],
-  { nestedRepos: known, maxUntrackedBytes }: CaptureOptions,
+  {
+    nestedRepos: known,
+    maxUntrackedBytes,
+    isOfDatabase,
+  }: CaptureOptions & { readonly isOfDatabase: (path: string) => boolean },
 ): SortedOut {
   const bare = (path: string): string => path.replace(/\/$/, '')
   const holdsGit = (folder: string): boolean => existsSync(join(repo, folder, '.git'))
@@ -188,7 +236,7 @@ function sortOut(
   const isLeftOut = (path: string): boolean => isOwn(path) || isNestedIn(path, excluded)
 
   const added: string[] = []
-  const removed = entries.map(({ path }) => path).filter(isLeftOut)
+  const removed = entries.map(({ path }) => path).filter((path) => isLeftOut(path) || isOfDatabase(path))
   const replaced: string[] = []
   const ignored: string[] = []
   const uncovered = [...excluded].map((path) => join(repo, path))
@@ -196,7 +244,7 @@ function sortOut(
   const links = entries.filter(({ mode, path }) => mode === LINK && !isLeftOut(path)).map(({ path }) => path)
 
   for (const { state, path } of status) {
-    if (isOwn(path)) continue
+    if (isOwn(path) || isOfDatabase(path)) continue
     if (state === '!!') {
       if (look(repo, bare(path))?.isSymbolicLink()) {
         // Costs nothing to keep, and the agent may turn it elsewhere.
@@ -223,6 +271,7 @@ function sortOut(
     }
   }
   return {
+    isLeftOut,
     added,
     removed,
     replaced,
@@ -233,9 +282,6 @@ function sortOut(
     symlinkCandidates: dedupeStrings(links.map((path) => join(repo, path))),
   }
 }
-
-/** Holds the worktrees of tasks. */
-export const OWN_FOLDER = '.kivo'
 
 function isOwn(path: string): boolean {
   return isNested(path, [OWN_FOLDER])

@@ -14,7 +14,7 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { look } from '../git/checkoutFiles.ts'
 import { ignoreFromWithin } from '../git/worktrees/worktrees.ts'
-import { OWN_FOLDER } from './tree.ts'
+import { OWN_FOLDER } from './storage.ts'
 import { CheckpointError } from './types.ts'
 
 // What Undo takes away is kept: nobody can tell an agent's work from what the user wrote meanwhile.

@@ -139,26 +139,12 @@ export function listRunWords(runId: string): readonly RunEvent[] {
   )
 }
 
-/** The end of a run that has changed files of the project in place: loose ones, or a plan. */
-interface ReportInPlace {
-  /** The task's. */
-  readonly title: string
-  readonly startedAt: number
-  /** Of the plan. */
-  readonly documentPath: string | null
-  readonly text: string
-}
-
-/** Of all that were at work after that time. Read from the end, as the figures below. */
-export function reportsInPlace(projectId: string, since: number): readonly ReportInPlace[] {
+/** The runs that are changing loose files of the project just now, with the titles of their tasks. */
+export function workersInPlace(projectId: string): readonly { readonly id: string; readonly title: string }[] {
   return sql(
-    `SELECT title, started_at AS startedAt, document_path AS documentPath, coalesce(
-       (SELECT json_extract(event, '$.text') FROM run_events
-        WHERE run_id = runs.id AND json_extract(event, '$.type') = 'result' ORDER BY id DESC LIMIT 1), '') AS text
-     FROM tasks JOIN runs ON task_id = tasks.id
-     WHERE project_id = ? AND ended_at > ? AND status = 'succeeded'
-       AND (document_path IS NOT NULL OR (repo = ? AND role = 'worker'))`,
-  ).all(projectId, since, WORKSPACE_TARGET) as ReportInPlace[]
+    `SELECT runs.id, title FROM tasks JOIN runs ON task_id = tasks.id
+     WHERE project_id = ? AND repo = ? AND role IN ('worker', 'imageGenerator') AND status = 'running'`,
+  ).all(projectId, WORKSPACE_TARGET) as { id: string; title: string }[]
 }
 
 export function latestSessionAttempt(

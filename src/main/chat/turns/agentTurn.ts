@@ -10,7 +10,8 @@ import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { onceThereIsRoom } from '../../base/diskRoom.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { readBundle } from '../../checkpoints/bundle.ts'
-import { createCheckpoints } from '../../checkpoints/create.ts'
+import { createCheckpoints, discardCheckpoints } from '../../checkpoints/create.ts'
+import { releaseAllDatabases } from '../../checkpoints/databases.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
 import {
   type CheckpointBundle,
@@ -27,7 +28,7 @@ import {
   setChatTurnCheckpoints,
 } from '../../db/chatMessages.ts'
 import { transaction } from '../../db/open.ts'
-import { listProjects } from '../../db/projects.ts'
+import { getProject, listProjects } from '../../db/projects.ts'
 import { isDeploying } from '../../git/repoActions.ts'
 import type { ToolServer } from '../../mcp/builtIn.ts'
 import { registerRepos } from '../../operations/repos.ts'
@@ -39,7 +40,7 @@ import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { enterFolder, leaveFolder } from './agentFolders.ts'
 import { AssistantToolError } from './assistantTools.ts'
 import { admitAgents } from './availability.ts'
-import { leaveToCards } from './cardFiles.ts'
+import { leaveToCards, noteReply } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
 
@@ -89,6 +90,7 @@ export async function enterAgentMode(
   await registerRepos(project.id)
   assertCurrent(turn)
   await deploymentsEnded(project, turn)
+  await noteReply(project, messageId, true)
   const bundle = await createCheckpoints(project)
   turn.checkpoint = bundle
   if (bundle.checkpoints.length === 0) throw new Error(whyNothingIsCovered(bundle))
@@ -179,6 +181,9 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
   })
   if (!turn.mayHaveWritten) {
     await onceThereIsRoom(() => publishMessage(setChatTurnChanges(messageId, [], [])))
+    await discardCheckpoints(checkpoint).catch((error: unknown) => {
+      console.error('Could not remove the checkpoint of a reply', error)
+    })
     return undefined
   }
   return tellChanges(() => onceThereIsRoom(() => recordChanges(checkpoint, messageId)), messageId)
@@ -201,7 +206,10 @@ export function closeStaleReplies(): void {
   transaction(() => noteUntold(recoverStaleChatTurns()))
 }
 
-/** Gives those replies the changes that their agents had made until then. Doesn't wait for room on a full disk. */
+/**
+ * Gives those replies the changes that their agents had made until then. Doesn't wait for room on a full disk. No other may be
+ * at work.
+ */
 export async function recoverTurnChanges(): Promise<void> {
   for (const id of untoldReplies()) {
     await new Promise<void>((goOn) => {
@@ -210,6 +218,7 @@ export async function recoverTurnChanges(): Promise<void> {
         .finally(goOn)
     })
   }
+  releaseAllDatabases()
 }
 
 async function recoverChanges(id: string, onFull: () => void): Promise<void> {
@@ -236,7 +245,7 @@ async function tellChanges(
   try {
     const { warnings } = await record()
     publishMessage(getChatMessage(messageId))
-    leaveToCards(messageId)
+    await leaveToCards(messageId)
     for (const warning of warnings) warn(messageId, warning)
     return undefined
   } catch (failure) {
@@ -255,11 +264,12 @@ async function tellChanges(
 }
 
 async function recordChanges(checkpoint: CheckpointBundle, messageId: string): Promise<CheckpointDiff> {
-  try {
-    return await diffSinceCheckpoint(checkpoint, { messageId })
-  } catch (error) {
+  const compare = (): Promise<CheckpointDiff> => diffSinceCheckpoint(checkpoint, { messageId })
+  const diff = await compare().catch((error: unknown) => {
     if (!operationsStopping()) throw error
     // Quit stops all processes once, also a git that was just looking.
-    return diffSinceCheckpoint(checkpoint, { messageId })
-  }
+    return compare()
+  })
+  await noteReply(getProject(checkpoint.projectId), messageId, false)
+  return diff
 }

@@ -45,6 +45,7 @@ import { activityForEvent, addProgress, mayWrite, publishMessage, warn } from '.
 import { type ActiveChatTurn, assertCurrent, isCurrent, leaveTurn, type StopReason, stopTurn } from './activeTurns.ts'
 import { type AgentMode, authorizeTurn, enterAgentMode, type Equipment, leaveAgentMode } from './agentTurn.ts'
 import { chatAgentChain } from './availability.ts'
+import { noteEdit } from './cardFiles.ts'
 import { buildChatPrompt } from './prompt.ts'
 import { CHAT_RESPONSE_SCHEMA, type ChatResponse, readReply } from './reply.ts'
 import { chatRuntime } from './runtime.ts'
@@ -182,7 +183,10 @@ async function runAgent(
   let hasWritten = false
   const report = listener(work)
   const process = getAdapter(agent.provider).run(options, (event) => {
-    if (event.type === 'tool' && mayWrite(event.name)) hasWritten = true
+    if (event.type === 'tool' && mayWrite(event.name)) {
+      hasWritten = true
+      if (turn.checkpoint) noteEdit(turn.checkpoint, event.input)
+    }
     report(event)
   })
   turn.process = process

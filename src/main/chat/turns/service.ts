@@ -33,7 +33,7 @@ import {
   type TurnOrigin,
 } from './activeTurns.ts'
 import { chatAgent } from './availability.ts'
-import { assertNoCardWentOn, leaveToCards } from './cardFiles.ts'
+import { leaveToCards } from './cardFiles.ts'
 import { executeTurn } from './execute.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
@@ -294,8 +294,7 @@ export async function undoChatTurn(messageId: string): Promise<ChatMessage> {
 
 async function restore(messageId: string, assertCanRestore: () => void): Promise<ChatMessage> {
   assertCanRestore()
-  leaveToCards(messageId)
-  assertNoCardWentOn(messageId)
+  await leaveToCards(messageId)
   const result = await restoreCheckpoint(messageId, { assertCanRestore })
   if (result.ok) return result.message
   throw new ServiceError(result.reason === 'busy' || result.reason === 'running' ? 'busy' : 'conflict', result.error)

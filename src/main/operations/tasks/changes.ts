@@ -13,7 +13,9 @@ import type {
   Task,
   TaskResult,
 } from '../../../shared/types.ts'
+import { canonicalPath } from '../../base/paths.ts'
 import { keepUndone, undoneFolder } from '../../checkpoints/undone.ts'
+import { writeForTask } from '../../checkpoints/written.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
 import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
 import { STASH_KEPT } from '../../git/landing/collisions.ts'
@@ -27,7 +29,7 @@ import { type CopyOptions, nameSome } from '../../git/landing/prepare.ts'
 import { bringResults, foreseeResults } from '../../git/landing/results.ts'
 import { strippedOriginals } from '../../git/landing/stripped.ts'
 import { changesToSetAside } from '../../git/mainCheckout.ts'
-import { currentBranch, failureText, isMerging } from '../../git/run.ts'
+import { currentBranch, failureText, isMerging, readGit, splitNul } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeBasePlace } from '../../git/worktrees/basePlace.ts'
@@ -315,7 +317,13 @@ export async function copyToMain(
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  const copied = await copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto })
+  // A reply that is under way must not take it for its own.
+  const changed = ['diff', '--name-only', '--no-renames', '-z', `HEAD...refs/heads/${branch}`, '--']
+  const filesOf = async (): Promise<readonly string[]> =>
+    splitNul(await readGit(repo, changed)).map((path) => join(canonicalPath(repo), path))
+  const copied = await writeForTask(taskId, filesOf, () =>
+    copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto }),
+  )
   const warning = copied.ok ? [copied.warning, await settleCheckout(task)].filter(Boolean).join(' ') : ''
   const result = warning === '' ? copied : { ...copied, warning }
   if (result.ok) {

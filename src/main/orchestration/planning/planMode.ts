@@ -4,7 +4,9 @@ import { extractNeedsInput } from '../../../shared/needsInput.ts'
 import { cut } from '../../../shared/texts.ts'
 import type { Project, Task, TaskAttachment } from '../../../shared/types.ts'
 import { checkGuardPath } from '../../agentGuard/paths.ts'
-import { createCheckpoints } from '../../checkpoints/create.ts'
+import { canonicalPath } from '../../base/paths.ts'
+import { createCheckpoints, discardCheckpoints } from '../../checkpoints/create.ts'
+import { noteWritten } from '../../checkpoints/written.ts'
 import { planMarkdown, readDocument, savePlan } from '../../documents/documents.ts'
 import { getTask, listTasks } from '../../db/tasks.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
@@ -127,6 +129,7 @@ async function settlePlan(
   const check = task.agentGuard ? await guardedTarget(project) : undefined
   assertActive(control)
   const documentPath = savePlan(project, task, requests.markdown, { revised, ...(check ? { check } : {}) })
+  await noteWritten(task.id, [join(canonicalPath(project.path), documentPath)])
 
   let children: readonly Task[] = []
   if (requests.tasks) {
@@ -154,7 +157,9 @@ async function settlePlan(
 
 /** A guarded task writes its plan only where a checkpoint can undo it. */
 async function guardedTarget(project: Project): Promise<(file: string) => void> {
-  const { coverage } = await createCheckpoints(project)
+  const bundle = await createCheckpoints(project)
+  await discardCheckpoints(bundle)
+  const { coverage } = bundle
   return (file) => {
     const verdict = checkGuardPath(file, { ...coverage, allowGitCommit: false }, project.path)
     if (!verdict.allow) throw new Error(verdict.reason)
