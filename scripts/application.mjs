@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import { leaveNpm } from './environment.mjs'
+import { buildFolder } from './fingerprint.mjs'
 import { prepareApplication } from './prepare.mjs'
 import { noteRunning, showRunningApplication } from './running.mjs'
 
@@ -10,8 +11,12 @@ import { noteRunning, showRunningApplication } from './running.mjs'
  */
 export async function startUnlessRunning(beforeStart) {
   leaveNpm()
-  if (await showRunningApplication()) {
+  const running = await showRunningApplication()
+  if (running) {
     console.log('kIVO is already running. Its window has been brought forward.')
+    if (running.build !== buildFolder()) {
+      console.log('It is the version from before. For the present one, quit it first and start again.')
+    }
     return
   }
   const build = await prepareApplication()

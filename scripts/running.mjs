@@ -31,10 +31,13 @@ export async function runningApplications() {
   return found.flat()
 }
 
-/** Brings the window forward of the application that works on our user-data folder. Whether there is one. */
+/**
+ * Brings the window forward of the application that works on our user-data folder, if there is one.
+ * @returns {Promise<Note | undefined>}
+ */
 export async function showRunningApplication() {
-  const ours = readNotes().find(([, note]) => note.userData === userDataChoice())
-  return ours !== undefined && (await ask(ours[1].socket, 'show'))
+  const [, note] = readNotes().find(([, each]) => each.userData === userDataChoice()) ?? []
+  return note && (await ask(note.socket, 'show')) ? note : undefined
 }
 
 function userDataChoice() {

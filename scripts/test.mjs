@@ -15,4 +15,4 @@ if (failures > 0) {
   process.exit(1)
 }
 await prepareApplication()
-run(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...chosen])
+await run(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...chosen])

@@ -70,8 +70,12 @@ test('a second start on the same data ends at once, and the running task goes on
   for (const env of [{}, { XDG_CONFIG_HOME: home }]) {
     const { code, output } = await outcome(launch(home, { env }))
     expect(output).toContain('kIVO is already running')
+    expect(output).not.toContain('version from before')
     expect(code).toBe(0)
   }
+  const note = join(import.meta.dirname, '../../dist/running', String(app.process.pid))
+  writeFileSync(note, readFileSync(note, 'utf8').replace(/("build":"[^"]*)"/, '$1-before"'))
+  expect((await outcome(launch(home))).output).toContain('It is the version from before.')
   expect(isAlive(pid)).toBe(true)
   const project = await app.kivo(async (kivo) => (await kivo.projects.list())[0]!.id)
   const tasks = await app.kivo((kivo, projectId) => kivo.tasks.list(projectId), project)
