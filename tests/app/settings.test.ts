@@ -108,6 +108,15 @@ test('commands typed here check the next task and deploy the repository', async 
   await dialog().getByText('Succeeded').waitFor()
   await expect.poll(() => dialog().getByLabel('Output').textContent()).toBe('shipped api')
   await dialog().getByRole('button', { name: 'Close' }).last().click()
+
+  const { id } = await stored()
+  const [task] = await app.kivo((kivo, projectId) => kivo.tasks.list(projectId), id)
+  await button('Project settings').click()
+  await button('Remove project').click()
+  const question = app.page.getByRole('dialog', { name: /^Remove/ })
+  await question.getByText(`with their branches: api/.kivo/worktrees/${task!.id}.`).waitFor()
+  await question.getByRole('button', { name: 'Remove project' }).click()
+  await expect.poll(async () => (await stored()).id).not.toBe(id)
 })
 
 test('a plan is read, revised by its planner and carried out', async () => {

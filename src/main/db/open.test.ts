@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -7,9 +7,9 @@ import { setting, writeSetting } from './settings.ts'
 import { emit, subscribe } from '../events.ts'
 import { listChatConversations } from './chatConversations.ts'
 import { listChatMessages } from './chatMessages.ts'
-import { getDb, initDb, sql, transaction } from './open.ts'
-import { listProjects } from './projects.ts'
-import { listTasks } from './tasks.ts'
+import { getDb, giveBackRoom, initDb, sql, transaction } from './open.ts'
+import { listProjects, removeProject } from './projects.ts'
+import { createTask, listTasks } from './tasks.ts'
 
 const folder = useDatabase()
 
@@ -151,4 +151,13 @@ test.each([
   const before = readFileSync(file)
   expect(() => initDb(folder())).toThrow(message)
   expect(readFileSync(file).equals(before)).toBe(true)
+})
+
+test.each(['this version', 'an earlier version'])('what is removed leaves the file of %s', async (whose) => {
+  if (whose !== 'this version') getDb().exec('PRAGMA auto_vacuum = 0; VACUUM')
+  const { id: projectId } = newProject()
+  createTask({ projectId, title: 'Large', description: 'x'.repeat(2_000_000) })
+  removeProject(projectId)
+  await giveBackRoom()
+  expect(statSync(join(folder(), 'kivo.db')).size).toBeLessThan(1_000_000)
 })

@@ -6,6 +6,7 @@ import { emit } from '../events.ts'
 import { newId } from './ids.ts'
 import { sql } from './open.ts'
 import { Table } from './table.ts'
+import { listTasks, removeTask } from './tasks.ts'
 
 const table = new Table<Project>('projects', {
   id: 'plain',
@@ -54,6 +55,8 @@ export function updateProject(
 
 /** The project's tasks, runs and chats go with it. */
 export function removeProject(id: string): void {
+  // One after the other: all of them at once would need much room on the disk first, which may be full of them.
+  for (const task of listTasks(id)) removeTask(task.id)
   sql('DELETE FROM projects WHERE id = ?').run(id)
   emit.projectRemoved(id)
 }

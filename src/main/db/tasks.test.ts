@@ -130,6 +130,7 @@ test('everything of a project goes with it, but not what it has cost', () => {
   sql("INSERT INTO remote_task_watches VALUES (?, 'phone', 1)").run(task.id)
   sql("INSERT INTO openrouter_requests VALUES ('r', '', 0, 'm', 5, 5, NULL, 1, 1, 1)").run()
   expect(recording(() => removeProject(projectId))).toMatchObject([
+    { type: 'taskRemoved', payload: { id: task.id } },
     { type: 'projectRemoved', payload: { id: projectId } },
   ])
   expect(listProjects()).toEqual([])

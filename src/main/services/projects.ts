@@ -8,6 +8,7 @@ import { removeChatAttachments } from '../chat/conversations.ts'
 import { pauseAgentFollowUps } from '../chat/schedules/followUps.ts'
 import { withChatProjectLock } from '../chat/turns/projectLock.ts'
 import { cancelChat } from '../chat/turns/service.ts'
+import { giveBackRoom } from '../db/open.ts'
 import { createProject, getProject, listProjects, removeProject, updateProject } from '../db/projects.ts'
 import { listTasks } from '../db/tasks.ts'
 import { listProjectFilesCached } from '../files/projectFiles.ts'
@@ -41,6 +42,7 @@ export const projects = {
     killTerminal(projectTerminalId(id))
     removeProject(id)
     removeChatAttachments(id)
+    giveBackRoom().catch((error: unknown) => console.error('The database could not be made smaller', error))
     // After the reply that was being written. What a quit prevents is made up for at the next start.
     withChatProjectLock(id, () => removeOrphanedCheckpoints()).catch((error: unknown) => {
       console.error('Could not remove the checkpoints of a project', error)

@@ -20,7 +20,7 @@ import { recoverAgentFolders } from '../chat/turns/agentFolders.ts'
 import { closeStaleReplies, recoverTurnChanges } from '../chat/turns/agentTurn.ts'
 import { resetAgentAvailabilityCache } from '../chat/turns/availability.ts'
 import { configureChatRuntime } from '../chat/turns/runtime.ts'
-import { initDb } from '../db/open.ts'
+import { giveBackRoom, initDb } from '../db/open.ts'
 import { recoverStaleRuns } from '../db/runs.ts'
 import { onWorkersChanged } from '../db/workers.ts'
 import { registerIpc } from '../ipc/register.ts'
@@ -77,6 +77,8 @@ export async function openCore(userData: string, shellPath: Promise<void>): Prom
   await recoverTurnChanges()
   await pruneChat()
   if (operationsStopping()) return
+  // A quit may have kept it from that.
+  giveBackRoom().catch((error: unknown) => console.error('The database could not be made smaller', error))
   const pruning = setInterval(() => {
     pruneChat().catch((error: unknown) => console.error('Chat checkpoint pruning failed', error))
   }, PRUNE_AGAIN_MS)

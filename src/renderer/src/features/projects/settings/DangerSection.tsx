@@ -19,7 +19,7 @@ export function DangerSection({ project, draft }: DangerSectionProps) {
   const remove = async (): Promise<void> => {
     const confirmed = await ask({
       title: `Remove “${project.name}” from kivo?`,
-      description: 'Files on disk are not touched.',
+      description: ['Files on disk are not touched.', ...worktreesLeft(project)].join(' '),
       confirm: 'Remove project',
       danger: true,
     })
@@ -42,4 +42,18 @@ export function DangerSection({ project, draft }: DangerSectionProps) {
       </div>
     </Section>
   )
+}
+
+const NAMED = 10
+
+/** Without the tasks, nothing in the window leads to them any more. */
+function worktreesLeft({ id, path }: Project): readonly string[] {
+  const tasks = Object.values(useStore.getState().tasks).filter(({ projectId }) => projectId === id)
+  const places = tasks.flatMap(({ worktreePath }) => worktreePath?.replace(`${path}/`, '') ?? [])
+  if (places.length === 0) return []
+  const more = places.length > NAMED ? ` and ${places.length - NAMED} more` : ''
+  const named = places.slice(0, NAMED).join(', ') + more
+  return [
+    `The worktrees of its tasks stay, too, with their branches: ${named}. If you don’t need them, remove those tasks first.`,
+  ]
 }
