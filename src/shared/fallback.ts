@@ -146,7 +146,7 @@ export interface AgentFailure {
     | 'budget spent'
     /** The conversation has outgrown the model; each further message to it would fail in the same way. */
     | 'session full'
-    /** A hook of the user's has refused the prompt. Another program has no such hook, but must not get the prompt either. */
+    /** A hook of the user's has refused the prompt or ended the work. Other programs lack that hook, but not its reason. */
     | 'refused by hook'
     /** The program can't work here, for a reason of its own. */
     | 'unavailable'

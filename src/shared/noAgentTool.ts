@@ -19,6 +19,10 @@ export const NO_HOSTED_MODEL = {
     'No agent tool is installed, and none of the OpenRouter models in your tiers can do this: they have no structured output, or are no longer offered. Add another one in Settings → Models & tiers, and try again.',
 } as const
 
+/** For a model that can't be used any more. Each role has its own place. */
+export const CHOOSE_ANOTHER_MODEL =
+  'Choose another model in its place: in Settings → Models & tiers, in the project settings, or above the chat.'
+
 const ALL: readonly string[] = [NO_AGENT_TOOL, NO_PICTURE_READER, ...Object.values(NO_HOSTED_MODEL)]
 
 /** What a task or a chat says that found none of the agents that could do it. Nothing else is worth telling then. */

@@ -55,14 +55,13 @@ export function recordFallbackFailure(
   quota: readonly QuotaExhaustion[] = [],
   now = Date.now(),
 ): number | null {
+  const { kind, ofModel } = failure
   const key = failureExhaustionKey(failure, agent)
-  const known = failure.kind === 'busy' ? undefined : quota.find((entry) => entry.key === key)
+  const known = kind === 'busy' ? undefined : quota.find((entry) => entry.key === key)
   const until = known?.resetsAt ?? failure.until ?? null
-  tracker.mark(key, until, now, failure.kind)
-  if (failure.kind === 'unknown model') refusedModels.set(key, { kind: failure.kind, until: now + UNKNOWN_MS })
-  if (failure.kind === 'usage limit' && failure.ofModel && until !== null) {
-    refusedModels.set(key, { kind: failure.kind, until })
-  }
+  tracker.mark(key, until, now, kind)
+  const passedOverUntil = kind === 'unknown model' ? now + UNKNOWN_MS : kind === 'usage limit' && ofModel ? until : null
+  if (passedOverUntil !== null) refusedModels.set(key, { kind, until: passedOverUntil })
   for (const entry of quota) tracker.noteFull(entry.key, entry.resetsAt, now)
   return until
 }

@@ -4,6 +4,7 @@ import {
   firstFallbackIndex,
   nextFallbackIndex,
 } from '../../shared/fallback.ts'
+import { CHOOSE_ANOTHER_MODEL } from '../../shared/noAgentTool.ts'
 import type { AgentConfig } from '../../shared/types.ts'
 import type { AgentResult } from '../agents/contract.ts'
 import { fallbackFailure, recordFallbackFailure } from '../agents/fallback.ts'
@@ -100,7 +101,7 @@ function whySkipped(chain: readonly AgentConfig[], exhausted: ExhaustionTracker)
     const name = agent.label || agent.model
     if (kind === 'usage limit') return `${name} is out of usage${until === null ? '' : ` (resets ${shortTime(until)})`}`
     if (kind !== 'unknown model') return undefined
-    return `${name} is not available to this login. Choose another model in Project settings.`
+    return `${name} is not available to this login. ${CHOOSE_ANOTHER_MODEL}`
   })
   return reasons.find((reason) => reason !== undefined)
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isRecord, parseJson } from '../../shared/json.ts'
+import { CHOOSE_ANOTHER_MODEL } from '../../shared/noAgentTool.ts'
 import type { ModelOption, OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener } from '../agents/contract.ts'
 import { settingText, writeSetting } from '../db/settings.ts'
@@ -113,7 +114,7 @@ export async function modelMetadata(model: string, request: MetadataRequest = {}
   else if (!isFresh(storedCatalog(), RENEWAL_AGE)) renewCatalog()
   const metadata = storedCatalog().models.find((entry) => entry.model === model)?.openrouter
   if (!metadata) {
-    const text = `OpenRouter doesn't offer ${model} any more. Choose another model in the project's settings or in Settings → Models & tiers.`
+    const text = `OpenRouter doesn't offer ${model} any more. ${CHOOSE_ANOTHER_MODEL}`
     throw new OpenRouterRefusal('kivo_unknown_model', text)
   }
   return metadata

@@ -141,12 +141,22 @@ it('keeps the answer after which a hook of the user sent the agent back to work'
   expect(state.finalText).toBe(`${question}\n\nIt is clean.`)
 })
 
-it('has failed when a hook of the user refused the prompt, which no other agent may get either', () => {
-  const reason = 'UserPromptSubmit operation blocked by hook:\n[check.sh]: Usage limit: no secrets.'
-  const refused = done(`${reason}\n\n\nOriginal prompt: Ask <needs_input>Can I …?</needs_input>\n`, {
-    prompt_ending: { kind: 'blocked_by_hook' },
-  })
-  const { state, events } = parse(refused)
+const BLOCKED = 'UserPromptSubmit operation blocked by hook:\n[check.sh]: Usage limit: no secrets.'
+it.each([
+  [
+    'refused the prompt',
+    BLOCKED,
+    done(`${BLOCKED}\n\n\nOriginal prompt: Ask <needs_input>Can I …?</needs_input>\n`, {
+      prompt_ending: { kind: 'blocked_by_hook' },
+    }),
+  ],
+  [
+    'stopped it in its work',
+    'One of your Claude Code hooks has stopped the agent.',
+    done('', { terminal_reason: 'hook_stopped' }),
+  ],
+])('has failed, and leaves nothing to other agents, when a hook of the user %s', (_, reason, line) => {
+  const { state, events } = parse(line)
   expect(events.at(-1)).toEqual({ type: 'result', text: reason, isError: true })
   const { finalText, errorMessage, refusal } = state
   const failed = { exitCode: 0, sessionId: null, structured: null, isError: true, cancelled: false }

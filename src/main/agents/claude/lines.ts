@@ -129,21 +129,24 @@ function addAnswer(text: string, state: ParserState): void {
   state.finalText = [state.finalText, text].filter((part) => part !== '').join('\n\n')
 }
 
+const STOPPED_BY_HOOK = 'One of your Claude Code hooks has stopped the agent.'
+
 function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
-  // One of the user's hooks has kept the prompt from the model, and what follows gives it back.
-  const isKeptBack = Boolean(entry['prompt_ending'])
+  const named = namedRefusal(entry)
+  const byHook = named?.kind === 'refused by hook'
   const said = stringOf(entry['result'])
-  const text = isKeptBack ? said.replace(/\s*^Original prompt:[\s\S]*/m, '') : said
+  // A refused prompt comes back behind the reason.
+  const text = byHook ? said.replace(/\s*^Original prompt:[\s\S]*/m, '') || STOPPED_BY_HOOK : said
   const structured = entry['structured_output'] ?? null
   addAnswer(text, state)
   state.structured = structured ?? state.structured
-  state.isError = isKeptBack || Boolean(entry['is_error'])
+  state.isError = byHook || Boolean(entry['is_error'])
   if (state.isError) {
     // The text of a turn that came to its end is the agent's own, and may tell of any failure in the world.
     const reasons = entry['terminal_reason'] === 'completed' ? [] : [text]
     const errors = listOf(entry['errors']).map(stringOf)
     state.errorMessage = [errors.join('\n'), ...reasons].find((reason) => reason.trim() !== '') ?? ''
-    const refusal = namedRefusal(entry) ?? state.refusal
+    const refusal = named ?? state.refusal
     state.refusal = refusal?.kind === 'usage limit' ? (state.limit ?? refusal) : refusal
   } else {
     state.refusal = undefined
@@ -165,7 +168,8 @@ function result(entry: JsonRecord, state: ParserState): readonly AgentEvent[] {
 }
 
 function namedRefusal(entry: JsonRecord): AgentFailure | undefined {
-  if (entry['prompt_ending']) return { kind: 'refused by hook' }
+  // Claude Code calls it a success.
+  if (entry['prompt_ending'] || entry['terminal_reason'] === 'hook_stopped') return { kind: 'refused by hook' }
   const named =
     CLAUDE_REFUSALS[stringOf(entry['api_error'])] ??
     CLAUDE_REFUSALS[stringOf(entry['startup_failure_reason'])] ??
