@@ -291,6 +291,26 @@ test('a task lands on the branch that is checked out by then, and the window nam
   await app.page.getByRole('article', { name: 'For the hotel', exact: true }).getByText(landed).waitFor()
 })
 
+test('a task without changes is closed by one press, unless the user has changed something there since', async () => {
+  const repo = await openProject({ 'a.txt': 'one\n' })
+  const { worktreePath } = await stored(await reviewed('Look only', 'true'))
+  const card = app.page.getByRole('article', { name: 'Look only', exact: true })
+  const approve = card.getByRole('button', { name: 'Approve' })
+  await approve.waitFor()
+  openRepo(worktreePath!).write({ 'a.txt': 'by hand\n' })
+  await approve.click()
+  await dialog().getByRole('button', { name: 'Apply changes & close' }).click()
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await dialog().getByText('Applied to main as').waitFor()
+  expect(repo.read('a.txt')).toBe('by hand\n')
+  await app.page.keyboard.press('Escape')
+
+  await reviewed('Look again', 'true')
+  await button('Approve').click()
+  const done = app.page.getByRole('region', { name: 'Done', exact: true })
+  await done.getByRole('article', { name: 'Look again', exact: true }).waitFor()
+})
+
 test('a conflict is foreseen, an attempt leaves main alone, and the terminal opens on the markers', async () => {
   const repo = await openProject({ 'a.txt': 'one\n' })
   const task = await reviewed('Change it', 'echo theirs > a.txt')

@@ -1,6 +1,7 @@
 import { WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { Task } from '../../../../shared/types.ts'
 import { useStore } from '../../store/useStore.ts'
+import { moveCard } from './moveCard.ts'
 import { columnIds } from '../../lib/boardOrder.ts'
 import type { DiffSummaryState } from './useTaskDiffSummary.ts'
 
@@ -17,9 +18,8 @@ export function getReviewAction(task: Task, { summary }: DiffSummaryState): Revi
 
 /** Closes a task without changes: it goes to the top of Done. */
 export function approveTask({ id, projectId }: Task): Promise<void> {
-  const { tasks, moveTask } = useStore.getState()
-  const others = columnIds(tasks, projectId, 'done').filter((other) => other !== id)
-  return moveTask(id, 'done', [id, ...others])
+  const others = columnIds(useStore.getState().tasks, projectId, 'done').filter((other) => other !== id)
+  return moveCard(id, 'done', [id, ...others])
 }
 
 /** Closes a task whose changes were made in place. */

@@ -15,7 +15,7 @@ import { COLUMNS } from '../../../../shared/settings.ts'
 import type { TaskColumn } from '../../../../shared/types.ts'
 import { useStore } from '../../store/useStore.ts'
 import { catchUp, columnOf, drop, hold, type Columns } from './columns.ts'
-import { moveCard } from './moveCard.ts'
+import { moveCard } from '../../components/task/moveCard.ts'
 import type { CardAction } from './TaskCard.tsx'
 
 interface Held {

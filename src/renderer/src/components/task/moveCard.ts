@@ -2,7 +2,7 @@ import type { Task, TaskColumn } from '../../../../shared/types.ts'
 import type { PendingMove } from '../../store/state.ts'
 import { useStore } from '../../store/useStore.ts'
 
-/** Moves a dropped card, or asks first when agents would stop or changes would be left behind. */
+/** Moves a card, or asks first when agents would stop or changes would be left behind. */
 export async function moveCard(id: string, column: TaskColumn, orderedIds: readonly string[]): Promise<void> {
   const { tasks, moveTask, set } = useStore.getState()
   const task = tasks[id]
