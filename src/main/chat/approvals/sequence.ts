@@ -54,12 +54,14 @@ export function goOnFrom(ended: ChatApproval): void {
   const overtaken = ended.status === 'succeeded' ? withdrawOvertaken(ended) : []
   if (operationsStopping()) return
   const groups = groupBy(overtaken, ({ conversationId }) => conversationId)
-  const next = [...heldBackBy(ended.id), ...(groups.get(ended.conversationId) ?? []).map(({ title }) => title)]
+  const here = groups.get(ended.conversationId) ?? []
+  // Of a conversation that is gone nobody waits for the next step.
+  const next = ended.conversationId === null ? [] : [...heldBackBy(ended.id), ...here.map(({ title }) => title)]
   // The action is done, whatever has become of the rights of the one who has approved it.
   operationContext.runOutside(() => {
     if (next.length > 0 || (ended.continueAfter && ended.status !== 'rejected')) tellResult(ended, next)
     for (const [conversationId, withdrawn] of groups) {
-      if (conversationId !== ended.conversationId) tellWithdrawn(ended, withdrawn)
+      if (conversationId !== null && conversationId !== ended.conversationId) tellWithdrawn(ended, withdrawn)
     }
   })
 }

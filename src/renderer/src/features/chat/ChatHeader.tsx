@@ -51,7 +51,7 @@ export function ChatHeader(props: ChatHeaderProps) {
               type="button"
               title="Configure failure Watch in Project settings"
               onClick={() => openSettings({ settingsOpen: true })}
-              className="flex rounded-xs hover:text-fg"
+              className="flex rounded-xs hover:text-fg @max-[680px]/chat:hidden"
             >
               <Chip>{effectiveAgentWatch(project.settings) ? 'Watch failures on' : 'Watch failures off'}</Chip>
             </button>
@@ -101,7 +101,7 @@ export function ChatHeader(props: ChatHeaderProps) {
         disabled={!props.canClear}
         onClick={props.onClear}
       >
-        {clearing ? 'Clearing…' : 'Clear'}
+        <span className="@max-[760px]/chat:hidden">{clearing ? 'Clearing…' : 'Clear'}</span>
       </Button>
     </header>
   )

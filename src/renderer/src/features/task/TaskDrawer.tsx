@@ -20,7 +20,10 @@ export function TaskDrawer() {
       className={cn(
         '@container z-(--z-drawer) flex min-h-0 flex-col bg-canvas',
         'transition-[opacity,translate] duration-(--t-slow) ease-snap starting:translate-x-10 starting:opacity-0',
-        expanded ? 'absolute inset-0 top-(--tabbar)' : 'w-(--drawer) flex-none border-l border-line-strong',
+        // In half a screen the project's tabs stay in sight beside it.
+        expanded
+          ? 'absolute inset-0 top-(--tabbar)'
+          : 'w-[min(var(--drawer),56%)] flex-none border-l border-line-strong',
         !task && 'pointer-events-none translate-x-10 opacity-0',
         // On its way out the drawer takes no room, so that the board moves once.
         !task && !expanded && 'absolute inset-y-0 right-0',

@@ -112,7 +112,8 @@ export function ChatComposer({ chatStore, project, mode, savingSettings, onRetry
             onPaste={onPaste}
             aria-label="Message"
             placeholder={mode === 'agent' ? `Give an Agent instruction for ${name}…` : `Ask about ${name}…`}
-            className="field-sizing-content max-h-[30vh] min-h-[67px] px-3 pt-2.5 pb-0 text-base"
+            // Three lines, and in a low window one, which leaves the room to what is read.
+            className="field-sizing-content max-h-[40cqh] min-h-[clamp(31px,24cqh-48px,67px)] px-3 pt-2.5 pb-0 text-base"
           />
           <div className="flex items-center gap-2 px-1.5 pt-1 pb-1.5">
             <AttachButton

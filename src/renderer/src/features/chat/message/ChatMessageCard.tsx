@@ -13,6 +13,7 @@ import { ChangedFiles } from './ChangedFiles.tsx'
 import { MessageAttachments } from './MessageAttachments.tsx'
 import { SOURCE_BADGE, speakerOf } from './sourceBadge.ts'
 import { ToolActions } from './ToolActions.tsx'
+import { TriggerText } from './TriggerText.tsx'
 
 interface ChatMessageCardProps {
   readonly message: ChatMessage
@@ -49,7 +50,8 @@ const OUT_OF_SIGHT = '[content-visibility:auto] [contain-intrinsic-height:auto_2
  */
 export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageCardProps) {
   const { message, approvals, onOpenTask } = props
-  const { role, content, attachments, status, actions, changes, changesTruncated, undoneAt, activity, error } = message
+  const { role, source, content, attachments, status, actions, changes, changesTruncated, undoneAt, activity, error } =
+    message
   const reply = role === 'assistant'
   return (
     <article
@@ -60,6 +62,8 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
       {content !== '' &&
         (reply ? (
           <Markdown className="is-answer mt-[3px]">{content}</Markdown>
+        ) : source === 'watch' || source === 'follow_up' ? (
+          <TriggerText text={content} onOpenTask={onOpenTask} />
         ) : (
           <p className="wrap-anywhere whitespace-pre-wrap select-text">{content}</p>
         ))}
@@ -133,7 +137,7 @@ function Head({ message, onJumpApproval }: Pick<ChatMessageCardProps, 'message' 
   const badge = source === 'user' ? null : SOURCE_BADGE[source]
   return (
     <header className="flex min-h-5 flex-wrap items-center gap-x-[7px] text-sm">
-      <b className="font-title">{speakerOf(message)}</b>
+      <h3 className="font-title">{speakerOf(message)}</h3>
       {role === 'assistant' && (mode === 'agent' ? <Chip tone="accent">Agent</Chip> : <Chip>Consult</Chip>)}
       {badge && <Chip tone={badge.tone}>{badge.label}</Chip>}
       {source === 'user' && scheduleId !== null && <Chip>Manual schedule run</Chip>}
