@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { type CheckEnd, judge } from './check.ts'
 import { ownFailures } from './ownFailures.ts'
 
@@ -124,6 +124,86 @@ test.each([
 ])('a task that mends one test and breaks its numbered sibling has broken it: %s', (line, from, to) => {
   const broken = line.replace(from, to)
   expect(ownFailures(withTask(broken), without(line))).toBe(broken)
+})
+
+interface Run {
+  readonly passed: readonly string[]
+  readonly failed: readonly string[]
+}
+
+/** What tools print of a run that fails, shortened: each says in its own way which tests have failed, and which have passed. */
+const TOOLS: Readonly<Record<string, (run: Run) => string>> = {
+  Vitest: ({ passed, failed }) => `
+ ❯ shop.test.js (${passed.length + failed.length} tests | ${failed.length} failed) 34ms
+${passed.map((name) => `   ✓ ${name} 9ms`).join('\n')}
+${failed.map((name) => `   × ${name} 14ms\n FAIL  shop.test.js > ${name}\nAssertionError: expected 2 to be 3`).join('\n')}
+   Duration  7${passed.length}8ms (transform ${60 + passed.length}%, tests 26%, ${passed.length > 2 ? 'import 9%, ' : ''}worker 5%)`,
+  'Mocha’s dots': ({ passed, failed }) => `
+  ${'.'.repeat(passed.length)}${'!'.repeat(failed.length)}
+
+  ${passed.length} passing (13ms)
+  ${failed.length} failing
+
+${failed.map((name, index) => `  ${index + 1}) shop\n       ${name}:\n\n      AssertionError [ERR_ASSERTION]: 2 == 3`).join('\n')}`,
+  uvu: ({ passed, failed }) => `
+ shop  ${'• '.repeat(passed.length)}${'✘ '.repeat(failed.length)}  (${passed.length} / ${passed.length + failed.length})
+${failed.map((name) => `   FAIL  shop  "${name}"\n    Expected values to be strictly equal:  (is)`).join('\n')}`,
+  tape: ({ passed, failed }) => `
+${passed.map((name, index) => `# ${name}\nok ${index + 1} should be strictly equal`).join('\n')}
+${failed.map((name, index) => `# ${name}\nnot ok ${index + 9} should be strictly equal`).join('\n')}
+# pass  ${passed.length}
+# fail  ${failed.length}`,
+  Minitest: ({ passed, failed }) => `
+${'.'.repeat(passed.length)}${'F'.repeat(failed.length)}
+
+${failed.map((name, index) => `  ${index + 1}) Failure:\nShopTest#test_${name.replaceAll(' ', '_')} [shop_test.rb:9]:\nExpected: 3`).join('\n')}
+
+${passed.length + failed.length} runs, ${failed.length} failures, 0 errors, 0 skips`,
+  busted: ({ passed, failed }) => `
+${passed.length} successes / ${failed.length} failure / 0 errors / 0 pending : 0.001042 seconds
+
+${failed.map((name) => `Failure -> shop_spec.lua @ ${name.length}\nshop ${name}\nshop_spec.lua:6: Expected objects to be equal.`).join('\n')}`,
+  'Catch2 with -s': ({ passed, failed }) => `
+${passed.map((name) => `----\n${name}\n----\nshop_test.cpp:${name.length}\n....\n\nshop_test.cpp:6: PASSED:\n  REQUIRE( total("${name}") == 2 )\n`).join('\n')}
+${failed.map((name) => `----\n${name}\n----\nshop_test.cpp:${name.length}\n....\n\nshop_test.cpp:9: FAILED:\n  REQUIRE( total() == 3 )\n`).join('\n')}
+test cases: ${passed.length + failed.length} | ${passed.length} passed | ${failed.length} failed`,
+  'ExUnit with --trace': ({ passed, failed }) => `
+${[...passed, ...failed].map((name) => `  * test ${name} [L#8]\r  * test ${name} (0.00ms) [L#8]`).join('\n')}
+${failed.map((name, index) => `\n  ${index + 1}) test ${name} (ShopTest)\n     test/shop_test.exs:8\n     Assertion with == failed`).join('\n')}
+${passed.length + failed.length} tests, ${failed.length} failure`,
+  'bats, pretty': ({ passed, failed }) => `
+${passed.map((name) => `\u001B[0m\u001B[1G   ${name}\u001B[K\u001B[77G1/${passed.length}\u001B[2G\u001B[1G ✓ ${name}\u001B[K`).join('\n')}
+${failed.map((name) => `\u001B[0m\u001B[1G   ${name}\u001B[K\u001B[77G1/${passed.length}\u001B[2G\u001B[1G ✗ ${name}\u001B[K`).join('\n')}`,
+  prove: ({ passed, failed }) => `
+${failed.map((name) => `#   Failed test '${name}'\n#   at t/shop.t line ${passed.length}.\n#          got: '2'`).join('\n')}
+t/shop.t .. Failed ${failed.length}/${passed.length + failed.length} subtests
+t/shop.t (Wstat: 256 (exited 1) Tests: ${passed.length + failed.length} Failed: ${failed.length})
+Result: FAIL`,
+  googletest: ({ passed, failed }) => `
+${passed.map((name) => `[ RUN      ] Shop.${name}\n[       OK ] Shop.${name} (0 ms)`).join('\n')}
+${failed.map((name) => `[ RUN      ] Shop.${name}\nshop_test.cpp:19: Failure\n[  FAILED  ] Shop.${name} (1 ms)`).join('\n')}
+[  PASSED  ] ${passed.length} tests.
+[  FAILED  ] ${failed.length} test, listed below:`,
+  Maven: ({ passed, failed }) => `
+[ERROR] Tests run: ${passed.length + failed.length}, Failures: ${failed.length}, Errors: 0, Time elapsed: 0.${passed.length}64 s <<< FAILURE!
+${failed.map((name) => `[ERROR] ${name}(ShopTest)  Time elapsed: ${passed.length > 2 ? '0' : '0.039'} s  <<< FAILURE!\njava.lang.AssertionError: expected:<2> but was:<3>`).join('\n')}`,
+}
+
+describe.each(Object.entries(TOOLS))('beside an old failure, %s', (_, print) => {
+  const own = (run: Run, before: Run): string => ownFailures(withTask(print(run)), without(print(before)))
+  const passed = ['adds items', 'opens at 12h']
+  const old: Run = { passed, failed: ['opens at 24h'] }
+
+  test('blames no task for a new test that passes', () => {
+    const more = [...passed, 'shows failed payments']
+    expect(own({ ...old, passed: more }, old)).toBe('')
+    expect(own({ ...old, passed: more }, { passed, failed: ['opens at 24h', 'closes'] })).toBe('')
+  })
+
+  test('tells of a broken one', () => {
+    expect(own({ passed, failed: ['opens at 24h', 'payment passed'] }, old)).toMatch(/payment.passed/)
+    expect(own({ passed: ['adds items', 'opens at 24h'], failed: ['opens at 12h'] }, old)).toContain('12h')
+  })
 })
 
 const OLD = 'Failure:\nShopTest#test_old [test/shop_test.rb:5]:\nExpected: 1\n  Actual: 2'

@@ -26,9 +26,11 @@ export function extractPassSummary(output: string): string {
   return ''
 }
 
-/** Progress bars return to the start of their line: each state becomes a line of its own. */
+/** Without escapes. Progress bars return to the start of their line, where only what they have written last counts. */
 export function plainText(output: string): string {
-  return stripAnsi(output).replaceAll(/\r\n?/g, '\n')
+  // oxlint-disable-next-line no-control-regex
+  const lines = stripAnsi(output.replaceAll(/\u001b\[\d*G/g, '\r')).split('\n')
+  return lines.map((line) => line.split('\r').findLast((state) => state.trim() !== '') ?? '').join('\n')
 }
 
 type PassSummary = (lines: readonly string[]) => string | undefined

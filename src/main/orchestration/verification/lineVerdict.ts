@@ -1,0 +1,61 @@
+// What a line of a check's output says, whatever tool has printed it.
+
+const SIGNS = '✓✔√✗×✘✖✕●'
+
+/** In front of a line: the package, where one command runs in many, or the place in a file. */
+const HEAD = String.raw`(?:\S+ \S+: |\S+:\S+: |\[\S+\] |\S+\(\S+\): )?[^\p{L}${SIGNS}]*?`
+const FAILED = String.raw`[✗×✘✖✕●]|\d+\)(?= )|not ok\b(?: \d+)?(?: -)?|(?:FAIL(?:ED|URES?)?|ERRORS?)\b(?!: +0)|(?:Failure|Error)(?= ?\(|:| ->)|\(fail\)`
+const PASSED = String.raw`[✓✔√]|ok\b|(?:OK|PASS(?:ED)?|SUCCESS|RUN)\b|\(pass\)|(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b(?!")`
+const FIRST_RE = new RegExp(`^${HEAD}(?:(?<failed>${FAILED})|${PASSED})`, 'u')
+const LAST_RE = /(?:(?<failed>\b(?:FAIL(?:ED)?|ERROR))|\b(?:OK|PASS(?:ED)?)|\.\.\. ok)[^\p{L}]*$/u
+
+/** "2 failed", "Failures: 1". */
+const COUNT_RE =
+  /(?<!\bof )\b\d+ (?:\w+ )?(?:fail\w*|errors?)\b(?![:=])|\b(?:fail(?:ed|ures?)?[:= \]]+|errors?[:=] *)\d+\b/gi
+
+/** What has gone wrong, or the place where a compiler has found something. */
+const MESSAGE_RE =
+  /(?:error|exception|panic|failed)(?=:| ?\[| \w+:)|panicked at|^\S+?[:(]\d+[:,]\d+\)?:? +(?!\w*(?:warning|info|note))\S/i
+
+/** No words, a mere place, or a letter for each test, often after the name of their file. */
+const PROGRESS_RE = /^[^\p{L}]*$|^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘FEsxXp ]+[\d /%()[\]]*$/u
+
+/** Source or a call near a failure. */
+const NEAR_RE =
+  /^(?:(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at|async|❯)\s|(?:from|#) \S+:\d+:in )|\(\S+:\d+:\d+\)$/
+
+/** Longer lines are whole reports or programs. */
+const LONGEST_READ = 500
+
+/** "aside": goes on, or stands near a failure. Nothing: can be anything, such as a test's name. */
+export type Verdict = 'failed' | 'passed' | 'aside' | undefined
+
+/** The first word or mark decides, then a count, then the last word, and never what stands between them. */
+export function verdictOf(line: string): Verdict {
+  if (PROGRESS_RE.test(line)) return 'aside'
+  if (line.length > LONGEST_READ) return undefined
+  if (NEAR_RE.test(line)) return 'aside'
+  const mark = FIRST_RE.exec(line) ?? (failuresIn(line) > 0 ? undefined : LAST_RE.exec(line))
+  if (mark) return mark.groups!['failed'] ? 'failed' : 'passed'
+  return failuresIn(line) > 0 || tellsReason(line) ? 'failed' : undefined
+}
+
+export function isAside(line: string): boolean {
+  return ['passed', 'aside'].includes(verdictOf(line) ?? '')
+}
+
+/** How many failures a line counts. */
+export function failuresIn(line: string): number {
+  const counts = line.length > LONGEST_READ ? [] : (line.match(COUNT_RE) ?? [])
+  return counts.reduce((sum, count) => sum + Number(/\d+/.exec(count)), 0)
+}
+
+/** What a line says has failed. */
+export function failedName(line: string): string {
+  const mark = line.length > LONGEST_READ || line.match(COUNT_RE) ? undefined : FIRST_RE.exec(line)
+  return mark?.groups!['failed'] ? line.slice(mark[0].length).split(' - ')[0]! : ''
+}
+
+export function tellsReason(line: string): boolean {
+  return MESSAGE_RE.test(line)
+}
