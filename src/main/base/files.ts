@@ -14,6 +14,15 @@ export function readIfExists(path: string): string | null {
   }
 }
 
+/** Nothing where there is no folder, or none that can be read. */
+export function namesIn(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
 /** What somebody has put into a folder. The Finder of macOS leaves a file of its own in each that it has shown. */
 export function contentsOf(folder: string): readonly string[] {
   return readdirSync(folder).filter((name) => name !== '.DS_Store')

@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Env } from '../base/env.ts'
-import { readIfExists } from '../base/files.ts'
+import { namesIn, readIfExists } from '../base/files.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { taskWorktreeOf } from './taskWorktree.ts'
 
@@ -65,8 +65,8 @@ function environmentsOf(checkout: string, env: Env): readonly string[] {
 export function installedInPlace(checkout: string, env: Env = process.env): readonly string[] {
   return environmentsOf(checkout, env)
     .map((environment) => join(environment, 'lib'))
-    .flatMap((libraries) => entriesOf(libraries).map((version) => join(libraries, version, 'site-packages')))
-    .flatMap((packages) => entriesOf(packages).map((name) => join(packages, name)))
+    .flatMap((libraries) => namesIn(libraries).map((version) => join(libraries, version, 'site-packages')))
+    .flatMap((packages) => namesIn(packages).map((name) => join(packages, name)))
     .flatMap((path) => (path.endsWith('.dist-info') ? [join(path, SOURCE)] : IMPORT_RULE.test(path) ? [path] : []))
 }
 
@@ -74,14 +74,6 @@ function placeOf(source: string): readonly string[] {
   try {
     const { url, dir_info: folder } = JSON.parse(source) as { url: string; dir_info?: { editable?: boolean } }
     return folder?.editable ? [canonicalPath(fileURLToPath(url))] : []
-  } catch {
-    return []
-  }
-}
-
-function entriesOf(folder: string): readonly string[] {
-  try {
-    return readdirSync(folder)
   } catch {
     return []
   }

@@ -14,10 +14,11 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { copyFile, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { readIfExists, replaceText } from '../../base/files.ts'
+import { canonicalPath } from '../../base/paths.ts'
 import { TASK_PLACES } from '../run.ts'
 
 // Copies of what lies around the main checkout. They can be read and built, and not written.
@@ -36,6 +37,7 @@ const NO_REPOSITORY = 'gitdir: none, for this is a copy\n'
 
 /** Files that are looked at or copied before the core goes on with other things. */
 const AT_ONCE = 50
+const LARGE_BYTES = 1_000_000
 
 interface Lending {
   /** A folder, or a single file whose path in itself is empty. */
@@ -50,14 +52,15 @@ interface Lending {
  * Makes the copy, or brings it up to date file by file: others may be building there. What somebody has written there is
  * moved aside.
  */
-export async function lendCopy(checkout: string, { from, to, files, findBuilt }: Lending): Promise<void> {
+export async function lendCopy(checkout: string, { to, files, findBuilt, ...lending }: Lending): Promise<void> {
+  const from = canonicalPath(lending.from)
   const making = join(checkout, NEW_COPY)
   const aside = `${to}.written-${Date.now()}`
   const moveAside = (file: string): void => {
     mkdirSync(dirname(join(aside, file)), { recursive: true })
     renameSync(join(to, file), join(aside, file))
   }
-  const known = readStates(checkout, to)
+  const known = await readStates(checkout, to)
   const found = look(to)
   // An agent may have put a link there instead.
   if (found && !(known && found.isDirectory() === look(from)?.isDirectory())) moveAside('')
@@ -75,7 +78,7 @@ export async function lendCopy(checkout: string, { from, to, files, findBuilt }:
       const present = stateOf(copy)
       if (present !== wanted) {
         if (present !== undefined && present !== known?.get(file)) moveAside(file)
-        copyReadOnly(join(from, file), copy)
+        await copyReadOnly(join(from, file), copy)
       }
       lent.set(file, stateOf(copy) ?? '')
     }
@@ -105,15 +108,17 @@ async function clear(
   for (const file of written) if (!built.has(file)) moveAside(file)
 }
 
-function copyReadOnly(from: string, to: string): void {
+async function copyReadOnly(from: string, to: string): Promise<void> {
   mkdirSync(dirname(to), { recursive: true })
   // Whoever reads there meanwhile finds the old file or the new one.
   const unfinished = `${to}.unfinished`
   rmSync(unfinished, { force: true })
-  const { mode, atime, mtime } = lstatSync(from)
+  const { mode, size, atime, mtime } = lstatSync(from)
   if ((mode & constants.S_IFMT) === constants.S_IFLNK) symlinkSync(readlinkSync(from), unfinished)
   else {
-    copyFileSync(from, unfinished, constants.COPYFILE_FICLONE)
+    // Small ones take longer to ask for than to copy.
+    if (size < LARGE_BYTES) copyFileSync(from, unfinished, constants.COPYFILE_FICLONE)
+    else await copyFile(from, unfinished, constants.COPYFILE_FICLONE)
     utimesSync(unfinished, atime, mtime)
     chmodSync(unfinished, mode & 0o555)
   }
@@ -150,9 +155,12 @@ export function isCopy(checkout: string, path: string): boolean {
   return existsSync(noteOf(checkout, path))
 }
 
-function readStates(checkout: string, copy: string): ReadonlyMap<string, string> | undefined {
+async function readStates(checkout: string, copy: string): Promise<ReadonlyMap<string, string> | undefined> {
   const text = readIfExists(noteOf(checkout, copy))
-  return text === null ? undefined : new Map(JSON.parse(text) as [string, string][])
+  if (text !== null) return new Map(JSON.parse(text) as [string, string][])
+  // Copies had no notes once.
+  if (!readIfExists(join(copy, '.git'))?.startsWith(NO_REPOSITORY.trim())) return undefined
+  return new Map((await filesIn(copy)).map((file) => [file, stateOf(join(copy, file)) ?? '']))
 }
 
 function writeStates(checkout: string, copy: string, states: ReadonlyMap<string, string>): void {

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fakeGit } from '../../../../tests/support/fakeGit.ts'
@@ -79,6 +79,19 @@ test('copies go with the last worktree, wherever they lie, also one that was nev
   expect(readdirSync(join(orders.path, '.kivo')).sort()).toEqual(['undone', 'worktrees'])
 })
 
+test('a neighbour that is a link is lent like others, and a path that leads through a file breaks nothing', async () => {
+  const code = makeFolder({ 'disk/rules/a.mk': '', 'closed/b.mk': '' })
+  symlinkSync('disk/rules', join(code, 'rules'))
+  const orders = makeEmptyRepo(join(code, 'orders'))
+  orders.commit('Files', { Makefile: 'include ../rules/a.mk ../closed/b.mk Makefile/x ../orders/Makefile/y\n' })
+  const worktree = makeWorktree(orders)
+  for (let time = 0; time < 2; time += 1) {
+    const lent = await lendNeighbours(orders.path, worktree.path)
+    expect(lent.map((path) => basename(path))).toEqual(['closed', 'rules'])
+  }
+  expect([worktree.read('../rules/a.mk'), await strayFolders(orders.path)]).toEqual(['', []])
+})
+
 test('whatever a tracked text names beside the repository is lent, with what it is built with itself', async () => {
   const code = makeFolder({
     'tsconfig.base.json': '{}',
@@ -87,6 +100,7 @@ test('whatever a tracked text names beside the repository is lent, with what it 
     'rules/more.mk': '',
     'rules/.env': 'TOKEN=1\n',
     'utils/notes.txt': '',
+    '.aws/credentials': 'TOKEN=1\n',
   })
   const common = makeEmptyRepo(join(code, 'common'))
   common.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeEmptyRepoWith('icon.svg'), 'icons')
@@ -98,7 +112,7 @@ test('whatever a tracked text names beside the repository is lent, with what it 
   orders.commit('Files', {
     Makefile: 'include ../common/rules.mk\nLIBS = ../common/build/libcommon.a\ninclude ../rules/lint.mk\n',
     'orders.vcxproj': '<Import Project="..\\..\\pom.xml"/><Import Project="..\\pom.xml"/>',
-    'tsconfig.json': '{"extends": "../tsconfig.base.json", "env": "../common/.env"}',
+    'tsconfig.json': '{"extends": "../tsconfig.base.json", "env": "../common/.env", "key": "../.aws/credentials"}',
     'src/a/index.ts': 'import "../utils"\n',
     'src/utils.ts': '',
     'README.md': 'See ../website/index.html\n',

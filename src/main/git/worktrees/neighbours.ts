@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { sha256 } from '../../base/digest.ts'
-import { readIfExists } from '../../base/files.ts'
+import { namesIn, readIfExists } from '../../base/files.ts'
 import { withLock } from '../../base/locks.ts'
 import { inside, isFolder } from '../../base/paths.ts'
 import { goWorkspaceFolders } from '../../toolchain/goWorkspace.ts'
@@ -20,19 +21,26 @@ const copying = <T>(checkout: string, fn: () => Promise<T>): Promise<T> => withL
 const MOST_BYTES = 100_000_000
 const MOST_FILES = 10_000
 
-/** Gives the places of the copies, which hold what the user has there now. */
-export async function lendNeighbours(checkout: string, worktree: string): Promise<readonly string[]> {
+/**
+ * Gives the places of the copies, which hold what the user has there now. They are named in `state`: the worktree, or for a guarded
+ * task the main checkout, for its agents could name whatever they want to read.
+ */
+export async function lendNeighbours(checkout: string, worktree: string, state = worktree): Promise<readonly string[]> {
   const lent: string[] = []
   // Outer folders first: they bring the inner ones.
-  const neighbours = await neighboursOf(checkout, worktree)
+  const neighbours = await neighboursOf(checkout, state)
   for (const neighbour of [...neighbours.keys()].sort()) {
     const place = resolve(worktree, relative(checkout, neighbour))
     if (!isFree(checkout, place) || lent.some((outer) => inside(outer, place))) continue
-    const files = await filesOf(neighbour, neighbours.get(neighbour)!)
-    if (files.length === 0) continue
-    const findBuilt = (others: readonly string[]): Promise<ReadonlySet<string>> => ignoredIn(neighbour, others)
-    await copying(checkout, () => lendCopy(checkout, { from: neighbour, to: place, files, findBuilt }))
-    lent.push(place)
+    try {
+      const files = await filesOf(neighbour, neighbours.get(neighbour)!)
+      if (files.length === 0) continue
+      const findBuilt = (others: readonly string[]): Promise<ReadonlySet<string>> => ignoredIn(neighbour, others)
+      await copying(checkout, () => lendCopy(checkout, { from: neighbour, to: place, files, findBuilt }))
+      lent.push(place)
+    } catch (error) {
+      console.warn('A neighbour could not be lent', error)
+    }
   }
   return lent
 }
@@ -45,18 +53,18 @@ function isFree(checkout: string, place: string): boolean {
 }
 
 /** Each with the paths by which it is named, also by another neighbour. */
-async function neighboursOf(checkout: string, worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
+async function neighboursOf(checkout: string, state: string): Promise<ReadonlyMap<string, readonly string[]>> {
   const found = new Map<string, string[]>()
   const add = async (paths: readonly string[]): Promise<void> => {
     for (const path of paths) {
-      if (inside(checkout, path) || inside(path, checkout)) continue
       const neighbour = neighbourAround(checkout, path)
+      if (inside(checkout, path) || inside(neighbour, checkout) || isPrivate(neighbour, path)) continue
       const named = found.get(neighbour)
       found.set(neighbour, [...(named ?? []), path])
       if (!named && existsSync(join(neighbour, '.git'))) await add(await pathsOutside(neighbour))
     }
   }
-  await add([...goWorkspaceFolders(checkout), ...(await pathsOutside(checkout, worktree))])
+  await add([...goWorkspaceFolders(checkout), ...(await pathsOutside(checkout, state))])
   return found
 }
 
@@ -66,6 +74,14 @@ function neighbourAround(checkout: string, path: string): string {
   if (root !== undefined && !inside(root, checkout)) return root
   const [beside = ''] = /^(?:\.\.\/)+[^/]+/.exec(relative(checkout, path)) ?? []
   return resolve(checkout, beside)
+}
+
+/** The user's own settings and secrets are lent to nobody: hidden folders, and files like ".env". */
+function isPrivate(neighbour: string, path: string): boolean {
+  if (existsSync(join(neighbour, '.git'))) return false
+  const names = relative(dirname(neighbour), path).split('/')
+  const folders = isFolder(path) ? names : names.slice(0, -1)
+  return folders.some((name) => name.startsWith('.')) || basename(path).startsWith('.env')
 }
 
 function repositoryOf(path: string): string | undefined {
@@ -80,7 +96,8 @@ async function filesOf(neighbour: string, named: readonly string[]): Promise<rea
   // Of what is no repository, all can be needed.
   for (const path of [neighbour, ...named, ...packageFolders(neighbour)]) {
     const name = relative(neighbour, path)
-    if (known.some((file) => inside(name, file))) continue
+    const isKnown = (file: string): boolean => name === '' || file === name || file.startsWith(`${name}/`)
+    if (known.some(isKnown)) continue
     for (const file of looseFiles(path)) files.add(relative(neighbour, join(path, file)))
   }
   return [...files]
@@ -92,16 +109,17 @@ function packageFolders(neighbour: string): readonly string[] {
   return [...new Set(Array.from(names, ([, name = '']) => join(neighbour, name)))].filter(isFolder)
 }
 
-/** What git doesn't keep. Nothing of a folder that holds too much, nor of hidden ones; the user's secrets are lent to nobody. */
+/** What git doesn't keep. Nothing of a folder that holds too much, nor of hidden ones. */
 function looseFiles(path: string): readonly string[] {
   const files: string[] = []
   let size = 0
   const add = (file: string): boolean => {
-    const entry = look(join(path, file))
+    // The user may have put a link there.
+    const entry = file === '' ? statSync(path, { throwIfNoEntry: false }) : look(join(path, file))
     const name = basename(join(path, file))
     if (entry?.isDirectory()) {
       if (name.startsWith('.') || name === 'node_modules') return true
-      return readdirSync(join(path, file)).every((inner) => add(join(file, inner)))
+      return namesIn(join(path, file)).every((inner) => add(join(file, inner)))
     }
     if (!entry?.isFile() || name.startsWith('.env')) return true
     size += entry.size
@@ -119,6 +137,8 @@ async function projectFiles(folder: string): Promise<readonly string[]> {
   const names = splitNul(await readGit(root, list).catch(() => '')).map((name) => relative(within, name))
   const files: string[] = []
   for (const name of new Set(names)) {
+    // The core goes on meanwhile.
+    if (files.length % 1000 === 999) await setImmediate()
     const entry = look(join(folder, name))
     if (entry?.isFile() || entry?.isSymbolicLink()) files.push(name)
     else if (existsSync(join(folder, name, '.git'))) {

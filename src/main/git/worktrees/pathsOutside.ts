@@ -1,12 +1,16 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, join, normalize, resolve } from 'node:path'
-import { headCommit, readGit, splitNul } from '../run.ts'
+import { namesIn } from '../../base/files.ts'
+import { headCommit, readGit, resolveGitDir, splitNul } from '../run.ts'
 
 /** Whatever begins like a path that leaves its folder, up to what no such path holds. */
 const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
 
 /** Text for people: what it names is not needed to build anything. */
 const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
+
+/** Of some thousand files. For fewer, git takes longer to start its threads than to search. */
+const LARGE_INDEX = 300_000
 
 /** A command line has no room for more. */
 const MOST_PLACES = 500
@@ -25,9 +29,9 @@ interface Mention {
  */
 export async function pathsOutside(checkout: string, state = checkout): Promise<readonly string[]> {
   const isThere = remember(existsSync)
-  const namesIn = remember(namesWithEndings)
+  const namesAt = remember(namesWithEndings)
   const isInside = (path: string): boolean =>
-    [state, checkout].some((root) => namesIn(join(root, dirname(path))).has(basename(path)))
+    [state, checkout].some((root) => namesAt(join(root, dirname(path))).has(basename(path)))
   const outside = new Set<string>()
   for (const { folder, path } of await mentionsIn(checkout, state)) {
     for (const start of new Set([folder, '.'])) {
@@ -49,7 +53,7 @@ const MAX_KNOWN = 50
 const latest = new Map<string, string>()
 
 async function mentionsIn(checkout: string, state: string): Promise<readonly Mention[]> {
-  const around = [dirname(checkout), dirname(dirname(checkout))].flatMap((folder) => readdirSync(folder))
+  const around = [dirname(checkout), dirname(dirname(checkout))].flatMap(namesIn)
   const keyOf = (commit: string): string => [commit, ...around].join('/')
   const [commit, last = ''] = [await headCommit(state), latest.get(state)]
   const [key, before] = [keyOf(commit), known.get(keyOf(last))]
@@ -71,14 +75,26 @@ async function findMentions(
   around: ReadonlySet<string>,
   places: readonly string[],
 ): Promise<readonly Mention[]> {
-  const search = ['grep', '-I', '-o', '--null', '--no-color', '-E', '-e', RELATIVE_PATH, '--']
+  const isLarge = places[0] === '.' && statSync(join(resolveGitDir(state), 'index')).size > LARGE_INDEX
+  const search = [
+    'grep',
+    ...(isLarge ? [] : ['--threads=1']),
+    '-I',
+    '-o',
+    '--null',
+    '--no-color',
+    '-E',
+    '-e',
+    RELATIVE_PATH,
+    '--',
+  ]
   const within = places.length > MOST_PLACES ? ['.'] : places.map((place) => `:(literal)${place}`)
   // Git fails where it finds nothing.
   const lines = (await readGit(state, [...search, ...within, ...FOR_PEOPLE]).catch(() => '')).split('\n')
   const found = new Map<string, Mention>()
   for (const line of lines) {
     const [file = '', text = ''] = splitNul(line)
-    const path = text.replaceAll('\\', '/').replace(/[./]+$/, '')
+    const path = text.replaceAll(/[\\/]+/g, '/').replace(/[./]+$/, '')
     const [, name = ''] = /^(?:\.\.\/)+([^/]+)/.exec(path) ?? []
     if (around.has(name)) found.set(`${dirname(file)}\0${path}`, { folder: dirname(file), path })
   }
@@ -96,6 +112,7 @@ function remember<T>(ask: (path: string) => T): (path: string) => T {
 
 /** Each also without its endings: code names "utils.ts" as "utils". */
 function namesWithEndings(folder: string): ReadonlySet<string> {
-  const names = existsSync(folder) ? readdirSync(folder) : []
-  return new Set(names.flatMap((name) => [name, name.replace(/(?<=.)\..*/, ''), name.replace(/(?<=.)\.[^.]*$/, '')]))
+  return new Set(
+    namesIn(folder).flatMap((name) => [name, name.replace(/(?<=.)\..*/, ''), name.replace(/(?<=.)\.[^.]*$/, '')]),
+  )
 }

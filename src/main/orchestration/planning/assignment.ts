@@ -7,6 +7,7 @@ import { commitAll } from '../../git/commitAll.ts'
 import { openConflicts } from '../../git/openConflicts.ts'
 import { withWorktreeLock } from '../../git/worktrees/lock.ts'
 import { agentKey, label } from '../agentNames.ts'
+import { surround } from '../verification/place.ts'
 import { finishWaiting, lastWorker, logOnLatestRun, setStatus } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
 import { orchestratorPrompt } from '../prompts/orchestrator.ts'
@@ -120,6 +121,7 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
     finishWaiting(task.id, 'Main merged cleanly. Ready to apply.')
     return undefined
   }
+  await surround(repoPath, cwd, task.agentGuard)
   const { worker, sessionId } = previous ?? { worker: pickWorker(workers, 'standard').worker, sessionId: null }
   const prompt = (): string => conflictPrompt(conflicts)
   return { ...ON_ITS_OWN, worker, sessionId, prompt, selfContained: false, review: !task.skipReview }

@@ -9,8 +9,8 @@ import type { TaskRun } from '../taskRun.ts'
 /** Puts beside the worktree what the repository is built with, and tells a worker how the place differs from the main checkout. */
 export async function prepareSurroundings(run: TaskRun): Promise<string> {
   if (run.isWorkspace) return ''
-  const { repoPath, cwd } = run
-  const lent = await surround(repoPath, cwd)
+  const { task, repoPath, cwd } = run
+  const lent = await surround(repoPath, cwd, task.agentGuard)
   const notes = [neighbourNote(run, lent), submoduleNote(cwd, await orWarn(() => linksIn(cwd, {})))]
   return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')
 }
@@ -57,7 +57,7 @@ function isNews(place: string, state: string): boolean {
  */
 export async function settleSurroundings({ task, isWorkspace, repoPath, cwd }: TaskRun): Promise<void> {
   if (isWorkspace) return
-  await orWarn(() => lendNeighbours(repoPath, cwd))
+  await orWarn(() => lendNeighbours(repoPath, cwd, task.agentGuard ? repoPath : cwd))
   const strays = (await orWarn(() => strayFolders(repoPath))).filter(({ path, state }) => isNews(path, state))
   if (strays.length > 0) {
     logOnLatestRun(

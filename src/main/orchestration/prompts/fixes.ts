@@ -82,7 +82,7 @@ function ledgerLine({ text, status, firstSeenRound }: FindingsLedgerEntry, index
 }
 
 export function mayNeedNote(repositories: string): string {
-  return `may need this task's part in ${repositories}, which has not landed yet`
+  return `may need this task's part in ${repositories}, which has not landed yet and may have to be installed then`
 }
 
 /** What the task has broken or not reached yet, for the worker whose turn it followed. Others fail without the task, too. */

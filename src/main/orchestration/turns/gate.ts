@@ -28,7 +28,7 @@ export async function runGate(
 ): Promise<readonly VerifyResult[]> {
   const { control, task, project, cwd, repoPath } = run
   assertActive(control)
-  const giveBack = await prepareForChecks(repoPath, cwd)
+  const giveBack = await prepareForChecks(repoPath, cwd, task.agentGuard)
   try {
     const changed = review.files.map(({ path }) => path)
     const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')

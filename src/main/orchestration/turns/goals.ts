@@ -1,3 +1,4 @@
+import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import { listTasks } from '../../db/tasks.ts'
 import type { Task } from '../../../shared/types.ts'
 import { allThatWasSaid } from '../request.ts'
@@ -17,11 +18,11 @@ export function withGoals(task: Task, results: readonly VerifyResult[]): readonl
   })
 }
 
-/** What can be a test's name: words that are written as in code, or in quotes. A file holds many tests. */
+/** What can be a test's name: words that are written as in code, and several in quotes. A file holds many tests. */
 function namedTests(said: string): readonly string[] {
   const words = said.match(/[\w:.]*(?:\b[Tt]est|_test|[a-z]Test)[\w:.]*\w/g) ?? []
   const inCode = words.filter((word) => /_|::|[a-z][A-Z]/.test(word) && !/\.[a-z]{1,4}$/.test(word))
-  return [...inCode, ...Array.from(said.matchAll(/["“`]([^"”`\n]{4,100})["”`]/g), ([, text = '']) => text)]
+  return [...inCode, ...Array.from(said.matchAll(/["“`]([^"”`\n]+ [^"”`\n]+)["”`]/g), ([, text = '']) => text)]
 }
 
 /** A task for several repositories is done in each by itself. */
@@ -30,5 +31,5 @@ function unlandedParts({ id, projectId, parentId, repo }: Task): readonly string
   return listTasks(projectId)
     .filter((other) => other.parentId === parentId && other.id !== id && other.repo !== repo)
     .filter(({ column, appliedCommit }) => column !== 'done' && appliedCommit === null)
-    .flatMap((other) => other.repo ?? [])
+    .flatMap((other) => (other.repo === null || other.repo === WORKSPACE_TARGET ? [] : other.repo))
 }

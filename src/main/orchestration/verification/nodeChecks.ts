@@ -30,11 +30,14 @@ export function nodeChecks(worktree: string): readonly string[] {
     const body = scripts[name]
     return typeof body === 'string' ? body.trim() : ''
   }
-  const usesTypeScript = ['dependencies', 'devDependencies'].some((list) => asRecord(description[list])['typescript'])
+  const uses = (name: string): boolean =>
+    ['dependencies', 'devDependencies'].some((list) => asRecord(description[list])[name])
+  // Next.js names types that it first has to write, into a folder that git ignores. Older versions have none.
+  const types = uses('next') ? `${manager.compile.replace('tsc --noEmit', 'next typegen')} > /dev/null 2>&1; ` : ''
 
   const checks: string[] = []
   if (script('typecheck') !== '') checks.push(`${manager.run} typecheck`)
-  else if (usesTypeScript && has(worktree, 'tsconfig.json')) checks.push(manager.compile)
+  else if (uses('typescript') && has(worktree, 'tsconfig.json')) checks.push(types + manager.compile)
   if (script('test') !== '' && !NO_TEST_RE.test(script('test'))) checks.push(`${manager.run} test`)
   return checks
 }

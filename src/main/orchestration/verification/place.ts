@@ -6,23 +6,27 @@ import { LONGEST_GATE_MS } from './verification.ts'
 // A state of a repository is built wherever a worker or the checks work. Each such place gets what the user's checkout has around
 // its tracked files, so that the same state ends in the same way.
 
+/** A task can do without; other tasks' worktrees may be removed meanwhile. */
+const warn = (error: unknown): void => console.warn('What lies around a worktree could not be brought there', error)
+
 /** Puts around a worktree what lasts as long as itself. Gives the places of the neighbours. */
-export async function surround(repoPath: string, place: string): Promise<readonly string[]> {
-  // A task can do without; other tasks' worktrees may be removed meanwhile.
-  const warn = (error: unknown): void => console.warn('What lies around a worktree could not be brought there', error)
+export async function surround(repoPath: string, place: string, guarded: boolean): Promise<readonly string[]> {
   await fillSubmodules(repoPath, place).catch(warn)
-  return (await lendNeighbours(repoPath, place).catch(warn)) ?? []
+  return (await lendNeighbours(repoPath, place, guarded ? repoPath : place).catch(warn)) ?? []
 }
 
 /**
  * Prepares a worktree for the project's checks. What the main checkout lacks comes from `another`: the worktree of the task whose
- * checks are compared. Gives what takes back that which only checks may use.
+ * checks are compared, unless that is guarded. Gives what takes back that which only checks may use.
  */
 export async function prepareForChecks(
   repoPath: string,
   place: string,
+  guarded: boolean,
   another?: string,
 ): Promise<() => Promise<void>> {
-  await surround(repoPath, place)
-  return borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, another)
+  await surround(repoPath, place, guarded)
+  const source = guarded ? undefined : another
+  if (source !== undefined) await fillSubmodules(source, place).catch(warn)
+  return borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source)
 }

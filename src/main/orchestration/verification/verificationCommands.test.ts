@@ -26,6 +26,10 @@ const PROJECTS: Readonly<Record<string, Project>> = {
     },
     checks: ['npm exec --no -- tsc --noEmit'],
   },
+  'a Next.js package, which names types that it has to write first': {
+    files: { ...packageFile({ dependencies: { next: '16', typescript: '5' } }), 'tsconfig.json': '', ...packages },
+    checks: ['npm exec --no -- next typegen > /dev/null 2>&1; npm exec --no -- tsc --noEmit'],
+  },
   'a yarn package with a compiler': {
     files: {
       ...packageFile({ devDependencies: { typescript: '5' } }),
