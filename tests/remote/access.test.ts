@@ -102,6 +102,22 @@ test('a line that breaks between a picture, its command and the answer costs the
   expect(listTasks(projectId)).toHaveLength(1)
 })
 
+test('a question is pushed to a phone that may not have heard it', async () => {
+  desktop = await startDesktop()
+  const { phone, desktop: peer } = await desktop.pair()
+  const { relay } = desktop
+  const { id: projectId } = core.project(makeRepo().path)
+  const task = { projectId, title: 'Ask me', description: '' }
+  const { id } = (await phone.ask(peer.deviceId, 'tasks.create', task)) as unknown as Task
+  const told = next(phone, 'message', ({ message }) => message.kind === 'event' && message.name === 'notification')
+  updateTask(id, { runState: 'needs_input' })
+  await told
+  expect(relay.pushes).toEqual([])
+  relay.disturb.unreachable = true
+  relay.cut(phone.deviceId)
+  await expect.poll(() => relay.pushes).toMatchObject([{ phone: phone.deviceId }])
+})
+
 /** 300,000 bytes, in a script whose letters take three each. */
 const LARGE = '\u6c34'.repeat(100_000)
 
