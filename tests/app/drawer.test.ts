@@ -95,6 +95,32 @@ test('a task that is started right away ends in Review and lands in main with on
     .waitFor()
 })
 
+test('a task that has only made what git ignores brings it along, and goes on telling where it lies', async () => {
+  const repo = await openProject({ '.gitignore': 'models/\n' })
+  repo.write({ 'models/best.bin': 'mine' })
+  const task = await start('Train', {
+    when: { role: 'worker' },
+    do: [{ run: 'mkdir models; echo 1 > models/best.bin; echo 1 > models/last.bin' }],
+    reply: 'Trained.<result_files>\nmodels/best.bin\nmodels/last.bin\nmodels/none.bin\n</result_files>',
+  })
+  await until(task, 'waiting')
+  await open(task)
+  const place = `.kivo/results/${task.id}/models/best.bin`
+  const results = [`${place}its place was taken`, 'models/last.bin', 'models/none.binnot brought: not there']
+  const listed = (where: Locator): Promise<void> =>
+    vi.waitFor(async () => {
+      const rows = await where.getByRole('listitem').filter({ hasText: 'models/' }).allTextContents()
+      expect(rows.map((row) => row.replace(/\u200e/g, ''))).toEqual(results)
+    }, PATIENCE)
+  await button('Apply to main').click()
+  await listed(dialog())
+  await dialog().getByRole('button', { name: 'Apply to main' }).click()
+  await dialog().getByText('Applied to main', { exact: true }).waitFor()
+  await dialog().getByRole('button', { name: 'Close' }).last().click()
+  await listed(drawer())
+  expect([repo.read('models/best.bin'), repo.read(place)]).toEqual(['mine', '1\n'])
+})
+
 test('a drawer that opens in mid-run shows each stored event once', async () => {
   await openProject({ 'README.md': 'Hello\n' })
   await app.kivo(async (kivo) => {
@@ -174,21 +200,33 @@ test('who has scrolled up reads on in peace, and at the end follows again', asyn
   await button('Stop').click()
 })
 
-test('a request for permission is answered once, however often it is pressed', async () => {
+test('a request for permission is answered once it can have been read, however often it is pressed', async () => {
   await openProject({ 'README.md': 'Hello\n' })
+  const sign = join(makeFolder(), 'sign')
   const task = await start(
     'Reset',
     {
       when: { role: 'worker' },
       times: 1,
+      do: [{ until: sign }],
       reply: '<needs_input kind="permission">May I run `npm run db:reset`?</needs_input>',
     },
     { when: { role: 'worker', text: 'The user answered:' }, do: [{ hang: true }] },
   )
-  await until(task, 'needs_input')
   await open(task)
-  expect(await tab(/^Permission/).getAttribute('aria-selected')).toBe('true')
+  // Somebody presses what stood there in the moment in which the question comes.
+  await app.page.evaluate(`
+    new MutationObserver((_, watch) => {
+      const yes = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Yes, I allow it')
+      if (!yes) return
+      watch.disconnect()
+      yes.click()
+    }).observe(document.body, { subtree: true, childList: true })
+  `)
+  writeFileSync(sign, '')
   await drawer().getByText('The worker is asking for permission').waitFor()
+  expect(await tab(/^Permission/).getAttribute('aria-selected')).toBe('true')
+  await button('Yes, I allow it').click({ trial: true })
   await button('Yes, I allow it').evaluate((element: HTMLButtonElement) => {
     element.click()
     element.click()
@@ -200,7 +238,23 @@ test('a request for permission is answered once, however often it is pressed', a
   await expect.poll(() => tab(/^Output/).getAttribute('aria-selected')).toBe('true')
   const runs = await app.kivo((kivo, id) => kivo.tasks.runs(id), task.id)
   expect(runs.filter(({ role, status }) => role === 'worker' && status === 'running')).toHaveLength(1)
+
+  // Whoever double-clicks Stop doesn't mean what stands there then.
+  await app.page.evaluate(`
+    globalThis.starts = 0
+    kivo.tasks.start = async () => void starts++
+    undefined
+  `)
+  const { mouse } = app.page
   await button('Stop').click()
+  await button('Run again').waitFor()
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+  expect(await app.page.evaluate('starts')).toBe(0)
+  await mouse.down()
+  await mouse.up()
+  expect(await app.page.evaluate('starts')).toBe(1)
+  await app.page.reload()
 })
 
 test('the keyboard goes on where its last press has led', async () => {

@@ -4,6 +4,7 @@ import { PERMISSION_ALLOW_ANSWER } from '../../../shared/needsInput.ts'
 import type { Task } from '../../../shared/types.ts'
 import { cn } from '../lib/cn.ts'
 import { mod } from '../lib/format.ts'
+import { useInPlace } from '../lib/useInPlace.ts'
 import { useOneAtATime } from '../kit/useOneAtATime.ts'
 import { Button } from '../kit/Button.tsx'
 import { Chip } from '../kit/Chip.tsx'
@@ -135,6 +136,7 @@ function PermissionAnswers({ task, onAnswered }: Pick<NeedsInputPanelProps, 'tas
   const [busy, run] = useOneAtATime()
   const [answer, setAnswer] = useState('')
   const [custom, setCustom] = useState(false)
+  const disabled = !useInPlace(task.updatedAt) || busy
   const send = (text: string): void =>
     run('Could not send the answer', async () => {
       setAnswer(text)
@@ -145,10 +147,10 @@ function PermissionAnswers({ task, onAnswered }: Pick<NeedsInputPanelProps, 'tas
   return (
     <>
       <div className="flex gap-2">
-        <Button variant="primary" disabled={busy} onClick={() => send(PERMISSION_ALLOW_ANSWER)}>
+        <Button variant="primary" disabled={disabled} onClick={() => send(PERMISSION_ALLOW_ANSWER)}>
           {label(PERMISSION_ALLOW_ANSWER)}
         </Button>
-        <Button disabled={busy} onClick={() => send(DENY_ANSWER)}>
+        <Button disabled={disabled} onClick={() => send(DENY_ANSWER)}>
           {label(DENY_ANSWER)}
         </Button>
       </div>

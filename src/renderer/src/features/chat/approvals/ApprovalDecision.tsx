@@ -4,6 +4,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Input } from '../../../kit/Input.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
 import { dateAndTime } from '../../../lib/format.ts'
+import { useInPlace } from '../../../lib/useInPlace.ts'
 import { useDraft } from '../../../store/drafts.ts'
 import { opensToolsToAgents, tokenRequest } from './approvalActions.ts'
 import type { ChatApprovalCardProps } from './ChatApprovalCard.tsx'
@@ -148,19 +149,6 @@ export function ApprovalDecision({
       </footer>
     </div>
   )
-}
-
-const COMING_MS = 600
-
-/** A card that has just come may lie where another was about to be pressed. Nobody can have read it yet. */
-function useInPlace(createdAt: number): boolean {
-  const [inPlace, setInPlace] = useState(() => Date.now() - createdAt > COMING_MS)
-  useEffect(() => {
-    if (inPlace) return
-    const timer = setTimeout(() => setInPlace(true), COMING_MS)
-    return () => clearTimeout(timer)
-  }, [inPlace])
-  return inPlace
 }
 
 function onEnter(event: KeyboardEvent, act: () => void): void {
