@@ -2,6 +2,7 @@ import { chmodSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync }
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, expect, test, vi } from 'vitest'
+import { noteResults } from '../../src/main/orchestration/request.ts'
 import { withRepositoryLock } from '../../src/main/base/locks.ts'
 import type { ApprovalRequest } from '../../src/main/chat/approvals/actions.ts'
 import {
@@ -322,17 +323,19 @@ test('a rejected action never runs', async () => {
 })
 
 test('a task is applied as the user has seen it, and not once it has changed', async () => {
-  const repo = makeRepo()
+  const repo = makeRepo({ '.gitignore': 'models/\n' })
   repo.git('config', 'color.ui', 'always')
   const { id, projectId, worktreePath } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
   const { ask } = agentOf(getProject(projectId))
   repo.write({ 'billing.ts': 'one\ntwo\n' })
   repo.commit('Bill')
-  openRepo(worktreePath!).write({ 'new.txt': 'new\n' })
+  openRepo(worktreePath!).write({ 'new.txt': 'new\n', 'models/a': '', 'models/b': '' })
+  noteResults(id, ['models', 'lost'])
   const early = await ask({ kind: 'task_apply', taskId: id })
   expect(early.preview).toContain(
     'Changes:\n   new.txt      | 1 +\n   stand-in.txt | 1 +\n   2 files changed, 2 insertions(+)\n',
   )
+  expect(early.preview).toContain('git ignores:\n  models · files: 2\n  lost · not brought: not there\n')
   openRepo(worktreePath!).write({ 'late.txt': 'late\n' })
   approve(early.id)
   expect(await ended(early.id)).toMatchObject({ status: 'stale' })

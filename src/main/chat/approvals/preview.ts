@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { dateAndTime } from '../../../shared/localTime.ts'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
-import type { ChatSchedule, Task } from '../../../shared/types.ts'
+import type { ChatSchedule, Task, TaskResult } from '../../../shared/types.ts'
 import { canonicalPath, projectPath } from '../../base/paths.ts'
 import { assertProjectSandbox } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
@@ -23,7 +23,7 @@ import {
   validateTaskWorktree,
   worksInPlace,
 } from '../../operations/tasks/access.ts'
-import { foreseeRefusal } from '../../operations/tasks/changes.ts'
+import { foreseeRefusal, resultsToCome } from '../../operations/tasks/changes.ts'
 import { isRunning } from '../../orchestration/control.ts'
 import type { ActionOf, TypedAction } from './actions.ts'
 import { type ApprovalDescription, description, oneLine, quoted } from './description.ts'
@@ -230,12 +230,13 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   }
   const { source, target } = await taskCheckouts(task, action)
   const { stat, tree } = source ? await contentOf(task, action) : { stat: '(no worktree changes)', tree: null }
+  const results = (source && !throwsAway(action) ? await resultsToCome(task) : []).map(resultLine).join('\n')
   const { title, description: text, mode, repo, branch, worktreePath, attachments } = task
   // Where the card lies on the board, and what else happens in the main checkout, changes nothing of this.
   const card = { title, mode, repo, branch, worktreePath, isRunning: isRunning(task.id) }
   const state = throwsAway(action)
     ? { tree, goesToo: action.kind === 'task_remove' ? { text, attachments } : null }
-    : { tree, stat, into: target && [target.cwd, target.branch], strategy }
+    : { tree, stat, results, into: target && [target.cwd, target.branch], strategy }
   return description({ action, card, ...state }, [
     quoted(task.title),
     `Branch: ${task.branch ?? '(none)'}`,
@@ -246,9 +247,18 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
     `Stash: ${'stash' in action && action.stash}`,
     'Changes:',
     { list: stat },
+    ...(results === '' ? [] : ['Results that git ignores:', { list: results }]),
     'Worktree status:',
     { list: source ? statusLines(source.status) : '' },
   ])
+}
+
+function resultLine({ path, files, place = path, left }: TaskResult): string {
+  const notes = [
+    ...(files === undefined ? [] : [`files: ${files}`]),
+    ...(left === undefined ? [] : [`not brought: ${left}`]),
+  ]
+  return oneLine([place, ...notes].join(' · '))
 }
 
 /** What a landing brings and a discard throws away, wherever main is by now. */

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
-import { chmod, constants, copyFile, link, mkdir, readdir, rename, rm, utimes } from 'node:fs/promises'
+import { chmod, constants, copyFile, link, mkdir, readdir, rm, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { TaskResult } from '../../../shared/types.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { brokenParent, look } from '../checkoutFiles.ts'
 import { dataLinksAmong } from '../dataLinks.ts'
-import { failureText, NO_HOOKS, READ_ONLY_ENV, runGit, splitNul } from '../run.ts'
+import { OWN_FILES } from '../ownFiles.ts'
+import { failureText, NO_HOOKS, READ_ONLY_ENV, resolveGitDir, runGit, splitNul } from '../run.ts'
 import { ignoreFromWithin } from '../worktrees/worktrees.ts'
 
 // What a task has made beside its changes and git ignores: a trained model, drawn figures. No commit holds it, and it would go
@@ -46,7 +47,6 @@ export async function bringResults(
     for (const path of found.files) outcomes.set(path, await bring(named, path, worktreeStays))
     results.push(...tell(found, (path) => outcomes.get(path)!))
   }
-  await rm(join(named.repo, UNFINISHED), { recursive: true, force: true }).catch(() => undefined)
   return results
 }
 
@@ -128,7 +128,6 @@ async function ignoredOf(worktree: string, { name, files, left }: Found): Promis
 
 /** For what finds its own place taken, or on another disk. */
 const KEPT = '.kivo/results'
-const UNFINISHED = `${KEPT}/unfinished`
 const MAX_PLACES = 100
 
 /** Where the results of a task may lie in the main checkout; the first is the checkout itself. */
@@ -162,7 +161,7 @@ async function bring({ repo, worktree, taskId }: NamedResults, path: string, wor
       const found = standsAt(join(repo, place), path, lstatSync(file))
       if (found === 'another') continue
       if (place !== '') ignoreFromWithin(repo)
-      if (found === 'nothing') await putAt(repo, file, join(repo, place, path), worktreeStays)
+      if (found === 'nothing') await putAt(worktree, path, join(repo, place, path), worktreeStays)
       return { place }
     } catch (error) {
       // Somebody may just have put another file there, or closed the folder.
@@ -172,30 +171,45 @@ async function bring({ repo, worktree, taskId }: NamedResults, path: string, wor
   return { failure: 'no room for it' }
 }
 
-async function putAt(repo: string, file: string, target: string, worktreeStays: boolean): Promise<void> {
+async function putAt(worktree: string, path: string, target: string, worktreeStays: boolean): Promise<void> {
+  const file = join(worktree, path)
   await mkdir(dirname(target), { recursive: true })
-  const { mode, nlink, atime, mtime } = lstatSync(file)
-  const plain = mode & 0o666
-  // What has other names already may be in use under them.
-  if (!worktreeStays && nlink === 1) {
-    try {
-      if (plain !== (mode & 0o7777)) await chmod(file, plain)
-      return await link(file, target)
-    } catch (error) {
-      if (isTaken(error)) throw error
-      // Not every disk knows second names.
+  try {
+    // What has other names already may be in use under them.
+    if (worktreeStays || lstatSync(file).nlink > 1) await copyTo(worktree, file, target)
+    else {
+      await makePlain(file)
+      await link(file, target)
     }
+  } catch (error) {
+    if (worktreeStays || isTaken(error)) throw error
+    // Not every disk knows second names, and a full one has no room for a copy: either is better than to lose the file.
+    await link(file, target).catch(async () => copyTo(worktree, file, target))
   }
-  const copy = join(repo, UNFINISHED, randomUUID())
-  await mkdir(dirname(copy), { recursive: true })
-  await copyFile(file, copy, constants.COPYFILE_FICLONE)
-  await chmod(copy, plain)
-  await utimes(copy, atime, mtime)
-  await link(copy, target).catch(async (error: unknown) => {
-    if (isTaken(error) || existsSync(target)) throw error
-    await rename(copy, target)
-  })
-  await rm(copy, { force: true })
+}
+
+async function copyTo(worktree: string, file: string, target: string): Promise<void> {
+  // Whoever finds half of a file would take it for the whole.
+  const copy = join(resolveGitDir(worktree), `${OWN_FILES.unfinishedResults}${randomUUID()}`)
+  const { atime, mtime } = lstatSync(file)
+  try {
+    await copyFile(file, copy, constants.COPYFILE_FICLONE)
+    await makePlain(copy)
+    await utimes(copy, atime, mtime)
+    await link(copy, target).catch(async (error: unknown) => {
+      if (isTaken(error)) throw error
+      await copyFile(copy, target, constants.COPYFILE_EXCL)
+      await utimes(target, atime, mtime)
+    })
+  } finally {
+    await rm(copy, { force: true })
+  }
+}
+
+/** Nothing that comes along can be run. */
+async function makePlain(file: string): Promise<void> {
+  const { mode } = lstatSync(file)
+  if ((mode & 0o7111) !== 0) await chmod(file, mode & 0o666)
 }
 
 function isTaken(error: unknown): boolean {

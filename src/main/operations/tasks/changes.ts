@@ -93,7 +93,8 @@ function withResults(summary: DiffSummary, results: readonly TaskResult[]): Diff
   return results.length === 0 ? summary : { ...summary, results }
 }
 
-async function resultsToCome(task: Task): Promise<readonly TaskResult[]> {
+/** What git ignores and would come along now. */
+export async function resultsToCome(task: Task): Promise<readonly TaskResult[]> {
   const { id: taskId, worktreePath: worktree } = task
   const names = namedResults(taskId)
   // Its worker may be writing them.
