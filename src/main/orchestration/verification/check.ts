@@ -2,11 +2,10 @@ import { cut } from '../../../shared/texts.ts'
 import type { ShellCommand } from '../../commands/shell.ts'
 import type { Env } from '../../base/env.ts'
 import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
-import { summarizeFailure } from '../../toolServers/tests/failureExcerpt.ts'
+import { summarizeFailure } from '../../commands/outputs/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
-import { plainText } from '../../toolServers/tests/extractors.ts'
-import { failedName, isAside, tellsReason } from './lineVerdict.ts'
-import { namesFailures, ownFailures } from './ownFailures.ts'
+import { failureReason } from '../../commands/outputs/reason.ts'
+import { namesFailures, ownFailures } from '../../commands/outputs/ownFailures.ts'
 
 const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
@@ -69,21 +68,7 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
   return { ...failed, before: known.status === 'timeout' ? 'it runs out of time' : reasonOf(known) }
 }
 
-/** The line that says most: what has failed and why, then why alone, then what alone. */
 function reasonOf({ cwd, printed, exitCode, signal }: CheckEnd): string {
-  const text = plainText(printed).replaceAll(`${cwd}/`, '')
-  const lines = text.split('\n').flatMap((line) => line.trim() || [])
-  const telling = lines.filter((line) => !isAside(line))
-  const failed = telling.filter((line) => failedName(line) !== '')
-  const reason =
-    failed.find((line) => line.includes(' - ')) ??
-    telling.find(tellsReason) ??
-    failed[0] ??
-    telling.find((line) => /fail|error/i.test(line)) ??
-    telling.at(-1) ??
-    ''
-  // A heading says what follows.
-  const below = lines.slice(lines.indexOf(reason))
-  const whole = below.slice(0, below.findIndex((line) => !line.endsWith(':')) + 1).join(' ')
-  return cut(whole || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
+  const reason = failureReason(printed.replaceAll(`${cwd}/`, ''))
+  return cut(reason || `Exited ${exitCode}${signal ? ` (${signal})` : ''}`, 200)
 }

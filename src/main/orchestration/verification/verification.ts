@@ -4,7 +4,7 @@ import { terminalEnv, type Env } from '../../base/env.ts'
 import { probe } from '../../base/processes.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { makeSocketTemp, removePrivateTemp } from '../../base/privateTemp.ts'
-import { clipExcerpt } from '../../toolServers/tests/failureExcerpt.ts'
+import { clipExcerpt } from '../../commands/outputs/failureExcerpt.ts'
 import { withProjectTools } from '../../toolchain/projectTools.ts'
 import { withSandboxTools } from '../../toolchain/sandboxTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
@@ -140,6 +140,8 @@ async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch:
     CTEST_OUTPUT_ON_FAILURE: '1',
     // A command that make echoes tells of no failure, and a task can change it.
     GNUMAKEFLAGS: [process.env['GNUMAKEFLAGS'], '-s'].filter(Boolean).join(' '),
+    // At the first package that fails, pnpm would end the tests of all others.
+    pnpm_config_bail: 'false',
     // Lent packages look outdated to pnpm, which would install them anew before each script.
     ...(hasLentDependencies(cwd) ? { pnpm_config_verify_deps_before_run: 'false' } : {}),
   })

@@ -1,6 +1,6 @@
 import { addBasePlace, removeBasePlace } from '../../git/worktrees/basePlace.ts'
 import { type CheckEnd, isInQuestion } from './check.ts'
-import { failsLike } from './ownFailures.ts'
+import { failsLike } from '../../commands/outputs/ownFailures.ts'
 import { prepareForChecks } from './place.ts'
 import { type EndsByCommand, type RanCheck, runVerifyCommands } from './verification.ts'
 import { preparesOthers } from './verificationCommands.ts'

@@ -1,5 +1,5 @@
-import { RESPONSE_CHAR_LIMIT } from './extractors.ts'
-import { clipExcerpt } from './failureExcerpt.ts'
+import { RESPONSE_CHAR_LIMIT } from '../../commands/outputs/extractors.ts'
+import { clipExcerpt } from '../../commands/outputs/failureExcerpt.ts'
 
 export interface TestCommandResult {
   readonly command: string

@@ -2,7 +2,7 @@ import { closeSync, openSync, writeSync } from 'node:fs'
 import type { Env } from '../../base/env.ts'
 import { type CommandEnd, startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts'
 import { userShell } from '../../commands/shell.ts'
-import { extractFailureDetails, extractPassSummary } from './extractors.ts'
+import { extractFailureDetails, extractPassSummary } from '../../commands/outputs/extractors.ts'
 import type { TestCommandResult } from './response.ts'
 
 /** What is kept in memory of one command's output; its log has all of it. */

@@ -1,9 +1,16 @@
-import { plainText } from '../../toolServers/tests/extractors.ts'
-import type { CheckEnd } from './check.ts'
-import { failedName, failuresIn, type Verdict, verdictOf } from './lineVerdict.ts'
+import { plainText } from './extractors.ts'
+import { TOOL_OUTPUTS } from './toolOutputs.ts'
+import { failedName, failuresIn, testsIn, type Verdict, verdictOf } from './lineVerdict.ts'
 
 // Whose failure is it? A check that fails is run once more without the task. What it prints there as well isn't the task's,
 // in whatever language a project is written, and whatever its tools say when something is missing.
+
+export interface FailedRun {
+  readonly cwd: string
+  readonly status: string
+  readonly exitCode: number | null
+  readonly printed: string
+}
 
 /** Durations, and places in files. Whole seconds can belong to a name: "waits 5s". */
 const PLACE_RE =
@@ -20,46 +27,47 @@ function withoutCounts(text: string): string {
   const line = withoutPlaces(text).replaceAll(/([-=_. ─])\1+/g, '$1')
   const words = line
     .replaceAll(/[\w.-]+/g, (word) => (!/\d/.test(word) || NAME_RE.test(word) ? word : '#'))
-    .replaceAll(/#(?:, #)+/g, '#')
+    .replaceAll(/#(?:, ?#)+/g, '#')
     .replaceAll(/s\b| \(#\)$/g, '')
   return `${words} ${failedName(line).replace(/ \(?#\)?$/, '')}`
 }
 
 /** What a failed check has printed and doesn't print without the task. Empty when it fails in the same way. */
-export function ownFailures(end: CheckEnd, without: CheckEnd): string {
+export function ownFailures(end: FailedRun, without: FailedRun): string {
   const [lines, before] = [linesOf(end), linesOf(without)]
-  // Many failures can have the same heading: the task's are those above a line that is new.
-  const old = new Set(before.map(({ text }) => withoutPlaces(text)))
-  const isAboveNew = (index: number): boolean => !old.has(withoutPlaces(lines[index + 1]?.text ?? ''))
-  let own: readonly Line[] = [false, true].flatMap((above) => lines.filter((_, index) => isAboveNew(index) === above))
-  let gone = before
-  for (const read of [(text: string) => text, withoutCounts])
-    [own, gone] = [unmatched(own, gone, read), unmatched(gone, own, read)]
-
-  const counts = lines.filter((line) => hasFailed(line) && failuresIn(line.text) > 0)
-  const [count, countBefore] = [total(counts), total(before.filter(hasFailed))]
-  // When the same have failed as before, or fewer, the rest is about tests that pass.
+  const { own, gone } = difference(lines, before)
+  const counts = lines.filter((line) => line.verdict === 'failed' && failuresIn(line.text) > 0)
+  const more = total(lines, failuresIn) - total(before, failuresIn)
+  const isFewer = more < 0 && counts.length > 0
   const isSame =
-    before.some(hasFailed) &&
-    !own.some((line) => hasFailed(line) && failuresIn(line.text) === 0) &&
-    ((count > 0 && count < countBefore) || (end.exitCode === without.exitCode && gone.every(isBeside)))
-  const isTold = count > countBefore || !(isSame || own.every(isBeside))
-  const told = new Set([
-    ...(isTold ? own : []),
-    ...(count > countBefore ? counts : []),
-    ...brokenInstead(lines, before),
-  ])
+    more === 0 && end.exitCode === without.exitCode && gone.every(isBeside) && tellsOfTests(own, lines, before)
+  // No other test has failed, so whatever else is new is about those that pass.
+  const isOld =
+    (isFewer || isSame) &&
+    before.some(({ verdict }) => verdict === 'failed') &&
+    own.every((line) => line.verdict !== 'failed' || counts.includes(line))
+  const isNothing = isOld || (more <= 0 && own.every(isBeside))
+  const told = new Set([...(isNothing ? [] : own), ...(more > 0 ? counts : []), ...brokenInstead(lines, before)])
   return lines
     .filter((line) => told.has(line))
     .map(({ line }) => line)
     .join('\n')
 }
 
-const hasFailed = ({ verdict }: Line): boolean => verdict === 'failed'
-const isBeside = ({ verdict }: Line): boolean => verdict === 'passed' || verdict === 'aside'
-const total = (lines: readonly Line[]): number => lines.reduce((sum, { text }) => sum + failuresIn(text), 0)
+/** The lines that only one of two outputs has. */
+function difference(lines: Lines, before: Lines): { readonly own: Lines; readonly gone: Lines } {
+  // Many failures can have the same heading: the task's are those above a line that is new.
+  const old = new Set(before.map(({ text }) => withoutPlaces(text)))
+  const isAboveNew = (index: number): boolean => !old.has(withoutPlaces(lines[index + 1]?.text ?? ''))
+  let own: Lines = [false, true].flatMap((above) => lines.filter((_, index) => isAboveNew(index) === above))
+  let gone = before
+  for (const read of [(text: string) => text, withoutCounts]) {
+    ;[own, gone] = [unmatched(own, gone, read), unmatched(gone, own, read)]
+  }
+  return { own, gone }
+}
 
-function unmatched(lines: readonly Line[], others: readonly Line[], read: (line: string) => string): readonly Line[] {
+function unmatched(lines: Lines, others: Lines, read: (line: string) => string): Lines {
   const counts = new Map<string, number>()
   for (const key of others.map(({ text }) => read(text))) counts.set(key, (counts.get(key) ?? 0) + 1)
   return lines.filter(({ text }) => {
@@ -70,15 +78,27 @@ function unmatched(lines: readonly Line[], others: readonly Line[], read: (line:
   })
 }
 
+const isBeside = ({ verdict }: Line): boolean => verdict === 'passed' || verdict === 'aside'
+
+function total(lines: Lines, countIn: (line: string) => number): number {
+  return lines.reduce((sum, line) => sum + (isBeside(line) ? 0 : countIn(line.text)), 0)
+}
+
+/** Whether more tests have run, or a tool did that names each test that fails. Others may count whole programs. */
+function tellsOfTests(own: Lines, lines: Lines, before: Lines): boolean {
+  const hasMore = own.some(({ verdict }) => verdict === 'passed') || total(lines, testsIn) > total(before, testsIn)
+  return hasMore || TOOL_OUTPUTS.some((tool) => tool.isOf(before.map(({ line }) => line)))
+}
+
 /** Where a tool lists all tests, each above what it says of them: those broken, when another one was mended. */
-function brokenInstead(lines: readonly Line[], before: readonly Line[]): readonly Line[] {
+function brokenInstead(lines: Lines, before: Lines): Lines {
   const [failed, passed] = [titlesOf(lines, 'failed'), titlesOf(lines, 'passed')]
   const [failedBefore, passedBefore] = [titlesOf(before, 'failed'), titlesOf(before, 'passed')]
   if (![...failedBefore].some((title) => passed.has(title) && !failed.has(title))) return []
   return lines.filter(({ text }) => failed.has(text) && passedBefore.has(text) && !failedBefore.has(text))
 }
 
-function titlesOf(lines: readonly Line[], verdict: Verdict): ReadonlySet<string> {
+function titlesOf(lines: Lines, verdict: Verdict): ReadonlySet<string> {
   const titles = lines.flatMap((line, index) => {
     if (line.verdict !== verdict) return []
     const above = lines.slice(Math.max(0, index - 6), index).findLast((other) => other.verdict !== 'aside')
@@ -88,7 +108,7 @@ function titlesOf(lines: readonly Line[], verdict: Verdict): ReadonlySet<string>
 }
 
 /** Whether the check fails without the task in the same way. */
-export function failsLike(end: CheckEnd, without: CheckEnd): boolean {
+export function failsLike(end: FailedRun, without: FailedRun): boolean {
   return without.status === end.status && ownFailures(end, without) === ''
 }
 
@@ -103,9 +123,10 @@ interface Line {
   readonly text: string
   readonly verdict: Verdict
 }
+type Lines = readonly Line[]
 
 /** Both folders have the same name here. A check that prints nothing still tells how it has ended. */
-function linesOf({ cwd, printed, exitCode }: CheckEnd): readonly Line[] {
+function linesOf({ cwd, printed, exitCode }: FailedRun): Lines {
   const lines = (plainText(printed).trim() || `Exited ${exitCode}`).split('\n')
   return lines.flatMap((line) => {
     const text = line.replaceAll(cwd, '.').trim()

@@ -4,25 +4,28 @@ const SIGNS = '✓✔√✗×✘✖✕●'
 
 /** In front of a line: the package, where one command runs in many, or the place in a file. */
 const HEAD = String.raw`(?:\S+ \S+: |\S+:\S+: |\[\S+\] |\S+\(\S+\): )?[^\p{L}${SIGNS}]*?`
-const FAILED = String.raw`[✗×✘✖✕●]|\d+\)(?= )|not ok\b(?: \d+)?(?: -)?|(?:FAIL(?:ED|URES?)?|ERRORS?)\b(?!: +0)|(?:Failure|Error)(?= ?\(|:| ->)|\(fail\)`
-const PASSED = String.raw`[✓✔√]|ok\b|(?:OK|PASS(?:ED)?|SUCCESS|RUN)\b|\(pass\)|(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b(?!")`
+const FAILED = String.raw`[✗×✘✖✕●](?! \d+ problem| Console$)|\d+\)(?= )|not ok\b(?: \d+)?(?: -)?|(?:FAIL(?:ED|URES?)?|ERRORS?)\b(?!: +0)|(?:Failure|Error)(?= ?\(|:| ->)`
+const PASSED = String.raw`[✓✔√]|ok\b|(?:OK|PASS(?:ED)?|SUCCESS|RUN)\b|\(pass\)`
 const FIRST_RE = new RegExp(`^${HEAD}(?:(?<failed>${FAILED})|${PASSED})`, 'u')
 const LAST_RE = /(?:(?<failed>\b(?:FAIL(?:ED)?|ERROR))|\b(?:OK|PASS(?:ED)?)|\.\.\. ok)[^\p{L}]*$/u
 
 /** "2 failed", "Failures: 1". */
-const COUNT_RE =
-  /(?<!\bof )\b\d+ (?:\w+ )?(?:fail\w*|errors?)\b(?![:=])|\b(?:fail(?:ed|ures?)?[:= \]]+|errors?[:=] *)\d+\b/gi
+const FAILURES_RE =
+  /(?<!\bof )\b\d+ (?:\w+ )?(?:fail\w*|errors?)\b(?![:=])|\b(?:fail(?:ed|ures?)?[:= \]]+|errors[:=] *)\d+\b/gi
+/** "5 tests", "Passed: 4". */
+const TESTS_RE =
+  /\b\d+ (?:\w+ )?(?:tests?|examples?|scenarios?|pass\w*|success\w*)\b(?!\/)|\b(?:tests?|checks?|run|pass\w*)[:= ]+\d+/gi
 
 /** What has gone wrong, or the place where a compiler has found something. */
 const MESSAGE_RE =
   /(?:error|exception|panic|failed)(?=:| ?\[| \w+:)|panicked at|^\S+?[:(]\d+[:,]\d+\)?:? +(?!\w*(?:warning|info|note))\S/i
 
 /** No words, a mere place, or a letter for each test, often after the name of their file. */
-const PROGRESS_RE = /^[^\p{L}]*$|^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘FEsxXp ]+[\d /%()[\]]*$/u
+const PROGRESS_RE = /^[^\p{L}]*$|^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘CEFIRSWsxXp ]+[\d /%()[\]]*$/u
 
-/** Source or a call near a failure. */
+/** How long something took, or source or a call near a failure. */
 const NEAR_RE =
-  /^(?:(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at|async|❯)\s|(?:from|#) \S+:\d+:in )|\(\S+:\d+:\d+\)$/
+  /^(?:(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b|(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at:?|async|❯)\s|(?:from|#) \S+:\d+:in )/
 
 /** Longer lines are whole reports or programs. */
 const LONGEST_READ = 500
@@ -44,15 +47,16 @@ export function isAside(line: string): boolean {
   return ['passed', 'aside'].includes(verdictOf(line) ?? '')
 }
 
+const countIn = (line: string, counts: RegExp): number =>
+  line.length > LONGEST_READ ? 0 : (line.match(counts) ?? []).reduce((sum, one) => sum + Number(/\d+/.exec(one)), 0)
+
 /** How many failures a line counts. */
-export function failuresIn(line: string): number {
-  const counts = line.length > LONGEST_READ ? [] : (line.match(COUNT_RE) ?? [])
-  return counts.reduce((sum, count) => sum + Number(/\d+/.exec(count)), 0)
-}
+export const failuresIn = (line: string): number => countIn(line, FAILURES_RE)
+export const testsIn = (line: string): number => countIn(line, TESTS_RE)
 
 /** What a line says has failed. */
 export function failedName(line: string): string {
-  const mark = line.length > LONGEST_READ || line.match(COUNT_RE) ? undefined : FIRST_RE.exec(line)
+  const mark = line.length > LONGEST_READ || line.match(FAILURES_RE) ? undefined : FIRST_RE.exec(line)
   return mark?.groups!['failed'] ? line.slice(mark[0].length).split(' - ')[0]! : ''
 }
 

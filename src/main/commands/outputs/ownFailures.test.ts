@@ -1,17 +1,9 @@
 import { describe, expect, test } from 'vitest'
-import { type CheckEnd, judge } from './check.ts'
-import { ownFailures } from './ownFailures.ts'
+import { type FailedRun, ownFailures } from './ownFailures.ts'
 
-const end = (cwd: string, printed: string, exitCode = 1): CheckEnd => ({
-  cwd,
-  printed,
-  exitCode,
-  status: 'failed',
-  signal: null,
-  durationMs: 1,
-})
-const withTask = (printed: string): CheckEnd => end('/shop/.kivo/worktrees/1a2b3c-d', printed)
-const without = (printed: string): CheckEnd => end('/shop/.kivo/worktrees/1a2b-base', printed)
+const run = (cwd: string, printed: string): FailedRun => ({ cwd, printed, exitCode: 1, status: 'failed' })
+const withTask = (printed: string): FailedRun => run('/shop/.kivo/worktrees/1a2b3c-d', printed)
+const without = (printed: string): FailedRun => run('/shop/.kivo/worktrees/1a2b-base', printed)
 
 const PYTEST = `.FF.                                                                     [100%]
 =================================== FAILURES ===================================
@@ -85,6 +77,11 @@ test.each([
     [['Shop\n', 'Shop\n  returns an error\n']],
   ],
   ['another value where a test fails anyway', 'FAILED shop.py::test_old - assert 1 == 3', [['1 ==', '2 ==']]],
+  [
+    'what a test logs, with Jest',
+    'FAIL shop.test.js\n  ● shop › old\nTests: 1 failed, 1 total',
+    [['  ● shop', '  ● Console\n\n    console.log\n      charging the card\n\n  ● shop']],
+  ],
   ['a test that takes longer, with Jest', '  ✕ old (1 ms)', [[' (1 ms)', '']]],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
   [
@@ -104,6 +101,21 @@ test.each([
   ['one in a table', ' 15 | ERROR | [x] Line indented incorrectly', ' 20 | ERROR | [x] Line indented incorrectly'],
   ['one that only has a file’s name', 'b.go', 'a.go'],
   ['one in another alphabet', 'Ошибка: нет модуля', '计算总价 不对'],
+  [
+    'one in a program that has failed before',
+    '1/1 Test #1: unit ....***Failed    0.01 sec\nold total: 3 wanted\n1 tests failed out of 1',
+    'orders: 2 wanted',
+  ],
+  [
+    'a warning where none may be',
+    '  2:32  warning  Expected === instead of ==  eqeqeq\n✖ 1 problem (0 errors, 1 warning)',
+    '  2:34  warning  Unexpected var  no-var',
+  ],
+  [
+    'what a compiler says beside a test',
+    '--- FAIL: TestOld (0.00s)\n./a.go:5:9: undefined: total',
+    './b.go:5:9: undefined: orders',
+  ],
   [
     'the same failure in another place',
     "a.ts(1,1): error TS2304: Cannot find name 'x'.",
@@ -214,31 +226,19 @@ test('a new failure keeps the heading that all have, wherever it stands', () => 
   expect(ownFailures(withTask(`${OLD}\n\n${NEW}`), without(OLD))).toBe(NEW)
 })
 
-test.each([
-  [`F\n\n${OLD}\n\n1 runs, 1 failures`, 'Failure: ShopTest#test_old [test/shop_test.rb:5]: Expected: 1'],
-  [
-    "boot.rb:3:in `setup': No gems (GemNotFound)\n\tfrom boot.rb:9:in `require'",
-    "boot.rb:3:in `setup': No gems (GemNotFound)",
-  ],
-])('the reason says what has failed: %j', (printed, reason) => {
-  expect(judge(withTask(printed.replace('test/', `${withTask('').cwd}/test/`))).summary).toBe(reason)
-})
-
 test('a whole report in one line is compared to its end', () => {
   const report = (last: string): string => `{"ms":12,"ok":[${'"test.js",'.repeat(100_000)}"x"],"failed":["old"${last}]}`
   expect(ownFailures(withTask(report('').replace('12', '15')), without(report('')))).toBe('')
   expect(ownFailures(withTask(report(',"total"')), without(report('')))).toContain('"total"')
 })
 
+test('a crash after the old failure is the task’s', () => {
+  const old = 'FAIL shop.test.js\n  ✕ old (2 ms)\nTests: 1 failed, 3 total'
+  const crashed = `${old}\nSegmentation fault`
+  expect(ownFailures({ ...withTask(crashed), exitCode: 139 }, without(old))).toBe('Segmentation fault')
+})
+
 test('a check that prints nothing is judged by its end', () => {
   expect(ownFailures(withTask(''), without(''))).toBe('')
   expect(ownFailures(withTask(''), without('No such file: check.sh'))).toBe('Exited 1')
-})
-
-test('a check that runs out of time is a failure only by what it has told before', () => {
-  const judged = (printed: string, before: string): string =>
-    judge({ ...withTask(printed), status: 'timeout' }, { ...without(before), status: 'timeout' }).status
-  const [old, added] = ['test old ... FAILED', 'test total ... FAILED']
-  expect(judged(`${old}\n${added}`, old)).toBe('failed')
-  expect(judged(`${old}\ntest that fails ... ok\ntest next`, old)).toBe('timeout')
 })
