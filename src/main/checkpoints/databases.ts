@@ -45,6 +45,9 @@ export interface KeptDatabase {
   readonly state: string
 }
 
+/** Some disks know no second names, and a turn that is over has taken them away. */
+const hasLink = ({ link }: KeptDatabase): boolean => existsSync(link)
+
 /** The database that a file belongs to: the file itself, or the one beside it whose latest changes it holds. */
 export function databaseOf(root: string, path: string): string | undefined {
   return [path, path.replace(ADDED_FILE, '')].find((place) => isDatabase(root, place))
@@ -157,7 +160,7 @@ export function databaseChanges(checkpoint: TurnCheckpoint, present: ReadonlySet
   const kept = keptDatabases(checkpoint)
   const links = linksOf(checkpoint)
   const moved = [...present].filter((path) => !kept.has(path) && links.some((link) => isStillThere(root, path, link)))
-  const left = [...kept.values()].filter(({ path, link }) => !isStillThere(root, path, link))
+  const left = [...kept.values()].filter(hasLink).filter(({ path, link }) => !isStillThere(root, path, link))
   const replaced = left.filter(({ path }) => isDatabase(root, path))
   const lost = left.filter((database) => !replaced.includes(database)).map(({ path }) => path)
   const isWritten = (path: string): boolean => {
@@ -232,6 +235,7 @@ export async function restoreDatabase({ change, root, link }: DatabaseStep, keep
 export function releaseDatabases(folder: string): void {
   for (const { root, databases } of allNotes(folder)) {
     for (const { path, link } of databases) if (isStillThere(root, path, link)) removeLink(link)
+    if (!databases.some(hasLink)) removeLinks(databases)
   }
 }
 
@@ -243,9 +247,13 @@ export function releaseAllDatabases(): void {
 
 /** Takes all second names away, before the turn's folder goes. */
 export function forgetDatabases(folder: string): void {
-  for (const { databases } of allNotes(folder)) {
-    for (const { link } of databases) removeLink(link)
-    if (databases[0]) rmSync(dirname(databases[0].link), { recursive: true, force: true })
+  for (const { databases } of allNotes(folder)) removeLinks(databases)
+}
+
+/** With their folder, which can lie in the project. */
+function removeLinks(databases: readonly KeptDatabase[]): void {
+  for (const folder of new Set(databases.map(({ link }) => dirname(link)))) {
+    rmSync(folder, { recursive: true, force: true })
   }
 }
 

@@ -6,7 +6,7 @@ import { otherSpelling } from '../git/checkoutFiles.ts'
 import { readRawChanges } from '../git/rawChanges.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
 import { rootOf } from './bundle.ts'
-import { databaseChanges, databaseOf, keepDatabase, keptDatabases, releaseDatabases } from './databases.ts'
+import { belongsTo, databaseChanges, databaseOf, keepDatabase, keptDatabases, releaseDatabases } from './databases.ts'
 import { keptMarks } from './filtered.ts'
 import { historyChange } from './gitState.ts'
 import { hiddenSince } from './hidden.ts'
@@ -45,7 +45,9 @@ export async function diffSinceCheckpoint(
     // An ordinary file can have become a database.
     const became = changes.flatMap(({ path }) => databaseOf(root, path) ?? [])
     const databases = databaseChanges(checkpoint, new Set([...present, ...became]))
-    found.push(...changes.filter(({ path }) => databaseOf(root, path) === undefined), ...databases.changes)
+    const wasOfDatabase = belongsTo(keptDatabases(checkpoint).keys())
+    const others = changes.filter(({ path }) => !wasOfDatabase(path) && databaseOf(root, path) === undefined)
+    found.push(...others, ...databases.changes)
     written.push(...databases.written.map(nameOf))
     for (const { path, link } of databases.replaced) {
       keepDatabase(join(root, path), link, keeper)

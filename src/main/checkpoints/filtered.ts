@@ -45,7 +45,7 @@ export async function markFiles(
     folder,
     since,
     marks: before,
-  }: { readonly folder?: string; readonly since?: string; readonly marks?: ReadonlyMap<string, string> },
+  }: { readonly folder?: string; readonly since?: string; readonly marks?: ReadonlyMap<string, string> | undefined },
 ): Promise<Marks> {
   // The rule that names a filter can be newer than the capture.
   const newlyFiltered = since === undefined ? [] : paths.filter((path) => !before?.has(path))
@@ -163,15 +163,17 @@ function notes({ id, manifestPath }: Place): string {
 }
 
 export function keepMarks(place: Place, { marks }: Marks): void {
-  if (marks.size > 0) writePrivateJson(notes(place), [...marks])
+  writePrivateJson(notes(place), [...marks])
 }
 
-export function keptMarks(place: Place): ReadonlyMap<string, string> {
-  return new Map(existsSync(notes(place)) ? (JSON.parse(readFileSync(notes(place), 'utf8')) as [string, string][]) : [])
+/** Undefined for a checkpoint of a version that kept none. */
+export function keptMarks(place: Place): ReadonlyMap<string, string> | undefined {
+  if (!existsSync(notes(place))) return undefined
+  return new Map(JSON.parse(readFileSync(notes(place), 'utf8')) as [string, string][])
 }
 
 /** Where the bytes lie that the marks of a checkpoint stand for, by the paths of the files. */
 export function keptBytes(place: Place): ReadonlyMap<string, string> {
   const folder = join(dirname(place.manifestPath), BYTES)
-  return new Map(Array.from(keptMarks(place), ([path, mark]) => [path, join(folder, mark)]))
+  return new Map(Array.from(keptMarks(place) ?? [], ([path, mark]) => [path, join(folder, mark)]))
 }

@@ -298,7 +298,9 @@ export function looseStates(root: string): Readonly<Record<string, string>> | un
     if (kind !== 'file' && kind !== 'link') continue
     if (left === 0) return undefined
     left -= 1
-    states[relative(root, path)] = [ino, size, mode, mtimeMs, ctimeMs].join(' ')
+    const name = relative(root, path)
+    // Servers write into databases all the time.
+    states[name] = (databaseOf(root, name) === undefined ? [ino, size, mode, mtimeMs, ctimeMs] : [ino]).join(' ')
   }
   return states
 }

@@ -45,8 +45,8 @@ interface CaptureOptions {
   readonly since?: string
   /** Those that the earlier capture had. */
   readonly databases?: readonly string[]
-  /** Those of the earlier capture. */
-  readonly marks?: ReadonlyMap<string, string>
+  /** Those of the earlier capture, if it has any. */
+  readonly marks?: ReadonlyMap<string, string> | undefined
   /** The turn's private folder, for the bytes of filtered files. */
   readonly folder?: string
 }
@@ -57,72 +57,52 @@ interface CaptureOptions {
  */
 export function buildRepoTree(repo: string, options: CaptureOptions): Promise<RepoTreeCapture> {
   return withIndexCopy(repo, async (env) => {
-    const git = (args: readonly string[], paths?: readonly string[]): Promise<string> =>
-      gitWithoutHooks(repo, [...AS_STORED, ...args], { env, ...(paths ? { input: paths.join('\0') } : {}) })
-
-    const entries = parseEntries(await git(['ls-files', '-z', '--stage', '-v']))
-    await unhide(git, entries)
+    const index = openIndex(repo, env)
+    const entries = parseEntries(await index.git(['ls-files', '-z', '--stage', '-v']))
+    await unhide(index.git, entries)
     const paths = entries.filter(({ mode }) => mode !== GITLINK).map(({ path }) => path)
+    // Earlier versions have kept what the filter made of a file.
+    const isMarked = options.since === undefined || options.marks !== undefined
+    const findFiltered = (some: readonly string[]): Promise<readonly string[]> =>
+      isMarked ? filteredFiles(repo, some, env) : Promise.resolve([])
+
     const tracked = await findDatabases(repo, paths)
-    // A database would be read whole, each time that a server has written a row, and filters can ask for a password.
-    const untouched = [...tracked, ...(await filteredFiles(repo, paths, env))].filter((path) =>
-      isCapturable(repo, path),
-    )
-    if (untouched.length > 0) await git(['update-index', '--assume-unchanged', '-z', '--stdin'], untouched)
-    const [state, status] = await Promise.all([
-      resolveGitState(repo),
-      // Refreshes the copy on the way, so that unchanged files are never read again.
-      git(['status', '--porcelain', '-z', '-uall', '--ignored=matching', '--no-renames', '--ignore-submodules=all']),
-    ])
+    // Git would read a database whole, each time that a server has written a row, and start filters, which can ask for a password.
+    await index.passOver([...tracked, ...(await findFiltered(paths))])
+    const [state, status] = await Promise.all([resolveGitState(repo), index.git(STATUS)])
     const changed = parseStatus(status)
     const untracked = changed.flatMap((entry) => (entry.state === '??' ? entry.path : []))
     const databases = [...tracked, ...(await findDatabases(repo, untracked))]
     const isOfDatabase = belongsTo([...databases, ...(options.databases ?? [])])
     const found = sortOut(repo, entries, changed, { ...options, isOfDatabase })
-    const { isLeftOut, nestedRepos, submodules, symlinkCandidates } = found
+    const { added, isLeftOut, nestedRepos, submodules, symlinkCandidates } = found
 
-    const isRules = (path: string): boolean => basename(path) === '.gitattributes'
-    const converts = [...entries, ...changed].some(({ path }) => isRules(path)) || (await mayConvert(repo))
-    const put = async (paths: readonly string[]): Promise<void> => {
-      const filtered = converts ? await filtersOf(repo, paths, env) : new Map<string, string>()
-      const isRaw = (path: string): boolean => !filtered.has(path) && (look(repo, path)?.isFile() ?? false)
-      const others = paths.filter((path) => !isRaw(path))
-      // A file that has vanished since is none.
-      if (others.length > 0) await git(['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], others)
-      await stageRaw(repo, paths.filter(isRaw), env)
-    }
-    const leaveOut = async (paths: readonly string[]): Promise<void> => {
-      if (paths.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], paths)
-    }
-    await leaveOut(found.removed)
+    await index.leaveOut(found.removed)
     // They say which of the others go through a filter.
-    await put(found.added.filter(isRules))
-    const filtered = converts ? await filteredFiles(repo, [...paths, ...found.added], env) : []
-    const toMark = dedupeStrings([...filtered, ...(options.marks?.keys() ?? [])]).filter(
-      (path) => !isLeftOut(path) && !isOfDatabase(path) && isCapturable(repo, path),
-    )
-    const marks = await markFiles(repo, toMark, options)
+    await index.put(added.filter(isRules))
+    const filtered = dedupeStrings([
+      ...(await findFiltered([...paths, ...added])),
+      ...(options.marks?.keys() ?? []),
+    ]).filter((path) => !isLeftOut(path) && !isOfDatabase(path) && isCapturable(repo, path))
+    const marks = await markFiles(repo, filtered, options)
     await stageIds(repo, marks.ids, env)
-    await leaveOut(toMark.filter((path) => !marks.ids.has(path)))
-    const marked = new Set(toMark)
-    await put(found.added.filter((path) => !isRules(path) && !marked.has(path)))
-    const ignored = [...found.ignored, ...(await ignoredFolders(repo, found.replaced, env))]
+    await index.leaveOut(filtered.filter((path) => !marks.ids.has(path)))
+    const isDone = new Set([...added.filter(isRules), ...filtered])
+    await index.put(added.filter((path) => !isDone.has(path)))
 
-    const writeTree = async (): Promise<string> => (await git(['write-tree'])).trim()
-    let tree = await writeTree()
-    let uncoveredPaths = dedupeStrings([
-      ...found.uncoveredPaths,
-      ...[...ignored, ...marks.tooLarge].map((path) => join(repo, path)),
-    ])
+    const ignored = [...found.ignored, ...(await ignoredFolders(repo, found.replaced, env))]
+    const leftOut = [...ignored, ...marks.tooLarge].map((path) => join(repo, path))
+    let uncoveredPaths = dedupeStrings([...found.uncoveredPaths, ...leftOut])
+    let tree = await index.writeTree()
     if (options.since !== undefined) {
-      const args = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=D', options.since, tree]
-      const still = splitNul(await git(args)).filter((path) => !isOfDatabase(path) && isCapturable(repo, path))
-      await put(still)
-      if (still.length > 0) tree = await writeTree()
+      const still = (await index.goneSince(options.since, tree)).filter((path) => !isOfDatabase(path))
+      await index.put(still)
+      if (still.length > 0) tree = await index.writeTree()
       const captured = new Set(still.map((path) => join(repo, path)))
       uncoveredPaths = uncoveredPaths.filter((path) => !captured.has(path))
     }
-    if (converts && (await storeConvertedFiles(repo, tree, env, marks.ids))) tree = await writeTree()
+    const converts = [...entries, ...changed].some(({ path }) => isRules(path)) || (await mayConvert(repo))
+    if (converts && (await storeConvertedFiles(repo, tree, env, marks.ids))) tree = await index.writeTree()
     return {
       ...state,
       tree,
@@ -136,6 +116,59 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
       marks,
     }
   })
+}
+
+/** Refreshes the copy of the index on the way, so that unchanged files are never read again. */
+const STATUS = ['status', '--porcelain', '-z', '-uall', '--ignored=matching', '--no-renames', '--ignore-submodules=all']
+
+function isRules(path: string): boolean {
+  return basename(path) === '.gitattributes'
+}
+
+type Git = (args: readonly string[], paths?: readonly string[]) => Promise<string>
+
+interface Index {
+  readonly git: Git
+  /** Takes files as they are. */
+  readonly put: (paths: readonly string[]) => Promise<void>
+  readonly leaveOut: (paths: readonly string[]) => Promise<void>
+  /** Has git take files for unchanged. */
+  readonly passOver: (paths: readonly string[]) => Promise<void>
+  readonly writeTree: () => Promise<string>
+  /** Those that are missing in the tree, unlike in an earlier one, though they are there. */
+  readonly goneSince: (earlier: string, tree: string) => Promise<readonly string[]>
+}
+
+function openIndex(repo: string, env: Readonly<Record<string, string>>): Index {
+  const git: Git = (args, paths) =>
+    gitWithoutHooks(repo, [...AS_STORED, ...args], { env, ...(paths ? { input: paths.join('\0') } : {}) })
+  const update = async (option: string, paths: readonly string[]): Promise<void> => {
+    if (paths.length > 0) await git(['update-index', '--add', '--replace', option, '-z', '--stdin'], paths)
+  }
+  return {
+    git,
+    async put(paths) {
+      const filtered = await filtersOf(repo, paths, env)
+      const isRaw = (path: string): boolean => !filtered.has(path) && (look(repo, path)?.isFile() ?? false)
+      // A file that has vanished since is none.
+      await update(
+        '--remove',
+        paths.filter((path) => !isRaw(path)),
+      )
+      await stageRaw(repo, paths.filter(isRaw), env)
+    },
+    leaveOut: (paths) => update('--force-remove', paths),
+    passOver: (paths) =>
+      update(
+        '--assume-unchanged',
+        paths.filter((path) => isCapturable(repo, path)),
+      ),
+    writeTree: async () => (await git(['write-tree'])).trim(),
+    async goneSince(earlier, tree) {
+      const args = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=D', earlier, tree]
+      return splitNul(await git(args)).filter((path) => isCapturable(repo, path))
+    },
+  }
 }
 
 function stagedIn(entries: readonly IndexEntry[], status: readonly StatusEntry[], idLength: number): Staged {
@@ -174,10 +207,7 @@ function parseEntries(output: string): readonly IndexEntry[] {
 }
 
 /** Has git look at the files that it was told to take for unchanged or absent. */
-async function unhide(
-  git: (args: readonly string[], paths: readonly string[]) => Promise<string>,
-  entries: readonly IndexEntry[],
-): Promise<void> {
+async function unhide(git: Git, entries: readonly IndexEntry[]): Promise<void> {
   const clear = async (flag: string, isSet: (tag: string) => boolean): Promise<void> => {
     const paths = entries.filter(({ tag }) => isSet(tag)).map(({ path }) => path)
     if (paths.length > 0) await git(['update-index', flag, '-z', '--stdin'], paths)

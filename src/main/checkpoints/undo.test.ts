@@ -4,6 +4,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -43,10 +44,10 @@ const database = useDatabase()
 async function turn(
   project: Project,
   work: () => void,
-  { now = Date.now(), text = 'Work', provider = 'claude' as AgentProvider } = {},
+  { now = Date.now(), text = 'Work', provider = 'claude' as AgentProvider, storageDir = '' } = {},
 ): Promise<CheckpointDiff & { id: string }> {
   const [, reply] = recordChatTurn(project.id, text, { provider, model: 'm' })
-  const bundle = await createCheckpoints(project, { now })
+  const bundle = await createCheckpoints(project, { now, ...(storageDir && { storageDir }) })
   work()
   const diff = await diffSinceCheckpoint(bundle, { messageId: reply.id })
   endChatTurn(reply.id, 'completed', null)
@@ -433,6 +434,21 @@ test.each(['WAL', 'DELETE'])('a server goes on in the database that Undo brings 
   expect(paths.map(countRows)).toEqual(all)
   expect(readdirSync(root).toSorted()).toEqual(['a', 'loose.db'])
   expect(paths.map((path) => lstatSync(path).nlink)).toEqual([1, 1, 1])
+})
+
+test.runIf(existsSync('/dev/shm'))('a database comes back where the data folder is on another disk', async () => {
+  const storageDir = mkdtempSync('/dev/shm/checkpoints-')
+  onTestFinished(() => rmSync(storageDir, { recursive: true }))
+  const root = makeFolder({ file: 'mine' })
+  const path = join(root, 'a.db')
+  const server = serve(path, 'WAL')
+  const project = newProject(root)
+  const { id } = await turn(project, () => rmSync(path), { storageDir })
+  server.write()
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(countRows(path)).toBe(1)
+  server.close()
+  expect(readdirSync(join(root, '.kivo'), { recursive: true })).toEqual(['.gitignore'])
 })
 
 test('a database comes back without a log that it has gone on without', async () => {

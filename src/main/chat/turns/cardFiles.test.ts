@@ -74,6 +74,9 @@ test('Undo leaves whatever has changed while a card was at work in place, but fo
   expect(listed(first)).toEqual(['after', 'before', 'own'])
   expect(told(first)).toContain('"Team page", or while it was at work: both, built, new name, removed, renamed.')
 
+  const [, kept = ''] = /kept in (\S+)\.$/m.exec(told(first)) ?? []
+  expect(readdirSync(join(folder, kept))).toEqual(['both', 'removed', 'renamed'])
+
   // What a card goes on with later is left, too.
   const later = begin(project, 'Imprint')
   write('after')

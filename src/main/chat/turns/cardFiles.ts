@@ -4,8 +4,14 @@ import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { ChangeRecord, Project, Run } from '../../../shared/types.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { bundleFolder, rootOf } from '../../checkpoints/bundle.ts'
+import { keepFormer } from '../../checkpoints/former.ts'
 import { noteLooseFiles, stretchesOf } from '../../checkpoints/looseHistory.ts'
-import { type CheckpointBundle, isTurnCheckpoint, type TurnCheckpoint } from '../../checkpoints/types.ts'
+import {
+  type CheckpointBundle,
+  isTurnCheckpoint,
+  type LooseCheckpoint,
+  type TurnCheckpoint,
+} from '../../checkpoints/types.ts'
 import { writtenFor } from '../../checkpoints/written.ts'
 import { getChatTurnState, listTurnCheckpoints, setChatTurnChanges } from '../../db/chatMessages.ts'
 import { getProject } from '../../db/projects.ts'
@@ -65,12 +71,28 @@ export async function leaveToCards(messageId: string): Promise<void> {
   }
   const now = getChatTurnState(messageId)
   if (owners.size === 0 || now?.undoneAt !== null) return
-  const left = now.changes.filter((change) => !owners.has(placeOf(change)))
+  const isTheirs = (change: ChangeRecord): boolean => owners.has(placeOf(change))
+  const folder = keepBefore(now.checkpoints.find(isLoose), now.changes.filter(isTheirs))
+  const left = now.changes.filter((change) => !isTheirs(change))
   publishMessage(setChatTurnChanges(messageId, left, now.checkpoints))
   for (const title of new Set(owners.values())) {
     const paths = [...owners].flatMap(([path, owner]) => (owner === title ? path : []))
     const text = `Undo will leave what has changed by the task "${title}", or while it was at work: ${paths.join(', ')}.`
     warn(messageId, text)
+  }
+  if (folder !== undefined) warn(messageId, `What these files were before is kept in ${folder}.`)
+}
+
+const isLoose = (each: unknown): each is LooseCheckpoint => isTurnCheckpoint(each) && each.kind === 'loose'
+
+/** Nobody can tell who has deleted or changed them. */
+function keepBefore(checkpoint: LooseCheckpoint | undefined, changes: readonly ChangeRecord[]): string | undefined {
+  const loose = changes.filter(({ repo, status }) => repo === WORKSPACE_TARGET && status !== 'added')
+  try {
+    return checkpoint && keepFormer(checkpoint, loose)
+  } catch (error) {
+    console.error('Could not keep files as they were before a reply', error)
+    return undefined
   }
 }
 
