@@ -3,6 +3,7 @@ import { AskHost } from '../kit/ask.tsx'
 import { ToastHost } from '../kit/toast.tsx'
 import { Tooltips } from '../kit/Tooltips.tsx'
 import { useBrowserMenu } from './browserMenu.ts'
+import { useDoubleClicks } from './doubleClicks.ts'
 import { useShortcuts } from './shortcuts.ts'
 import { Sidebar } from '../features/projects/Sidebar.tsx'
 import { UsagePanel } from '../features/usage/UsagePanel.tsx'
@@ -33,6 +34,7 @@ const DIALOGS: readonly (readonly [label: string, dialog: ComponentType])[] = [
 export function App() {
   useShortcuts()
   useBrowserMenu()
+  useDoubleClicks()
   useNotices()
   useOpenChat()
   useChatViewState()

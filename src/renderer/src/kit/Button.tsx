@@ -1,4 +1,4 @@
-import { useState, type ComponentProps, type MouseEvent, type MouseEventHandler, type ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, MouseEventHandler, ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 import { Spinner } from './Spinner.tsx'
 
@@ -45,7 +45,6 @@ export function Button({
   children,
   ...rest
 }: ButtonProps) {
-  const press = useMeant(onClick, variant.endsWith('danger'))
   return (
     <button
       type="button"
@@ -54,7 +53,7 @@ export function Button({
       disabled={disabled && !busy}
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
-      onClick={busy ? ignore : press}
+      onClick={busy ? ignore : variant.endsWith('danger') ? firstPress(onClick) : onClick}
       aria-label={size.startsWith('icon') ? rest.title : undefined}
       className={cn(
         'inline-flex flex-none items-center justify-center gap-1.5 rounded-sm font-ui whitespace-nowrap select-none',
@@ -73,30 +72,10 @@ export function Button({
   )
 }
 
-/** The first press of what may become a double click. */
-let first: { readonly on: string | undefined; readonly at: number } = { on: undefined, at: 0 }
-globalThis.addEventListener?.(
-  'click',
-  ({ detail, target, timeStamp }) => {
-    if (detail < 2)
-      first = { on: target instanceof Element ? nameOf(target.closest('button')) : undefined, at: timeStamp }
-  },
-  true,
-)
-
-function nameOf(button: Element | null): string | undefined {
-  return button?.ariaLabel ?? button?.textContent
-}
-
-/**
- * The second press of a double click is not meant for a button that has come since the first, as in a dialog, nor for one
- * that means something else by now, such as Run in place of Stop. It takes nothing away, either.
- */
-function useMeant(onClick: ButtonProps['onClick'], takesAway: boolean): MouseEventHandler<HTMLButtonElement> {
-  const [since] = useState(() => performance.now())
+/** The second press of a double click was meant for what stood here before: a form that has closed, say. */
+function firstPress(onClick: MouseEventHandler<HTMLButtonElement> | undefined): MouseEventHandler<HTMLButtonElement> {
   return (event) => {
-    const isMeant = !takesAway && since < first.at && nameOf(event.currentTarget) === first.on
-    if (event.detail < 2 || isMeant) onClick?.(event)
+    if (event.detail < 2) onClick?.(event)
   }
 }
 
