@@ -11,21 +11,21 @@ const LAST_RE = /(?:(?<failed>\b(?:FAIL(?:ED)?|ERROR))|\b(?:OK|PASS(?:ED)?)|\.\.
 
 /** "2 failed", "Failures: 1". */
 const FAILURES_RE =
-  /(?<!\bof )\b\d+ (?:\w+ )?(?:fail\w*|errors?)\b(?![:=])|\b(?:fail(?:ed|ures?)?[:= \]]+|errors[:=] *)\d+\b/gi
+  /(?<!\bof )\b\d+ (?:(?!has )\w+ )?(?:fail\w*|errors?)\b(?![:=])|\b(?:fail(?:ed|ures?)?[:= \]]+|errors[:=] *)\d+\b/gi
 /** "5 tests", "Passed: 4". */
 const TESTS_RE =
   /\b\d+ (?:\w+ )?(?:tests?|examples?|scenarios?|pass\w*|success\w*)\b(?!\/)|\b(?:tests?|checks?|run|pass\w*)[:= ]+\d+/gi
 
 /** What has gone wrong, or the place where a compiler has found something. */
 const MESSAGE_RE =
-  /(?:error|exception|panic|failed)(?=:| ?\[| \w+:)|panicked at|^\S+?[:(]\d+[:,]\d+\)?:? +(?!\w*(?:warning|info|note))\S/i
+  /(?:error|exception|panic|failed)(?=:| ?\[| \w+:)|panicked at|\bthreshold\b|^\S+?[:(]\d+[:,]\d+\)?:? +(?!\w*(?:warning|info|note))\S/i
 
 /** No words, a mere place, or a letter for each test, often after the name of their file. */
 const PROGRESS_RE = /^[^\p{L}]*$|^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘CEFIRSWsxXp ]+[\d /%()[\]]*$/u
 
-/** How long something took, or source or a call near a failure. */
+/** How long something took, a row of figures, or source or a call near a failure. */
 const NEAR_RE =
-  /^(?:(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b|(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at:?|async|❯)\s|(?:from|#) \S+:\d+:in )/
+  /^(?:(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b|(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at:?|async|❯)\s|(?:from|#) \S+:\d+:in )|\| *[\d.]+ *\| *[\d.]+ *\||\d +\d+ +\d+%/
 
 /** Longer lines are whole reports or programs. */
 const LONGEST_READ = 500

@@ -78,6 +78,14 @@ test.each([
   ],
   ['another value where a test fails anyway', 'FAILED shop.py::test_old - assert 1 == 3', [['1 ==', '2 ==']]],
   [
+    'the first test that passes, and the lines that it covers',
+    'FAILED test_shop.py::test_old - assert 1 == 2\nshop.py  4  1  75%  3\n=== 1 failed in 0.03s ===',
+    [
+      ['1  75%  3', '0  100%'],
+      ['1 failed', '1 failed, 1 passed'],
+    ],
+  ],
+  [
     'what a test logs, with Jest',
     'FAIL shop.test.js\n  ● shop › old\nTests: 1 failed, 1 total',
     [['  ● shop', '  ● Console\n\n    console.log\n      charging the card\n\n  ● shop']],
@@ -110,6 +118,11 @@ test.each([
     'a warning where none may be',
     '  2:32  warning  Expected === instead of ==  eqeqeq\n✖ 1 problem (0 errors, 1 warning)',
     '  2:34  warning  Unexpected var  no-var',
+  ],
+  [
+    'tests that cover too little',
+    'FAIL shop.test.js\n  ✕ old (2 ms)\nTests: 1 failed, 3 total',
+    'Jest: Coverage for lines (33.33%) does not meet "global" threshold (60%)',
   ],
   [
     'what a compiler says beside a test',

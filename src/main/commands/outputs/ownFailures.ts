@@ -36,16 +36,19 @@ function withoutCounts(text: string): string {
 export function ownFailures(end: FailedRun, without: FailedRun): string {
   const [lines, before] = [linesOf(end), linesOf(without)]
   const { own, gone } = difference(lines, before)
-  const counts = lines.filter((line) => line.verdict === 'failed' && failuresIn(line.text) > 0)
+  const counts = lines.filter((line) => line.verdict === 'failed' && isCount(line))
   const more = total(lines, failuresIn) - total(before, failuresIn)
   const isFewer = more < 0 && counts.length > 0
   const isSame =
-    more === 0 && end.exitCode === without.exitCode && gone.every(isBeside) && tellsOfTests(own, lines, before)
-  // No other test has failed, so whatever else is new is about those that pass.
+    more === 0 &&
+    end.exitCode === without.exitCode &&
+    gone.every((line) => isBeside(line) || isCount(line)) &&
+    tellsOfTests(own, lines, before)
+  // When no other test has failed, whatever else is new is about those that pass.
   const isOld =
     (isFewer || isSame) &&
     before.some(({ verdict }) => verdict === 'failed') &&
-    own.every((line) => line.verdict !== 'failed' || counts.includes(line))
+    own.every((line) => line.verdict !== 'failed' || isCount(line))
   const isNothing = isOld || (more <= 0 && own.every(isBeside))
   const told = new Set([...(isNothing ? [] : own), ...(more > 0 ? counts : []), ...brokenInstead(lines, before)])
   return lines
@@ -78,6 +81,7 @@ function unmatched(lines: Lines, others: Lines, read: (line: string) => string):
   })
 }
 
+const isCount = ({ text }: Line): boolean => failuresIn(text) > 0
 const isBeside = ({ verdict }: Line): boolean => verdict === 'passed' || verdict === 'aside'
 
 function total(lines: Lines, countIn: (line: string) => number): number {
