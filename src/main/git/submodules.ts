@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { inside } from '../base/paths.ts'
+import { taskWorktreeOf } from '../toolchain/taskWorktree.ts'
 import type { RawChange } from './rawChanges.ts'
 import {
   commonGitDir,
@@ -144,11 +145,18 @@ async function unsavedBelow(checkout: string, common: string): Promise<readonly 
 async function holdsMore(submodule: string): Promise<boolean> {
   const look = (...args: readonly string[]): Promise<string> =>
     readGit(submodule, ['-c', 'core.fsmonitor=false', ...args])
-  if ((await look('status', '--porcelain', NOT_IN_SUBMODULES)) !== '') return true
+  const changes = splitNul(await look('status', '--porcelain', '-z', '--no-renames', NOT_IN_SUBMODULES))
+  if (!changes.every((entry) => entry.startsWith('?? ') && isBuiltByUser(submodule, entry.slice(3)))) return true
   // What was fetched for it without a branch, as "submodule update" does.
   const fetched = (await look('rev-parse', '-q', '--verify', 'FETCH_HEAD').catch(() => '')).trim()
   const known = ['--not', '--remotes', '--tags', ...(fetched === '' ? [] : [fetched])]
   return (await look('log', '-1', '--format=%h', 'HEAD', '--branches', ...known).catch(() => '')) !== ''
+}
+
+/** What git doesn't know here, and what lies in the user's own copy of the submodule too, is made by building it. */
+function isBuiltByUser(submodule: string, path: string): boolean {
+  const task = taskWorktreeOf(submodule)
+  return task !== undefined && existsSync(join(task.checkout, relative(task.path, submodule), path))
 }
 
 /** Commits that a landing would link to as if they were submodules, without naming a place to get them from. */

@@ -9,7 +9,7 @@ const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
 /** Text for people: what it names is not needed to build anything. */
 const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
 
-/** Of some thousand files. For fewer, git takes longer to start its threads than to search. */
+/** Of some thousand files. */
 const LARGE_INDEX = 300_000
 
 /** A command line has no room for more. */
@@ -45,8 +45,8 @@ export async function pathsOutside(checkout: string, state = checkout): Promise<
   return [...outside]
 }
 
-/** By commit and by what lies around the checkout: a large repository takes seconds. */
-const known = new Map<string, readonly Mention[]>()
+/** By commit and by what lies around the checkout. */
+const known = new Map<string, Promise<readonly Mention[]>>()
 const MAX_KNOWN = 50
 
 /** The commit at which each checkout was looked through last. */
@@ -56,41 +56,36 @@ async function mentionsIn(checkout: string, state: string): Promise<readonly Men
   const around = [dirname(checkout), dirname(dirname(checkout))].flatMap(namesIn)
   const keyOf = (commit: string): string => [commit, ...around].join('/')
   const [commit, last = ''] = [await headCommit(state), latest.get(state)]
-  const [key, before] = [keyOf(commit), known.get(keyOf(last))]
   const find = async (): Promise<readonly Mention[]> => {
-    if (!before) return findMentions(state, new Set(around), ['.'])
+    const isLarge = statSync(join(resolveGitDir(state), 'index')).size > LARGE_INDEX
+    // With few files git takes longer to start its threads than to search.
+    const look = (places: readonly string[]): Promise<readonly Mention[]> =>
+      search(state, new Set(around), isLarge ? places : ['--threads=1', ...places])
+    const before = isLarge ? known.get(keyOf(last)) : undefined
+    if (!before) return look(['--', '.'])
     const changed = splitNul(await readGit(state, ['diff', '--name-only', '-z', '--diff-filter=d', last, commit]))
-    return changed.length === 0 ? before : [...before, ...(await findMentions(state, new Set(around), changed))]
+    if (changed.length > MOST_PLACES) return look(['--', '.'])
+    const found = changed.length > 0 ? await look(['--', ...changed.map((path) => `:(literal)${path}`)]) : []
+    return [...(await before), ...found]
   }
-  const answer = known.get(key) ?? (await find())
-  latest.set(state, commit)
+  const key = keyOf(commit)
+  const answer = known.get(key) ?? find()
   known.delete(key)
   known.set(key, answer)
+  latest.set(state, commit)
+  answer.catch(() => known.delete(key))
   for (const oldest of known.keys()) if (known.size > MAX_KNOWN) known.delete(oldest)
   return answer
 }
 
-async function findMentions(
+async function search(
   state: string,
   around: ReadonlySet<string>,
-  places: readonly string[],
+  options: readonly string[],
 ): Promise<readonly Mention[]> {
-  const isLarge = places[0] === '.' && statSync(join(resolveGitDir(state), 'index')).size > LARGE_INDEX
-  const search = [
-    'grep',
-    ...(isLarge ? [] : ['--threads=1']),
-    '-I',
-    '-o',
-    '--null',
-    '--no-color',
-    '-E',
-    '-e',
-    RELATIVE_PATH,
-    '--',
-  ]
-  const within = places.length > MOST_PLACES ? ['.'] : places.map((place) => `:(literal)${place}`)
+  const args = ['grep', '-I', '-o', '--null', '--no-color', '-E', '-e', RELATIVE_PATH]
   // Git fails where it finds nothing.
-  const lines = (await readGit(state, [...search, ...within, ...FOR_PEOPLE]).catch(() => '')).split('\n')
+  const lines = (await readGit(state, [...args, ...options, ...FOR_PEOPLE]).catch(() => '')).split('\n')
   const found = new Map<string, Mention>()
   for (const line of lines) {
     const [file = '', text = ''] = splitNul(line)
