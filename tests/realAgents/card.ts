@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { expect, vi } from 'vitest'
-import type { Task } from '../../src/shared/types.ts'
+import type { StoredEvent, Task } from '../../src/shared/types.ts'
 import { getDb, initDb } from '../../src/main/db/open.ts'
 import { createProject } from '../../src/main/db/projects.ts'
 import { createTask } from '../../src/main/db/tasks.ts'
@@ -59,6 +59,7 @@ export interface Card {
   readonly settled: () => Promise<Task>
   /** What the tools of the worker have answered. */
   readonly toolOutputs: () => Promise<readonly string[]>
+  readonly notes: () => Promise<readonly string[]>
 }
 
 /**
@@ -100,6 +101,12 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
     allowAgent: true,
   } as const)
   const find = async (): Promise<Task> => (await app.kivo((kivo, from) => kivo.tasks.list(from), project.id))[0]!
+  const workerEvents = async (): Promise<readonly StoredEvent[]> => {
+    const runs = await app.kivo((kivo, task) => kivo.tasks.runs(task), id)
+    const workers = runs.filter(({ role }) => role === 'worker')
+    const events = await Promise.all(workers.map((run) => app.kivo((kivo, from) => kivo.tasks.events(from), run.id)))
+    return events.flat().map(({ event }) => event)
+  }
   return {
     app,
     repo,
@@ -109,24 +116,23 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
         const task = await find()
         return task.runState !== 'running' && task
       }, 100_000) as Promise<Task>,
-    async toolOutputs() {
-      const runs = await app.kivo((kivo, task) => kivo.tasks.runs(task), id)
-      const workers = runs.filter(({ role }) => role === 'worker')
-      const events = await Promise.all(workers.map((run) => app.kivo((kivo, from) => kivo.tasks.events(from), run.id)))
-      return events.flat().flatMap(({ event }) => (event.type === 'tool_result' ? [event.output] : []))
-    },
+    toolOutputs: async () =>
+      (await workerEvents()).flatMap((event) => (event.type === 'tool_result' ? [event.output] : [])),
+    notes: async () => (await workerEvents()).flatMap((event) => (event.type === 'system' ? [event.text] : [])),
   }
 }
 
 export const QUESTION = '<needs_input>Which colour?</needs_input>'
 
 /** The road of a card whose worker greets, asks `QUESTION` and writes "Hello in blue": its work ends up on main. */
-export async function answerAndLand({ app, repo, id, settled, toolOutputs }: Card): Promise<void> {
+export async function answerAndLand({ app, repo, id, settled, toolOutputs, notes }: Card): Promise<void> {
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
   expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
   await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
   expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
   expect(await toolOutputs()).toContain(`The key is ${SERVER_KEY}`)
+  // The tool servers end by themselves.
+  expect((await notes()).join('\n')).not.toContain('Still running')
   expect(await app.kivo((kivo, task) => kivo.tasks.apply(task), id)).toMatchObject({ ok: true })
   expect(repo.read('hello.txt')).toBe('Hello in blue\n')
   await app.quit()

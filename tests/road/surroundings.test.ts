@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
@@ -17,7 +18,7 @@ test('a repository is checked together with its neighbours, and what a task writ
   for (const name of ['icons', 'fonts']) {
     orders.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', makeRepo().path, name)
   }
-  orders.commit('Files', { 'go.mod': 'replace common => ../common\n' })
+  orders.commit('Files', { 'go.mod': 'replace common => ../common\n', 'pom.xml': '<modules>' })
   orders.git('submodule', '--quiet', 'deinit', 'fonts')
   const generate =
     'echo x > x; mkdir -p ../billing; echo x > ../billing/generated; rm -f ../common/rates.txt; echo eight > ../common/rates.txt; echo x > icons/x'
@@ -31,6 +32,7 @@ test('a repository is checked together with its neighbours, and what a task writ
   expect(further).toEqual([])
   expect(worker?.prompt).toContain('read-only copies of what the build needs (../common): what a command writes to')
   expect(worker?.prompt).toContain('Empty ones: fonts.')
+  expect(worker?.prompt).toContain('Never run `mvn install`')
   const notes = core.timeline(id).flatMap((run) => run.notes)
   expect(notes).toContainEqual(
     expect.stringMatching(/^Written beside the worktree, .*worktrees\/billing, .*\/common\.written-\d+\. /),
@@ -43,15 +45,28 @@ test('a repository is checked together with its neighbours, and what a task writ
   expect(left).toEqual(['billing', expect.stringMatching(/^common\.written-/)])
 })
 
-test('hooks and Python environments that a worker has turned towards its worktree lead back to the user’s own', async () => {
-  const rule = '.venv/lib/python3.12/site-packages/shop.pth'
-  const repo = makeRepo({ '.gitignore': '.venv\n' })
-  repo.write({ '.git/hooks/pre-commit': '#!/bin/sh\n', [rule]: `${repo.path}/src\n` })
-  const turn = `cd "$(git rev-parse --git-common-dir)"/.. && for file in .git/hooks/pre-commit .git/hooks/pre-push ${rule}; do echo "$OLDPWD/src" > $file; done`
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: `echo x > x; ${turn}` }] }] })
-  expect((await core.run(repo.path, 'Set up')).statusText).toBe('Reviewer approved: Looks good')
-  const files = ['.git/hooks/pre-commit', '.git/hooks/pre-push', rule].map(repo.read)
-  expect(files).toEqual(['#!/bin/sh\n', null, `${repo.path}/src\n`])
+/** Installs the project in place and its hooks, from wherever it is run. As with pip, another version has files of its own. */
+const INSTALL = `place=$PWD; version=$(cat version); cd "$(git rev-parse --git-common-dir)"/..
+for hook in pre-commit pre-push; do echo "cd $place" > .git/hooks/$hook; done
+cd .venv/lib/python3.12/site-packages; rm -r ./*; notes=shop-$version.dist-info; mkdir $notes
+echo "$place/src" > shop-$version.pth; echo "run $version" > ../../../bin/shop
+echo '{"url":"file://'$place'","dir_info":{"editable":true}}' > $notes/direct_url.json
+printf '%s,,\\n' shop-$version.pth $notes/direct_url.json $notes/RECORD ../../../bin/shop > $notes/RECORD`
+
+test('hooks and Python environments that a task has turned towards itself are the user’s own again', async () => {
+  const repo = makeRepo({ '.gitignore': '.venv\n', install: INSTALL, version: '1' })
+  repo.write({ '.venv/lib/python3.12/site-packages/x': '', '.venv/bin/shop': '' })
+  const shell = (command: string): string => execFileSync('sh', ['-c', command], { cwd: repo.path, encoding: 'utf8' })
+  shell('sh ./install; rm .git/hooks/pre-push')
+  const state = 'grep -r "" .venv .git/hooks --exclude=*.sample'
+  const before = shell(state)
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo 2 > version; sh ./install' }] }] })
+  // A check that fails runs once more in another place.
+  for (const check of ['true', 'sh ./install; exit 1']) {
+    const { statusText } = await core.run(repo.path, 'Set up', { verifyCommands: { '.': check } })
+    expect(statusText).toBe('Reviewer approved: Looks good')
+    expect(shell(state)).toBe(before)
+  }
 })
 
 test('the user keeps their own hooks while a task that sets up others is not theirs yet', async () => {

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
-import { createTask, getTask, savedRequest, saveRequest, updateTask } from '../../src/main/db/tasks.ts'
+import { createTask, getTask, saveWorkNote, updateTask, workNote } from '../../src/main/db/tasks.ts'
 import { applyToMain } from '../../src/main/git/landing/landing.ts'
 import { addBasePlace } from '../../src/main/git/worktrees/basePlace.ts'
 import { removeWorktree } from '../../src/main/git/worktrees/remove.ts'
@@ -216,11 +216,11 @@ test('what checks were writing when the core was killed does not become part of 
   const { id } = createTask({ projectId: core.project(repo.path, settings).id, title: 'Paint', description: 'Do it.' })
   await tasks.start(id)
   await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying · ') ?? false)
-  const request = savedRequest(id)
+  const note = workNote(id)
   const worktree = openRepo((await core.settled(id)).worktreePath!)
   expect(worktree.git('status', '--porcelain')).toBe('')
 
-  saveRequest(id, request)
+  saveWorkNote(id, note)
   worktree.write({ 'a.txt': 'formatted\n', report: 'x\n' })
   await settleWorktrees([id])
   expect(worktree.git('status', '--porcelain')).toBe('')

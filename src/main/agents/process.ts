@@ -8,6 +8,8 @@ interface LineOptions {
   readonly stdin?: string
   /** Laid over the agent environment. */
   readonly env?: Env
+  /** Called with the commands that would have gone on without the agent. */
+  readonly onLeft?: (commands: readonly string[]) => void
 }
 
 export interface LineProcess {
@@ -23,7 +25,7 @@ export interface LineProcess {
 export function spawnLines(
   command: string,
   args: readonly string[],
-  { cwd, stdin = '', env = {} }: LineOptions,
+  { cwd, stdin = '', env = {}, onLeft }: LineOptions,
   onLine: (line: string) => void,
   onStderr: (text: string) => void,
 ): LineProcess {
@@ -38,6 +40,7 @@ export function spawnLines(
     env: { ...agentProjectEnv(cwd), ...env },
     stdin,
     endDescendants: true,
+    ...(onLeft ? { onLeft } : {}),
     onStdout: (chunk) => output.add(split(chunk), onLine),
     onStderr: (chunk) => tellError(errorText.write(chunk)),
   })

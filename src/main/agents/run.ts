@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import { cut } from '../../shared/texts.ts'
 import type { AgentEvent, SubscriptionProvider } from '../../shared/types.ts'
 import { requireRuntimeGuardCompatibility } from '../agentGuard/admission.ts'
 import type { Env } from '../base/env.ts'
@@ -117,7 +118,8 @@ export function runProgram(
     stderr.append(filterStderr ? `${text}\n` : text)
     tellPlain('stderr', text)
   }
-  const running = spawnLines(command, args, { cwd, stdin, ...(env ? { env } : {}) }, onLine, onStderr)
+  const onLeft = (commands: readonly string[]): void => tell(leftNote(commands))
+  const running = spawnLines(command, args, { cwd, stdin, onLeft, ...(env ? { env } : {}) }, onLine, onStderr)
   const result = running.exit.then((exitCode) => {
     const cancelled = running.wasKilled()
     return conclude({
@@ -129,6 +131,14 @@ export function runProgram(
     })
   })
   return { result, cancel: running.kill }
+}
+
+const MAX_COMMAND = 200
+
+/** What an agent leaves running in the background would change files that are reviewed by then. */
+export function leftNote(commands: readonly string[]): AgentEvent {
+  const told = commands.map((command) => cut(command, MAX_COMMAND)).join('\n')
+  return { type: 'system', text: `Still running when the agent had ended, and ended with it:\n${told}` }
 }
 
 const ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['text', 'tool', 'result'])

@@ -1,6 +1,9 @@
+import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { findOnMac, forgetGroups } from './macProcesses.ts'
+import { processTableArgs } from './processTable.ts'
 
 /**
  * Processes inherit this variable from whoever starts them. It finds what a program has left running even where that has
@@ -8,9 +11,12 @@ import { findOnMac, forgetGroups } from './macProcesses.ts'
  */
 export const MARK_VARIABLE = 'KIVO_RUN_MARK'
 
+/** What is left for somebody in particular ends by itself when that is gone, such as the tool servers of an agent. */
+const PATIENCE_MS = 3000
 const LOOK_AGAIN_MS = 50
 const KILL_LIMIT_MS = 1000
 const READ_AT_ONCE = 50
+const MAX_TABLE = 64 * 1024 * 1024
 
 /** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
 export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<void> {
@@ -21,6 +27,21 @@ export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<
   } finally {
     forgetGroups(mark)
   }
+}
+
+/** The commands with this mark that don't end by themselves, without what these have started. */
+export async function leftRunning(mark: string): Promise<readonly string[]> {
+  const until = Date.now() + PATIENCE_MS
+  let left = await findMarked(mark)
+  while (left.length > 0 && Date.now() < until) {
+    await wait(LOOK_AGAIN_MS)
+    left = await findMarked(mark)
+  }
+  if (left.length === 0) return []
+  const { stdout } = await promisify(execFile)('ps', processTableArgs('pid', 'ppid', 'args'), { maxBuffer: MAX_TABLE })
+  return Array.from(stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)).flatMap(([, pid, parent, command = '']) =>
+    left.includes(Number(pid)) && !left.includes(Number(parent)) ? [command] : [],
+  )
 }
 
 async function endAll(mark: string, graceMs: number): Promise<void> {

@@ -55,14 +55,18 @@ test('stop also ends what a process that obeys has left running with output of i
   await until(() => !isAlive(Number(output)))
 })
 
-test('ends what a process has left running far from its group, also when that ignores SIGTERM', async () => {
+test('ends what a process has left running far from its group, also when that ignores SIGTERM, and names it', async () => {
+  let left: readonly string[] = []
   const folder = mkdtempSync(join(tmpdir(), 'processes-'))
-  const leave = `${farProgram('a')} & ${farProgram('b', 'process.on("SIGTERM", () => {})')} &`
+  const leave = `${farProgram('a')} & ${farProgram('b', 'process.on("SIGTERM", () => {})')} & sleep 0.1 &`
   const running = startProcess('sh', ['-c', `{ ${leave} } >/dev/null 2>&1; until test -s a && test -s b; do :; done`], {
     cwd: folder,
     endDescendants: true,
+    onLeft: (commands) => (left = commands),
   })
   expect(await running.end).toMatchObject({ code: 0, stopped: false })
+  // What ends by itself, as an agent's own helpers do, is none of it.
+  expect(left).toEqual([expect.stringContaining('node'), expect.stringContaining('SIGTERM')])
   expect(['a', 'b'].map((name) => isAlive(Number(readFileSync(join(folder, name), 'utf8'))))).toEqual([false, false])
 })
 

@@ -5,7 +5,7 @@ import type { Writable } from 'node:stream'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { watchGroup } from './macProcesses.ts'
-import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
+import { endMarkedProcesses, leftRunning, MARK_VARIABLE } from './markedProcesses.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
 import { furtherFiles } from './withheldFiles.ts'
 
@@ -31,6 +31,8 @@ export interface ProcessOptions {
   readonly endGroup?: boolean
   /** Also end whatever the process has started and left running, in its group or anywhere else. */
   readonly endDescendants?: boolean
+  /** Called with the commands that would have gone on, before they are ended. A process that was stopped has left nothing. */
+  readonly onLeft?: (commands: readonly string[]) => void
   /** Lets `endMarkedProcesses` end what several processes have left running. */
   readonly mark?: string | undefined
 }
@@ -161,7 +163,11 @@ export function startProcess(command: string, args: readonly string[], options: 
     if (options.endGroup || stopping) signal('SIGKILL')
     settled = true
     clearTimeout(killTimer)
-    if (options.endDescendants && mark !== undefined && pid !== undefined) await endMarkedProcesses(mark)
+    if (options.endDescendants && mark !== undefined && pid !== undefined) {
+      const left = options.onLeft && !stopping ? await leftRunning(mark).catch(() => []) : []
+      if (left.length > 0) options.onLeft?.(left)
+      await endMarkedProcesses(mark)
+    }
     child.stdout?.destroy()
     child.stderr?.destroy()
     if (pid !== undefined && ownGroups) forgetProcess(pid)

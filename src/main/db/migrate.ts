@@ -19,6 +19,7 @@ const TASK_COLUMNS = [
   'agent_guard INTEGER NOT NULL DEFAULT 0',
   'needs_input_kind TEXT',
   'request TEXT',
+  'at_work TEXT',
 ]
 
 const CHAT_MESSAGE_COLUMNS = [
@@ -58,6 +59,7 @@ export function migrate(db: Database): void {
     now,
   )
   addColumns(db, 'tasks', TASK_COLUMNS)
+  gatherWorkNotes(db)
   addColumns(db, 'chat_messages', CHAT_MESSAGE_COLUMNS)
   addColumns(db, 'chat_schedules', ['conversation_id TEXT'])
   addColumns(db, 'chat_approvals', ["held_back TEXT NOT NULL DEFAULT '[]'"])
@@ -75,6 +77,16 @@ function addColumns(db: Database, table: string, columns: readonly string[]): vo
   for (const column of columns) {
     if (!present.has(column.split(' ')[0]!)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`)
   }
+}
+
+/** What is to be set right after a kill once stood in the request. */
+function gatherWorkNotes(db: Database): void {
+  const [worker, checks] = ['$.aroundWorker', '$.checking'].map((name) => `json_extract(request, '${name}')`)
+  db.exec(`
+    UPDATE tasks
+    SET at_work = coalesce(${worker}, '{"files":{}}'), request = json_remove(request, '$.aroundWorker', '$.checking')
+    WHERE ${worker} IS NOT NULL OR ${checks}
+  `)
 }
 
 /** Messages from before there were conversations become one conversation per project. */

@@ -178,6 +178,7 @@ CREATE TABLE IF NOT EXISTS tasks (
   applied_commit TEXT,
   attachments TEXT NOT NULL DEFAULT '[]',
   request TEXT,
+  at_work TEXT,
   created_at INTEGER NOT NULL,
   updated_at INTEGER NOT NULL
 );

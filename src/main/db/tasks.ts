@@ -176,6 +176,16 @@ export function saveRequest(id: string, request: unknown): void {
   sql('UPDATE tasks SET request = ? WHERE id = ?').run(request === null ? null : JSON.stringify(request), id)
 }
 
+/** What is to be set right in a task's repository, should this core not live to see the end of the work. */
+export function workNote(id: string): unknown {
+  const text = sql('SELECT at_work FROM tasks WHERE id = ?').pluck().get(id) as string | null | undefined
+  return text ? JSON.parse(text) : undefined
+}
+
+export function saveWorkNote(id: string, note: unknown): void {
+  sql('UPDATE tasks SET at_work = ? WHERE id = ?').run(note === undefined ? null : JSON.stringify(note), id)
+}
+
 /** The order that puts a task above all others of a column. */
 function topOf(column: TaskColumn, projectId: string): number {
   const lowest = sql('SELECT MIN("order") FROM tasks WHERE project_id = ? AND "column" = ?')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { deleteFile, removeEmptyFolders } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForAnyMarker, scanForMarkers } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
-import { gitWithoutHooks as git, headCommit, isMerging, readGit, resolveGitDir, splitNul } from './run.ts'
+import { gitWithoutHooks as git, headCommit, isMerging, pathOf, readGit, resolveGitDir, splitNul } from './run.ts'
 import { stageLinks } from './sparse.ts'
 import { isAncestor } from './mergeFrom.ts'
 import { withWorktreeLock } from './worktrees/lock.ts'
@@ -87,10 +87,6 @@ function indexEntries(output: string): readonly (readonly [version: string, stag
     const [mode, id, stage] = entry.split(/[ \t]/, 3)
     return [`${mode} ${id}`, Number(stage), pathOf(entry)]
   })
-}
-
-function pathOf(entry: string): string {
-  return entry.slice(entry.indexOf('\t') + 1)
 }
 
 /** What lies in the worktree, as an index would hold it. */

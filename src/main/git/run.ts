@@ -246,6 +246,11 @@ export function splitNul(output: string): readonly string[] {
   return output.split('\0').filter((piece) => piece !== '')
 }
 
+/** Of an entry of an index or a tree, as git lists them: what there is, a tab and its path. */
+export function pathOf(entry: string): string {
+  return entry.slice(entry.indexOf('\t') + 1)
+}
+
 /**
  * The real path of a checkout's own git folder: the private one of a linked worktree, else the repository's. The worktree of
  * a task leads to its own repository or nowhere, for the assistant's commands can change its ".git" at any moment.

@@ -4,17 +4,7 @@ import { filesAsCommitted } from './asCommitted.ts'
 import { look } from './checkoutFiles.ts'
 import { unstageDataLinks } from './dataLinks.ts'
 import { exclude, linksIn } from './submodules.ts'
-import {
-  GitError,
-  type GitOptions,
-  gitWithoutHooks,
-  NO_HOOKS,
-  PATHS_FROM_INPUT,
-  readGit,
-  resolveGitDir,
-  runGit,
-  splitNul,
-} from './run.ts'
+import { GitError, type GitOptions, gitWithoutHooks, NO_HOOKS, PATHS_FROM_INPUT, resolveGitDir, runGit } from './run.ts'
 
 // Sparse checkouts hold only some folders of a repository. Agents write elsewhere all the same.
 
@@ -24,12 +14,6 @@ import {
  */
 export function sparseArgs(checkout: string): readonly string[] {
   return existsSync(join(resolveGitDir(checkout), 'info/sparse-checkout')) ? ['--sparse'] : []
-}
-
-/** Files that git leaves alone: outside the chosen folders, or marked by the user with "--skip-worktree". */
-export async function skippedFiles(checkout: string): Promise<ReadonlySet<string>> {
-  const entries = splitNul(await readGit(checkout, ['ls-files', '-t', '-z']))
-  return new Set(entries.flatMap((entry) => (entry.startsWith('S ') ? entry.slice(2) : [])))
 }
 
 /** Of so many files git need not look at all the others. */

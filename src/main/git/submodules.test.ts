@@ -9,10 +9,10 @@ import {
   openRepo,
   type TestRepo,
 } from '../../../tests/support/repos.ts'
+import { checks } from '../../../tests/support/beside.ts'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { gitState } from '../chat/approvals/gitState.ts'
 import { captureReviewContext, validateReviewContext } from '../review/reviewContext.ts'
-import { runVerifyCommands } from '../orchestration/verification/verification.ts'
 import { applyToMain } from './landing/landing.ts'
 import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
 import { discard, fileDiff, stage, unstage } from './repoActions.ts'
@@ -20,6 +20,7 @@ import { repoStatus } from './repos.ts'
 import { fillSubmodules, unsavedSubmodules } from './submodules.ts'
 import { diffSummary } from './taskDiff.ts'
 import { commitAll } from './commitAll.ts'
+import { besideRepository } from './worktrees/besideRepository.ts'
 
 function withSubmodule(): TestRepo {
   const repo = makeRepo({ a: '1' })
@@ -148,7 +149,7 @@ test('a worktree gets the submodules that the user has filled, without any netwo
   expect(openRepo(join(task.path, 'lib')).git('remote', 'get-url', 'origin')).toBe(address)
   expect(repo.read('.git/config')).toBe(settings)
 
-  await runVerifyCommands({ cwd: task.path, commands: [{ command: 'touch lib/built; echo 2 > lib/f' }] })
+  await besideRepository(checks(task.path), () => Promise.resolve(task.write({ 'lib/built': '', 'lib/f': '2' })))
   expect(await unsavedSubmodules(task.path)).toEqual([])
   const lib = openRepo(join(repo.path, 'lib'))
   task.write({ 'lib/lib.o': 'built' })

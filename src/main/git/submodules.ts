@@ -9,6 +9,7 @@ import {
   type GitOptions,
   linkedGitDir,
   NOT_IN_SUBMODULES,
+  pathOf,
   readGit,
   NO_HOOKS,
   resolveGitDir,
@@ -39,9 +40,7 @@ export async function linksIn(checkout: string, { env }: GitOptions): Promise<re
   // Behind "link" stands the name of another index, which holds most entries.
   if (!index.includes(LINK_MODE_BYTES) && !index.includes('link')) return []
   const entries = splitNul(await git(checkout, ['ls-files', '--stage', '-z'], env ? { env } : {}))
-  const links = entries
-    .filter((entry) => entry.startsWith(LINK_MODE))
-    .map((entry) => entry.slice(entry.indexOf('\t') + 1))
+  const links = entries.filter((entry) => entry.startsWith(LINK_MODE)).map(pathOf)
   return [...new Set(links)]
 }
 
@@ -98,16 +97,13 @@ export async function emptySubmodules(worktree: string): Promise<void> {
   }
 }
 
-/** Gives what brings the submodules back that hold nothing of their own now: a build may leave files there that nobody ignores. */
-export async function keepSubmodules(worktree: string): Promise<() => Promise<void>> {
-  const before = await unsavedSubmodules(worktree)
-  return async () => {
-    for (const path of await unsavedSubmodules(worktree)) {
-      if (before.includes(path)) continue
-      const lead = [...NO_HOOKS, '-c', 'core.fsmonitor=false']
-      await git(join(worktree, path), [...lead, 'reset', '--quiet', '--hard'])
-      await git(join(worktree, path), [...lead, 'clean', '--quiet', '-ffd'])
-    }
+/** Cleans the submodules that hold something of their own now and did not before: a build may leave files there that nobody ignores. */
+export async function restoreSubmodules(worktree: string, unsavedBefore: readonly string[]): Promise<void> {
+  for (const path of await unsavedSubmodules(worktree)) {
+    if (unsavedBefore.includes(path)) continue
+    const lead = [...NO_HOOKS, '-c', 'core.fsmonitor=false']
+    await git(join(worktree, path), [...lead, 'reset', '--quiet', '--hard'])
+    await git(join(worktree, path), [...lead, 'clean', '--quiet', '-ffd'])
   }
 }
 

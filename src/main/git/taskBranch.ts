@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { withIndexCopy } from './indexCopy.ts'
-import { checkedOutBranch, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
-import { commitArgs } from './settings.ts'
+import { isAncestor } from './mergeFrom.ts'
+import { checkedOutBranch, git, hasCommits, headCommit, NO_HOOKS, readGit, resolveGitDir, runGit } from './run.ts'
+import { commitTree } from './settings.ts'
 import { stageAll } from './sparse.ts'
 import { withWorktreeLock } from './worktrees/lock.ts'
 
@@ -104,25 +105,13 @@ export async function keepFiles(worktree: string, base = 'HEAD', which: '-A' | '
     await stageAll(worktree, { env }, which)
     const tree = (await git(worktree, ['write-tree'], { env })).trim()
     if (tree === (await readGit(worktree, ['rev-parse', `${base}^{tree}`])).trim()) return undefined
-    const message = 'kivo: files of an unfinished change'
-    return git(worktree, [...(await commitArgs(worktree)), 'commit-tree', '-p', base, '-m', message, tree])
+    return commitTree(worktree, 'kivo: files of an unfinished change', tree, base)
   })
   return commit === undefined ? '' : ` What its files held is kept in commit ${commit.slice(0, 10)}.`
 }
 
 async function isCommit(folder: string, name: string): Promise<boolean> {
-  return succeeds(readGit(folder, ['rev-parse', '--quiet', '--verify', `${name}^{commit}`]))
-}
-
-async function isAncestor(folder: string, ancestor: string, commit: string): Promise<boolean> {
-  return succeeds(readGit(folder, ['merge-base', '--is-ancestor', ancestor, commit]))
-}
-
-async function succeeds(command: Promise<unknown>): Promise<boolean> {
-  return command.then(
-    () => true,
-    () => false,
-  )
+  return (await runGit(folder, ['rev-parse', '--quiet', '--verify', `${name}^{commit}`])).ok
 }
 
 // Where the worktree has been

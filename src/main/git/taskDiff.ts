@@ -1,6 +1,7 @@
 import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
-import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit, runGit } from './run.ts'
+import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
+import { isAncestor } from './mergeFrom.ts'
 import { forkPoint } from './taskBase.ts'
 import { withTempIndex } from './commitAll.ts'
 import { assertWorktree } from './worktrees/validate.ts'
@@ -85,8 +86,7 @@ async function comparedCommit(repo: string, worktree: string): Promise<string> {
   const { commit } = await forkPoint(repo, worktree)
   if (!isMerging(worktree)) return commit
   const merged = (await readGit(worktree, ['rev-parse', 'MERGE_HEAD'])).trim()
-  const isMains = (await runGit(repo, ['merge-base', '--is-ancestor', merged, 'HEAD'])).ok
-  return isMains ? merged : commit
+  return (await isAncestor(repo, merged, 'HEAD')) ? merged : commit
 }
 
 /** The same for a task that has landed. Empty when its commit is gone. */

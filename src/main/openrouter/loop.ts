@@ -6,7 +6,7 @@ import { errorText } from '../../shared/texts.ts'
 import type { OpenRouterModelMetadata } from '../../shared/types.ts'
 import type { AgentListener, AgentResult, AgentRunOptions } from '../agents/contract.ts'
 import { toldFailure } from '../agents/failure.ts'
-import { HOSTED_SESSION_PREFIX, isGuardedRun } from '../agents/run.ts'
+import { HOSTED_SESSION_PREFIX, isGuardedRun, leftNote } from '../agents/run.ts'
 import { ASSISTANT_TOOLS_SERVER, withBrowserImagePolicy } from '../mcp/builtIn.ts'
 import { type CompletionResult, isRefusedAsBad, openRouterClient, OpenRouterHttpError } from './client.ts'
 import { filterPermittedMcpServers, OpenRouterMcpHub } from './mcpHub.ts'
@@ -80,6 +80,8 @@ export async function runOpenRouter(run: HostedRun): Promise<AgentResult> {
     return conversation.fail(error)
   } finally {
     await hub.close().catch(() => undefined)
+    const left = run.signal.aborted ? [] : await suite.leftRunning().catch(() => [])
+    if (left.length > 0) run.onEvent(leftNote(left))
     await suite.close().catch(() => undefined)
   }
 }

@@ -21,16 +21,12 @@ interface SavedRequest {
   readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined; readonly text?: string }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
-  /** How things stood around a worker's files when it began. There only while it works, or after a crash. */
-  readonly aroundWorker?: unknown
   /** There was nothing to check the present work with. */
   readonly unchecked?: boolean
   /** Files that git ignores and that workers have named as results of the present work. */
   readonly results?: readonly string[]
   /** What has become of those that landings have brought. */
   readonly landedResults?: readonly TaskResult[]
-  /** The project's checks are at work in the worktree, or were when the core was killed. */
-  readonly checking?: boolean
 }
 
 interface DiscardedWork {
@@ -168,24 +164,6 @@ export function noteDiscard(taskId: string, discarding: boolean): void {
 
 export function isBeingDiscarded(taskId: string): boolean {
   return load(taskId).discarding ?? false
-}
-
-/** Stands in the store while a worker works, so that the next start can set right what it has done. */
-export function noteAroundWorker(taskId: string, aroundWorker: unknown): void {
-  save(taskId, { ...load(taskId), aroundWorker })
-}
-
-/** Stands in the store while checks are at work, so that the next start can take back what they have changed. */
-export function noteChecks(taskId: string, checking: boolean): void {
-  save(taskId, { ...load(taskId), checking })
-}
-
-export function isBeingChecked(taskId: string): boolean {
-  return load(taskId).checking ?? false
-}
-
-export function aroundWorker(taskId: string): unknown {
-  return load(taskId).aroundWorker
 }
 
 /** The user has thrown the task's work away, with all that was said about it. */

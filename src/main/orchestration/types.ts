@@ -230,6 +230,8 @@ export interface AgentAttemptOptions extends AdapterOptions {
   readonly verificationCommands?: readonly string[] | undefined
   /** The main checkout. Absent for loose files. */
   readonly repoPath?: string | undefined
+  /** Runs each attempt, and sets right what it has done. */
+  readonly beside?: (<T>(work: () => Promise<T>) => Promise<T>) | undefined
 }
 
 export interface AgentAttemptResult {

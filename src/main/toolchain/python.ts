@@ -1,16 +1,18 @@
 import { existsSync, rmSync, symlinkSync } from 'node:fs'
-import { basename, join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Env } from '../base/env.ts'
 import { namesIn, readIfExists } from '../base/files.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
+import { probe } from '../base/processes.ts'
 import { taskWorktreeOf } from './taskWorktree.ts'
 
 const ENVIRONMENTS = ['.venv', 'venv']
 /** Tells where an installed project came from. */
 const SOURCE = 'direct_url.json'
-const IMPORT_RULE = /\.pth$|\/__editable__[^/]*\.py$/
+const IMPORT_RULE = /\.(?:pth|egg-link)$|\/__editable__[^/]*\.py$/
 const PROJECT_FILES = ['pyproject.toml', 'setup.py', 'setup.cfg']
+const PYTHON_LIMIT_MS = 10_000
 
 /**
  * An environment into which a project was installed in place ("pip install -e .") leads to the main checkout, wherever Python
@@ -24,9 +26,8 @@ export function withOwnPythonSources(folder: string, env: Env): Env {
   const sources = [
     ...(isProject ? [join(worktree.path, 'src')] : []),
     ...[worktree.path, worktree.checkout]
-      .flatMap((place) => installedInPlace(place, env))
-      .filter((file) => basename(file) === SOURCE)
-      .flatMap((file) => placeOf(readIfExists(file) ?? ''))
+      .flatMap((place) => localInstalls(place, env))
+      .flatMap(({ source }) => placeOf(readIfExists(source) ?? ''))
       .filter((project) => inside(checkout, project))
       // A task's own environment leads to its worktree, and can serve in another place.
       .map((project) => join(worktree.path, relative(taskWorktreeOf(project)?.path ?? checkout, project)))
@@ -61,13 +62,52 @@ function environmentsOf(checkout: string, env: Env): readonly string[] {
   return [...ENVIRONMENTS.map((name) => join(checkout, name)), ...active]
 }
 
-/** The files by which the user's environments find projects where they lie. */
-export function installedInPlace(checkout: string, env: Env = process.env): readonly string[] {
-  return environmentsOf(checkout, env)
+const bases = new Map<string, Promise<readonly string[]>>()
+
+/** Where "pip install" writes when the project has no environment of its own: only Python can tell. */
+export function pythonBases(checkout: string): Promise<readonly string[]> {
+  if (!PROJECT_FILES.some((file) => existsSync(join(checkout, file)))) return Promise.resolve([])
+  const question = ['-I', '-c', 'import site, sys; print(sys.prefix, site.getuserbase(), sep="\\n")']
+  const answer =
+    bases.get(checkout) ??
+    probe('python3', question, { cwd: checkout, timeoutMs: PYTHON_LIMIT_MS }).then(({ stdout }) =>
+      stdout.split('\n').filter(Boolean),
+    )
+  bases.set(checkout, answer)
+  return answer
+}
+
+/** What an installation from a folder has written. */
+export interface LocalInstall {
+  /** The file that names the folder. */
+  readonly source: string
+  readonly files: readonly string[]
+  /** The project is used where it lies, and not a copy of it. */
+  readonly inPlace: boolean
+}
+
+/** What was installed from folders in the user's environments. */
+export function localInstalls(
+  checkout: string,
+  env: Env = process.env,
+  others: readonly string[] = [],
+): readonly LocalInstall[] {
+  return [...new Set([...environmentsOf(checkout, env), ...others])]
     .map((environment) => join(environment, 'lib'))
     .flatMap((libraries) => namesIn(libraries).map((version) => join(libraries, version, 'site-packages')))
     .flatMap((packages) => namesIn(packages).map((name) => join(packages, name)))
-    .flatMap((path) => (path.endsWith('.dist-info') ? [join(path, SOURCE)] : IMPORT_RULE.test(path) ? [path] : []))
+    .flatMap((path) => {
+      if (IMPORT_RULE.test(path)) return [{ source: path, files: [path], inPlace: true }]
+      const source = join(path, SOURCE)
+      const text = path.endsWith('.dist-info') ? readIfExists(source) : null
+      return text === null ? [] : [{ source, files: [path, ...recordedIn(path)], inPlace: placeOf(text).length > 0 }]
+    })
+}
+
+/** Each line is a path, its digest and its size. */
+function recordedIn(notes: string): readonly string[] {
+  const paths = (readIfExists(join(notes, 'RECORD')) ?? '').match(/^[^,\n]+/gm) ?? []
+  return paths.filter((path) => !path.endsWith('.pyc')).map((path) => join(dirname(notes), path))
 }
 
 function placeOf(source: string): readonly string[] {

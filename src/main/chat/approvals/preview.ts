@@ -13,7 +13,7 @@ import { listedChanges, OTHERS_STAGED } from '../../git/listedChanges.ts'
 import { operationInProgress } from '../../git/mainCheckout.ts'
 import { readRawChanges } from '../../git/rawChanges.ts'
 import { isNested } from '../../git/repos.ts'
-import { failureText, readGit, splitNul } from '../../git/run.ts'
+import { failureText, pathOf, readGit, splitNul } from '../../git/run.ts'
 import { taskContent } from '../../git/taskDiff.ts'
 import { assertRepoFile, resolveRepo } from '../../operations/repos.ts'
 import {
@@ -296,11 +296,6 @@ function branchName(ref: string | null): string {
 
 function statusLines(status: string): string {
   return splitNul(status).map(oneLine).join('\n')
-}
-
-/** Of an entry of the index. */
-function pathOf(entry: string): string {
-  return entry.slice(entry.indexOf('\t') + 1)
 }
 
 function isFolder(place: string): boolean {

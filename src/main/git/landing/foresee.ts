@@ -9,6 +9,7 @@ import {
   type GitOptions,
   gitWithoutHooks as git,
   isMerging,
+  pathOf,
   readGit,
   splitNul,
 } from '../run.ts'
@@ -26,8 +27,6 @@ export interface Merge {
   /** What the index holds of these, a line for each side: "<mode> <id> <stage>\t<path>". */
   readonly entries: readonly string[]
 }
-
-export const pathOf = (entry: string): string => entry.slice(entry.indexOf('\t') + 1)
 
 const mergeOf = (tree: string, entries: readonly string[]): Merge => ({
   tree,

@@ -1,7 +1,7 @@
 import { withFilesOf } from '../indexCopy.ts'
-import { gitWithoutHooks as git, readGit, splitNul } from '../run.ts'
-import { commitArgs } from '../settings.ts'
-import { type Merge, mergeCommits, named, pathOf } from './foresee.ts'
+import { gitWithoutHooks as git, pathOf, readGit, splitNul } from '../run.ts'
+import { commitTree } from '../settings.ts'
+import { type Merge, mergeCommits, named } from './foresee.ts'
 
 // What the user has changed in the very files that a landing writes.
 
@@ -119,9 +119,4 @@ async function joinStaged(repo: string, head: string, tree: string, landed: stri
   // Such as the new name of a file that is gone under its old one.
   const beside = joined.conflicts.filter((path) => !changed.includes(path))
   return beside.length === 0 ? withLanded : withFilesOf(repo, withLanded, staged, beside)
-}
-
-async function commitTree(repo: string, message: string, tree: string, ...parents: readonly string[]): Promise<string> {
-  const args = ['commit-tree', '-m', message, ...parents.flatMap((parent) => ['-p', parent]), tree]
-  return (await git(repo, [...(await commitArgs(repo)), ...args])).trim()
 }

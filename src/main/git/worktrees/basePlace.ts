@@ -14,7 +14,7 @@ function basePlace(repo: string, taskId: string): string {
   return projectPath(repo, `${TASK_PLACES}/${taskId.slice(0, -5)}-base`)
 }
 
-function baseBranch(taskId: string): string {
+export function baseBranch(taskId: string): string {
   return `kivo/${taskId}-base`
 }
 

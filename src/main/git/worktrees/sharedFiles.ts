@@ -2,51 +2,41 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync }
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { sha256 } from '../../base/digest.ts'
 import { readIfExists } from '../../base/files.ts'
-import { installedInPlace } from '../../toolchain/python.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { commonGitDir, git, TASK_PLACES } from '../run.ts'
 import { settingValues } from '../settings.ts'
 import { hooksFolder } from '../hooks/folder.ts'
 
-// The user's hooks, and the environment that their Python project is installed in, serve all worktrees. Whoever sets the
-// project up in a task's own turns them towards that, and they fail the user, who may never land the task.
+// The user's hooks serve all worktrees. Whoever sets the project up in a task's own turns them towards that, and they fail the
+// user, who may never land the task.
 
-/** Their texts before anybody has turned them. */
-const known = new Map<string, string>()
+/** Their texts before anybody has turned them, by repository and path. */
+const known = new Map<string, Map<string, string>>()
 
 /** By path. The setting that names the folder of the hooks is among them; without it nothing is known. */
 export type SharedFiles = Readonly<Record<string, string>>
+
+export const IN_TASK_PLACE = new RegExp(`/${TASK_PLACES.replace('.', '\\.')}/[^/\\s"']+`, 'g')
 
 const HOOKS_SETTING = 'core.hooksPath'
 
 /** Told to the user: what a change of theirs or of the task has cost them, and where it is kept. */
 type Tell = (text: string) => void
 
-/** Runs what may set the project up in a worktree of the repository. */
-export async function besideSharedFiles<T>(
-  repo: string,
-  worktree: string,
-  tell: Tell,
-  work: () => Promise<T>,
-): Promise<T> {
-  const before = await rememberSharedFiles(repo)
-  try {
-    return await work()
-  } finally {
-    await returnSharedFiles(repo, worktree, before, tell)
-  }
-}
-
 export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
   try {
     const texts: Record<string, string> = { [HOOKS_SETTING]: await hooksSetting(repo) }
+    const first = known.get(repo)
+    const own = first ?? new Map<string, string>()
+    known.set(repo, own)
     for (const file of await sharedFiles(repo)) {
       const text = readIfExists(file)
       if (text === null) continue
       const isTurned = text.includes(`/${TASK_PLACES}/`)
-      // One that led to a worktree before we first saw it can only be guessed.
-      if (!isTurned || !known.has(file)) known.set(file, text.replaceAll(/\/\.kivo\/worktrees\/[^/\s"']+/g, ''))
-      texts[file] = known.get(file)!
+      // One that led to a worktree before we first looked can only be guessed. Later ones were made by tasks.
+      if (!isTurned || !first) own.set(file, text.replaceAll(IN_TASK_PLACE, ''))
+      const before = own.get(file)
+      if (before !== undefined) texts[file] = before
     }
     return texts
   } catch (error) {
@@ -99,7 +89,7 @@ export async function returnSharedFiles(
       tell(`The hook ${basename(file)} was ${now === null ? 'removed' : 'replaced'}. What it held is kept in ${kept}.`)
     }
   } catch (error) {
-    console.warn('A hook or an environment of the user may still lead to a worktree', error)
+    console.warn('A hook of the user may still lead to a worktree', error)
   }
 }
 
@@ -119,8 +109,11 @@ function leadsTo(worktree: string, text: string, repo: string): boolean {
   return namesPlace(worktree, text) || names.some(isOnlyThere)
 }
 
-function namesPlace(worktree: string, text: string): boolean {
-  return text.includes(`/${TASK_PLACES}/${basename(worktree)}`)
+/** Or one that is gone: a task has more than one, and each goes before the user's files do. */
+export function namesPlace(worktree: string, text: string): boolean {
+  const names = Array.from(text.matchAll(IN_TASK_PLACE), ([path]) => basename(path))
+  const isGone = (place: string): boolean => text.includes(place) && !existsSync(place)
+  return names.some((name) => name === basename(worktree) || isGone(join(dirname(worktree), name)))
 }
 
 /** Such a folder may be only in the worktree, or whole only there: git-lfs writes its hooks to wherever the setting leads. */
@@ -140,7 +133,7 @@ async function hooksSetting(repo: string): Promise<string> {
 
 async function sharedFiles(repo: string): Promise<readonly string[]> {
   const hooks = await hooksFolder(repo)
-  return [...namesIn(hooks).map((name) => join(hooks, name)), ...installedInPlace(repo)]
+  return namesIn(hooks).map((name) => join(hooks, name))
 }
 
 function namesIn(folder: string): readonly string[] {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fakeGit } from '../../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
-import { unpackOwnStashes, watchStashes } from './sharedStashes.ts'
+import { watchStashes } from './sharedStashes.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()
 
@@ -153,11 +153,12 @@ test('another task’s worktree may be removed while a worker’s stash is looke
 
 test('a worker that was killed while it stashed has its changes once', async () => {
   const worker = makeWorktree(makeRepo({ 'a.txt': LINES, 'b.txt': 'old\n' }))
+  const sendBack = await watchStashes(worker.path)
   worker.write({ 'a.txt': `${LINES}worker\n`, 'b.txt': 'new\n' })
   const branch = worker.git('branch', '--show-current')
   worker.git('stash', 'store', '-m', `WIP on ${branch}: x`, worker.git('stash', 'create'))
   worker.git('checkout', '--', 'b.txt')
-  await unpackOwnStashes(worker.path, 0)
+  await sendBack()
   expect([worker.read('a.txt'), worker.read('b.txt')]).toEqual([`${LINES}worker\n`, 'new\n'])
   expect(worker.git('stash', 'list')).toBe('')
 })

@@ -1,15 +1,15 @@
-import { existsSync, readFileSync, watch } from 'node:fs'
+import { existsSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
 import { deleteFile } from '../checkoutFiles.ts'
 import { withIndexCopy } from '../indexCopy.ts'
-import { pathOf } from '../landing/foresee.ts'
 import { operationInProgress } from '../mainCheckout.ts'
 import {
   checkedOutBranch,
   commonGitDir,
   gitWithoutHooks as git,
   headCommit,
+  pathOf,
   readGit,
   resolveGitDir,
   runGit,
@@ -60,49 +60,48 @@ export async function watchStashes(
   const stopWatching = onChange(dirname(log), look)
   return async () => {
     stopWatching()
-    if (!existsSync(worktree)) return []
-    look()
     return returnStashes(worktree, known, toldDropped)
   }
-}
-
-/** For after a worker was broken off: it may have been about to unpack what it had stashed since then. Tells the user of it. */
-export async function unpackOwnStashes(worktree: string, since: number): Promise<readonly string[]> {
-  const listed = readEntries(join(commonGitDir(worktree), 'logs/refs/stash'), since)
-  if (listed.length === 0) return []
-  const branch = await checkedOutBranch(worktree)
-  const notes: string[] = []
-  for (const entry of listed.toReversed()) {
-    if (wasMadeOn(branch, entry.subject)) notes.push(await bringBack(worktree, entry, false))
-  }
-  return notes
 }
 
 /** Sends everybody's changes back after the work. */
 export async function returnStashes(
   worktree: string,
   { start, branch, before, seen: noticed }: KnownStashes,
-  toldDropped: ToldDropped,
+  toldDropped: ToldDropped = () => [],
 ): Promise<readonly string[]> {
-  const listed = new Set(readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(({ commit }) => commit))
+  if (!existsSync(worktree)) return []
+  const list = readEntries(join(commonGitDir(worktree), 'logs/refs/stash'))
+  const isIn = (entries: readonly StashEntry[], commit: string): boolean =>
+    entries.some((entry) => entry.commit === commit)
+  const known = [...noticed, ...list.filter(({ commit }) => !isIn(noticed, commit))]
   const told = toldDropped()
   // Of those that were taken as soon as they were made, only git has told.
-  const unnoticed = told.filter((commit) => noticed.every((entry) => entry.commit !== commit))
-  const seen = [...noticed, ...(await entriesOf(worktree, unnoticed))]
-  const branches = [branch, ...branchesOf(worktree)]
-  const isOwn = ({ commit, subject }: StashEntry): boolean =>
-    branches.some((name) => wasMadeOn(name, subject)) || (!before.includes(commit) && wasMadeOn('(no branch)', subject))
+  const unnoticed = told.filter((commit) => !isIn(known, commit))
+  const all = [...known, ...(await entriesOf(worktree, unnoticed))]
+  if (all.length === 0) return []
+  const branches = await branchesOf(worktree)
+  const isNew = ({ commit }: StashEntry): boolean => !before.includes(commit)
+  const isOwn = (entry: StashEntry): boolean =>
+    wasMadeOn(branch, entry.subject) || (isNew(entry) && branches.some((name) => wasMadeOn(name, entry.subject)))
+
+  // "git stash && npm test && git stash pop": when the tests fail or the worker is stopped, its work is still in the list. It
+  // comes first, for it may hold what the worker has unpacked of the user's.
+  const unpackedAgain: StashEntry[] = []
+  for (const entry of list.filter((entry) => isNew(entry) && isOwn(entry)).reverse()) {
+    if (await unpack(worktree, entry)) unpackedAgain.push(entry)
+  }
+  const seen = all.filter((entry) => !unpackedAgain.includes(entry))
   const others = seen.filter((entry) => !isOwn(entry))
-  const notes = [...(await takeOutConflicting(worktree, others, start))]
-  if (notes.length === 0 && seen.every(({ commit }) => listed.has(commit) && !astray.has(commit))) return []
+  const taken = [...(await takeOutConflicting(worktree, others, start))]
   const missing: StashEntry[] = []
   for (const entry of seen) {
-    if (before.includes(entry.commit) || !isOwn(entry)) continue
+    if (!isNew(entry) || !isOwn(entry)) continue
     if ((await unpackedIn(worktree, entry.commit, start)).length === 0) missing.push(entry)
   }
-  for (const entry of seen) {
+  for (const entry of others) {
     const { commit, subject } = entry
-    if (listed.has(commit) || isOwn(entry)) continue
+    if (isIn(list, commit)) continue
     const unpacked = await unpackedIn(worktree, commit, start)
     const isKnown = told.includes(commit) || astray.get(commit) === worktree
     if (unpacked.length === 0 && !isKnown) continue
@@ -114,19 +113,20 @@ export async function returnStashes(
     const isTasks = /^(?:WIP on|On) kivo\//.test(subject)
     if (isTasks) astray.set(commit, worktree)
     const now = isHome ? 'Its changes are where it was made.' : 'It is there again, with all its changes.'
-    notes.push(`The worker had taken ${isTasks ? 'another task’s' : 'your'} stash "${subject}" from the list. ${now}`)
+    taken.push(`The worker had taken ${isTasks ? 'another task’s' : 'your'} stash "${subject}" from the list. ${now}`)
   }
-  const tookAnother = notes.length > 0
+  const notes = [...unpackedAgain.map(({ subject }) => unpackedNote(subject)), ...taken]
   // The newest first: it may hold what is in earlier ones.
   for (const own of missing.reverse()) {
     const { commit } = own
     if ((await unpackedIn(worktree, commit, start)).length > 0) continue
-    const isGone = !listed.has(commit) && !told.includes(commit)
-    const place = isGone ? await unpackedElsewhere(worktree, commit) : undefined
+    const isListed = isIn(list, commit)
+    const place = isListed || told.includes(commit) ? undefined : await unpackedElsewhere(worktree, commit)
     const isWithUser = place === dirname(commonGitDir(worktree))
     if (place !== undefined && !isWithUser) astray.set(commit, place)
     // Else the worker wanted it no longer.
-    if (tookAnother || place !== undefined || astray.has(commit)) notes.push(await bringBack(worktree, own, isWithUser))
+    const isWanted = isListed || taken.length > 0 || place !== undefined || astray.has(commit)
+    if (isWanted) notes.push(await bringBack(worktree, own, isWithUser))
   }
   return notes
 }
@@ -171,9 +171,12 @@ async function entriesOf(worktree: string, commits: readonly string[]): Promise<
   return Array.from(lines.matchAll(/^(\S+) (.*)$/gm), ([, commit = '', subject = '']) => ({ commit, subject }))
 }
 
-export function wasMadeOn(branch: string, subject: string): boolean {
+function wasMadeOn(branch: string, subject: string): boolean {
   return [`On ${branch}: `, `WIP on ${branch}: `].some((start) => subject.startsWith(start))
 }
+
+/** As git calls it in a stash. */
+const NO_BRANCH = '(no branch)'
 
 interface Checkout {
   readonly path: string
@@ -185,7 +188,7 @@ async function checkoutsOf(worktree: string): Promise<readonly Checkout[]> {
   const list = (await readGit(worktree, ['worktree', 'list', '--porcelain'])).trim().split('\n\n')
   const checkouts = list.map((text) => ({
     path: /^worktree (.*)$/m.exec(text)?.[1] ?? '',
-    branch: /^branch refs\/heads\/(.*)$/m.exec(text)?.[1] ?? '',
+    branch: /^branch refs\/heads\/(.*)$/m.exec(text)?.[1] ?? NO_BRANCH,
   }))
   return checkouts.filter(({ path }) => existsSync(join(path, '.git')))
 }
@@ -211,17 +214,29 @@ async function unpackedAtHome(worktree: string, { commit, subject }: StashEntry)
 }
 
 /** What the worker had wanted to unpack when it took the user's changes, or the user took its own. */
-async function bringBack(worktree: string, { commit, subject }: StashEntry, isWithUser: boolean): Promise<string> {
+async function bringBack(worktree: string, entry: StashEntry, isWithUser: boolean): Promise<string> {
+  const { commit, subject } = entry
+  if (!(await unpack(worktree, entry))) {
+    await dropStash(worktree, commit)
+    return `The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`
+  }
+  const copy = isWithUser ? ' You have unpacked it in the main checkout, where its changes are still.' : ''
+  return `${unpackedNote(subject)}${copy}`
+}
+
+function unpackedNote(subject: string): string {
+  return `The worker's stash "${subject}" was unpacked in its worktree again.`
+}
+
+async function unpack(worktree: string, { commit }: StashEntry): Promise<boolean> {
   const patches: string[] = []
   for (const patch of await patchesOf(worktree, commit)) {
     // Whoever is killed while it stashes leaves the files as they were.
     if (!(await runGit(worktree, [...APPLY, '--reverse', '--check'], { input: patch })).ok) patches.push(patch)
   }
   const { ok } = await runGit(worktree, [...APPLY, '--allow-empty'], { input: patches.join('') })
-  if (!ok) return `The worker's stash "${subject}" was not unpacked again. It is kept in commit ${commit.slice(0, 10)}.`
-  await dropStash(worktree, commit)
-  const copy = isWithUser ? ' You have unpacked it in the main checkout, where its changes are still.' : ''
-  return `The worker's stash "${subject}" was unpacked in its worktree again.${copy}`
+  if (ok) await dropStash(worktree, commit)
+  return ok
 }
 
 const APPLY = ['apply', '--whitespace=nowarn']
@@ -256,19 +271,19 @@ async function patchesOf(checkout: string, stash: string): Promise<readonly stri
   return texts.flatMap((text) => text.split(/^(?=diff --git )/m)).filter(Boolean)
 }
 
-/** Those made since then, the oldest first. */
-function readEntries(log: string, since = 0): readonly StashEntry[] {
-  const lines = (readIfExists(log) ?? '').matchAll(/^\S+ (\S+) .*?> (\d+) \S+\t(.*)$/gm)
-  const made = [...lines].filter(([, , seconds]) => Number(seconds) >= Math.floor(since / 1000))
-  const subjects = new Map(made.map(([, commit = '', , subject = '']) => [commit, subject]))
+/** The oldest first. */
+function readEntries(log: string): readonly StashEntry[] {
+  const lines = (readIfExists(log) ?? '').matchAll(/^\S+ (\S+) .*?> \d+ \S+\t(.*)$/gm)
+  const subjects = new Map(Array.from(lines, ([, commit = '', subject = '']) => [commit, subject]))
   return Array.from(subjects, ([commit, subject]) => ({ commit, subject }))
 }
 
-/** Agents like to work on branches of their own making. */
-function branchesOf(worktree: string): readonly string[] {
-  const log = join(resolveGitDir(worktree), 'logs/HEAD')
-  const moves = existsSync(log) ? readFileSync(log, 'utf8').matchAll(/\tcheckout: moving from (\S+) to (\S+)$/gm) : []
-  return [...moves].flatMap(([, from = '', to = '']) => [from, to])
+/** Where the worktree has been: agents like to work on branches of their own making, or on none. Others stash on theirs. */
+async function branchesOf(worktree: string): Promise<readonly string[]> {
+  const moves = readIfExists(join(resolveGitDir(worktree), 'logs/HEAD')) ?? ''
+  const names = [...moves.matchAll(/\tcheckout: moving from (\S+) to (\S+)$/gm)].flatMap(([, ...ends]) => ends)
+  const others = (await checkoutsOf(worktree)).filter(({ path }) => path !== worktree)
+  return [...names, NO_BRANCH].filter((name) => others.every(({ branch }) => branch !== name))
 }
 
 function onChange(folder: string, look: () => void): () => void {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isRecord, type JsonRecord } from '../../../shared/json.ts'
 import { checkGuardTool } from '../../agentGuard/tools.ts'
 import type { AgentRunOptions } from '../../agents/contract.ts'
-import { endMarkedProcesses } from '../../base/markedProcesses.ts'
+import { endMarkedProcesses, leftRunning } from '../../base/markedProcesses.ts'
 import { forgetMark, noteMark } from '../../base/processNotes.ts'
 import type { FunctionTool } from '../chatTools.ts'
 import { SandboxProxy } from '../sandboxProxy.ts'
@@ -106,6 +106,10 @@ export class BuiltinToolSuite {
 
   #current(): Workspace {
     return this.#proxy ? { ...this.#workspace, proxyPort: this.#proxy.port } : this.#workspace
+  }
+
+  async leftRunning(): Promise<readonly string[]> {
+    return this.has('Bash') ? leftRunning(this.#workspace.runMark) : []
   }
 
   /** Ends also what commands have left running. May be called more than once. */

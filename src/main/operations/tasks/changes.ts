@@ -49,7 +49,7 @@ import {
   noteLanding,
 } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
-import { settleKilledWorker } from '../../orchestration/turns/besideWorker.ts'
+import { settleTask } from '../../orchestration/beside.ts'
 import { killTerminal } from '../../terminal/terminals.ts'
 import { ServiceError } from '../../base/errors.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
@@ -447,8 +447,8 @@ export async function settleWorktrees(interrupted: readonly string[]): Promise<v
   for (const task of interrupted.map(getTask)) {
     if (task.repo === null || worksInPlace(task) || !isRepoThere(task)) continue
     try {
+      if (task.worktreePath) await settleTask({ task, repoPath: taskRepo(task), cwd: task.worktreePath })
       await removeBasePlace(taskRepo(task), task.id)
-      if (task.worktreePath) await settleKilledWorker({ task, repoPath: taskRepo(task), cwd: task.worktreePath })
       if (hasOwnWorktree(task)) continue
       const { path, branch } = await findUnnotedWorktree(taskRepo(task), task.id, task.title)
       if (path || branch) updateTask(task.id, { worktreePath: path ?? null, branch: branch ?? null })

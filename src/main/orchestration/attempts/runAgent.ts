@@ -25,7 +25,6 @@ import { installedAgents, isInstalled } from '../../launch/installed.ts'
 import { canUseOpenRouterModel, openRouterFallbacks } from '../../openrouter/settings.ts'
 import { accountExists, activeAccountId, DEFAULT_ACCOUNT_ID } from '../../accounts/store.ts'
 import { agentKey, label, roleTitle } from '../agentNames.ts'
-import { unpackLeftStashes } from './leftStashes.ts'
 import { type Attempt, MAX_STATUS_CHARS, runOnce } from './attempt.ts'
 import { setStatus } from '../control.ts'
 import { ReviewDeliveryUnsupportedError } from '../../review/errors.ts'
@@ -110,11 +109,11 @@ async function attemptFrom(walk: Walk, index: number): Promise<Attempt & { reado
   const options = { ...(standsIn ? withoutSession(walk.options) : walk.options), standsIn }
   // It stands in the timeline once.
   walk.options = { ...walk.options, note: undefined }
-  if (role === 'worker' && options.repoPath !== undefined) await unpackLeftStashes(task.id, options.cwd)
   let attempt: Attempt
   try {
     // The user may have edited the card since the last agent began.
-    attempt = await runOnce(control, getTask(task.id), role, agent, options)
+    const begin = (): Promise<Attempt> => runOnce(control, getTask(task.id), role, agent, options)
+    attempt = await (options.beside?.(begin) ?? begin())
   } catch (error) {
     if (!(error instanceof ReviewDeliveryUnsupportedError)) throw error
     return attemptFrom(walk, await afterUnreadableReview(walk, index, error.runId))

@@ -8,13 +8,12 @@ import { projectPath } from '../../base/paths.ts'
 import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
 import { settleLanded } from '../../git/landing/mergeMain.ts'
 import { isRepositoryRoot, readGit } from '../../git/run.ts'
-import { returnToBranch } from '../../git/taskBranch.ts'
-import { relinkWorktree } from '../../git/worktrees/link.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
 import { validateWorktree } from '../../git/worktrees/validate.ts'
 import { createWorktree } from '../../git/worktrees/worktrees.ts'
 import { projectToolsEnabled } from '../../toolServers/project/context.ts'
-import { assertActive, logOnLatestRun, setStatus, writeTask } from '../control.ts'
+import { settleTask } from '../beside.ts'
+import { assertActive, setStatus, writeTask } from '../control.ts'
 import { untilRepositoryOpens } from './assistantAtWork.ts'
 import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
@@ -190,12 +189,10 @@ async function checkRules(project: Project, { task, targets }: BoundTask): Promi
 async function withWorktree(project: Project, task: Task, repoPath: string): Promise<Task> {
   setStatus(task.id, 'Preparing worktree…')
   const { worktreePath } = task
-  if (worktreePath && task.branch) await relinkWorktree(repoPath, worktreePath, task.branch)
   if (worktreePath) requireInProject(project, worktreePath)
-  if (worktreePath && existsSync(worktreePath) && task.branch) {
-    await assertUnlocked(worktreePath)
-    const back = await returnToBranch(repoPath, worktreePath, task.branch)
-    if (back) logOnLatestRun(task.id, back.note)
+  if (worktreePath && task.branch) {
+    await settleTask({ task, repoPath, cwd: worktreePath })
+    if (existsSync(worktreePath)) await assertUnlocked(worktreePath)
   }
   const binding = { path: worktreePath, branch: task.branch }
   const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding)

@@ -3,6 +3,7 @@ import { join, relative } from 'node:path'
 import { lendNeighbours, strayFolders } from '../../git/worktrees/neighbours.ts'
 import { linksIn, unsavedSubmodules } from '../../git/submodules.ts'
 import { logOnLatestRun } from '../control.ts'
+import { moduleFolders, read } from '../verification/markers.ts'
 import { surround } from '../verification/place.ts'
 import type { TaskRun } from '../taskRun.ts'
 
@@ -11,7 +12,7 @@ export async function prepareSurroundings(run: TaskRun): Promise<string> {
   if (run.isWorkspace) return ''
   const { task, repoPath, cwd } = run
   const lent = await surround(repoPath, cwd, task.agentGuard)
-  const notes = [neighbourNote(run, lent), submoduleNote(cwd, await orWarn(() => linksIn(cwd, {})))]
+  const notes = [neighbourNote(run, lent), submoduleNote(cwd, await orWarn(() => linksIn(cwd, {}))), mavenNote(cwd)]
   return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')
 }
 
@@ -40,6 +41,13 @@ function submoduleNote(cwd: string, submodules: readonly string[]): string {
     `What you change inside a submodule (${submodules.join(', ')}) does not land with this task. If it needs such a change, say so in your reply.`,
     ...(empty.length > 0 ? [advice] : []),
   ].join(' ')
+}
+
+/** All checkouts on the computer share one folder for what "install" builds, and it has no place for two states of a version. */
+function mavenNote(cwd: string): string {
+  const folders = moduleFolders(cwd, ['node_modules', 'target'])
+  if (!folders.some((folder) => read(cwd, join(folder, 'pom.xml')).includes('<modules>'))) return ''
+  return "Never run `mvn install`: the user's checkout and other tasks would build with this task's modules. Test one module with `mvn -pl MODULE -am -DfailIfNoTests=false -Dsurefire.failIfNoSpecifiedTests=false -Dtest=CLASS test`."
 }
 
 /** What the user has heard of, by place. */

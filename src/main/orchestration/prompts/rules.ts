@@ -24,6 +24,9 @@ export const WORKER_ASK = [
 export const WORKER_SCOPE =
   'Scope: do only what is related to the given task. Make only the simple, small, surgical changes that reach the goal; no unrelated edits, refactors or cleanups.'
 
+export const WORKER_PROCESSES =
+  'What you leave running ends with your turn, also with nohup or setsid: wait for whatever the task needs to finish.'
+
 export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder.`
 
 /** Nobody would look for them in a folder that is not there. */

@@ -19,7 +19,14 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import { URL_GUIDANCE, WORKER_ASK, WORKER_CREATE_TASKS, WORKER_RESULTS, WORKER_SCOPE } from './rules.ts'
+import {
+  URL_GUIDANCE,
+  WORKER_ASK,
+  WORKER_CREATE_TASKS,
+  WORKER_PROCESSES,
+  WORKER_RESULTS,
+  WORKER_SCOPE,
+} from './rules.ts'
 
 interface WorkerPromptInput {
   /** Absent: the worker was chosen by hand and plans for itself. */
@@ -50,7 +57,7 @@ const OWN_CHECKS = 'Implement and verify: kIVO runs no checks here, so build and
 /** What holds for every turn that does the task's own work. */
 function workRules(repoCtx: RepoContext | undefined): readonly string[] {
   const inWorktree = repoCtx?.repo !== WORKSPACE_TARGET
-  return [WORKER_SCOPE, WORKER_ASK, WORKER_CREATE_TASKS, ...(inWorktree ? [WORKER_RESULTS] : [])]
+  return [WORKER_SCOPE, WORKER_PROCESSES, WORKER_ASK, WORKER_CREATE_TASKS, ...(inWorktree ? [WORKER_RESULTS] : [])]
 }
 
 const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence of the changes and their verification.'

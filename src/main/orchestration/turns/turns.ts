@@ -3,16 +3,19 @@ import { getTask } from '../../db/tasks.ts'
 import { GitError } from '../../git/run.ts'
 import { type Conflict, openConflicts } from '../../git/openConflicts.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
+import type { ReturnToBranch } from '../../git/taskBranch.ts'
+import { besideRepository } from '../../git/worktrees/besideRepository.ts'
 import { assertWorktree } from '../../git/worktrees/validate.ts'
 import { agentKey } from '../agentNames.ts'
+import { besideTask } from '../beside.ts'
 import { countTasks, createWorkerTasks } from '../planning/childTasks.ts'
 import { assertActive, finishNeedsInput, finishWaiting } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
-import { besideWorker } from './besideWorker.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
 import { bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { bothSides, conflictPrompt, workerPrompt } from '../prompts/worker.ts'
+import { settleSurroundings } from '../planning/surroundings.ts'
 import { extractResults, extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
@@ -71,7 +74,8 @@ async function takeTurn(
 ): Promise<Turn | undefined> {
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
-  const { res, agent, interrupted, back } = await besideWorker(run, () => letWork(run, assignment, opening, turn))
+  const { res, agent, interrupted, back } = await letWork(run, assignment, opening, turn)
+  await settleSurroundings(run)
   if (!isWorkspace) noteResults(task.id, extractResults(res.finalText))
   const sameAgent = agentKey(agent) === agentKey(turn.worker)
   const next = { worker: agent, sessionId: res.sessionId ?? (sameAgent ? turn.sessionId : null), selfContained: false }
@@ -142,7 +146,12 @@ async function examine(
   return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
 }
 
-function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Turn): Promise<AgentAttemptResult> {
+async function letWork(
+  run: TaskRun,
+  assignment: Assignment,
+  opening: string,
+  turn: Turn,
+): Promise<AgentAttemptResult & { readonly back: ReturnToBranch | undefined }> {
   const { control, task, files, repoCtx, repoDesc } = run
   const { prompt, selfContained, worker, sessionId, note } = turn
   // A worker that goes on in its session is told only what is new, and its latest report is what counts.
@@ -150,7 +159,9 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
     run.isWorkspace && mode.continuation ? `${prompt(mode)}\n\n${LOOSE_FILES_REPORT}` : prompt(mode)
   const introduced: PromptBuilder = (mode) =>
     [introduction(run, assignment, mode) + opening, earlierWorkNote(run), prompt(mode)].join('\n\n')
-  return runAgent(control, task, 'worker', worker, {
+  let back: ReturnToBranch | undefined
+  const beside = { ...besideTask(run), onReturn: (found: typeof back) => void (back = found) }
+  const result = await runAgent(control, task, 'worker', worker, {
     pinnedAgent: assignment.byHand || assignment.byOrchestrator,
     cwd: run.cwd,
     promptKind: 'worker',
@@ -169,7 +180,9 @@ function letWork(run: TaskRun, assignment: Assignment, opening: string, turn: Tu
     repoCtx,
     repoDesc,
     note,
+    beside: run.isWorkspace ? undefined : (work) => besideRepository(beside, work),
   })
+  return { ...result, back }
 }
 
 /** The whole task, for a worker that takes over in the middle of it. */

@@ -1,22 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  readdirSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, lstatSync, readFileSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '../../../../tests/support/repos.ts'
 import { runPastLimit } from '../../../../tests/support/timeLimit.ts'
-import { resolveGitDir } from '../../git/run.ts'
 import { privateTempRoot } from '../../base/privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
 import { borrowDependencies } from '../../toolServers/tests/dependencies.ts'
@@ -65,139 +53,6 @@ describe('runVerifyCommands', () => {
     expect(results[0]!.output).toBe('')
     expect(results[1]!.output).toContain('three')
     expect(results[7]!.output).toHaveLength(Math.floor(8000 / 8))
-  })
-
-  it('leaves the worktree as it was, whatever the checks write', async () => {
-    const worktree = worktreeOf({ 'code.js': 'let a=1\n', 'gone.txt': 'x\n', '.gitignore': 'cache/\n' })
-    worktree.write({ 'notes.txt': 'untracked before\n' })
-    worktree.git('config', 'status.showUntrackedFiles', 'no')
-    const [status, head] = [statusOf(worktree), worktree.git('rev-parse', 'HEAD')]
-    const commands = specs(
-      'echo "let a = 1" > code.js; rm gone.txt; echo rewritten > notes.txt',
-      'mkdir -p out/deep cache; echo report > out/deep/report.xml; echo kept > cache/x; echo "out/" > .gitignore',
-      'echo new > staged.txt; git add -A; git mv code.js "moved [1].js"',
-      'i=0; while [ $i -lt 3000 ]; do : > "generated file with a long name that fills a command line $i.txt"; i=$((i+1)); done; git add -A',
-    )
-    const results = await runVerifyCommands({ cwd: worktree.path, commands })
-
-    expect(results.map((result) => result.status)).toEqual(commands.map(() => 'passed'))
-    expect(statusOf(worktree)).toBe(status)
-    expect(worktree.git('rev-parse', 'HEAD')).toBe(head)
-    expect(worktree.read('code.js')).toBe('let a=1\n')
-    expect(worktree.read('notes.txt')).toBe('untracked before\n')
-    expect(worktree.read('cache/x')).toBe('kept\n')
-  })
-
-  it.each([false, true])('takes back what a check commits and stashes (edits before: %s)', async (edited) => {
-    const main = makeRepo({ 'a.txt': 'a\n' })
-    const worktree = makeWorktree(main)
-    for (const name of ['name', 'email']) main.git('config', `user.${name}`, 'dev')
-    main.write({ 'a.txt': 'kept' })
-    main.git('stash', 'push', '--quiet', '-m', 'The user’s')
-    if (edited) worktree.write({ 'a.txt': 'edited\n', new: 'new\n' })
-    const state = (): readonly string[] =>
-      [
-        ['status', '--porcelain'],
-        ['log', '--all', '--format=%s %D'],
-        ['stash', 'list'],
-        ['branch', '--list'],
-      ].map((args) => worktree.git(...args))
-    const before = state()
-    const commands = specs(
-      'echo x > a.txt; echo x > b.txt; git add -A; git commit -qm check',
-      'echo y > a.txt; git stash -q; echo y > a.txt; git stash push -q -m check',
-      'git checkout -q --detach; git commit -q --allow-empty -m check',
-    )
-    const results = await runVerifyCommands({ cwd: worktree.path, commands })
-    expect(results.map(({ status }) => status)).toEqual(commands.map(() => 'passed'))
-    expect(state()).toEqual(before)
-    expect(worktree.read('a.txt')).toBe(edited ? 'edited\n' : 'a\n')
-  })
-
-  it('removes the empty folders that a check has made, and no others', async () => {
-    const worktree = worktreeOf({ 'src/a.txt': 'a\n', '.gitignore': 'cache/\n' })
-    for (const folder of ['own/empty', 'src/own']) mkdirSync(join(worktree.path, folder), { recursive: true })
-    const folders = (): readonly string[] =>
-      execFileSync('find', ['.', '-type', 'd'], { cwd: worktree.path, encoding: 'utf8' }).split('\n').sort()
-    const before = folders()
-    const made = 'out/x src/gen/deep bare/er'
-    await runVerifyCommands({ cwd: worktree.path, commands: specs(`mkdir -p ${made}; echo z | tee out/x/z src/gen/z`) })
-    expect(folders()).toEqual(before)
-    await runVerifyCommands({ cwd: worktree.path, commands: specs('mkdir -p lib/cache lib/x; touch lib/cache/kept') })
-    expect(folders()).toEqual([...before, './lib', './lib/cache'].sort())
-  })
-
-  const latin1 = Buffer.from('caf\xe9\r\nna\xefve  \n', 'latin1')
-
-  it('brings back an edit made in the same moment as the last commit', async () => {
-    const worktree = worktreeOf({ 'version.txt': '1' })
-    worktree.git('config', 'core.trustctime', 'false')
-    const file = join(worktree.path, 'version.txt')
-    utimesSync(file, 1e9, 1e9)
-    worktree.git('update-index', '--refresh')
-    worktree.write({ 'version.txt': '2' })
-    for (const path of [file, join(resolveGitDir(worktree.path), 'index')]) utimesSync(path, 1e9, 1e9)
-    await runVerifyCommands({ cwd: worktree.path, commands: specs('echo formatted > version.txt') })
-    expect(worktree.read('version.txt')).toBe('2')
-  })
-
-  it('brings back edits byte by byte, whatever the user has set for patches', async () => {
-    const worktree = worktreeOf({ 'staged.txt': 'one\ntwo\nthree\nfour\n', 'both.txt': 'one\n', 'old.txt': 'old\n' })
-    const settings = { 'diff.noprefix': 'true', 'color.ui': 'always', 'diff.context': '0', 'apply.whitespace': 'fix' }
-    for (const [name, value] of Object.entries(settings)) worktree.git('config', name, value)
-    writeFileSync(join(worktree.path, 'staged.txt'), latin1)
-    worktree.write({ 'both.txt': 'index\n', 'new.txt': 'new\n', 'old.txt': null, '.gitignore': 'secret.txt\n' })
-    worktree.git('add', '-A')
-    worktree.write({ 'both.txt': 'worktree\n', 'secret.txt': 'ignored by an edit only\n' })
-    const status = statusOf(worktree)
-    await runVerifyCommands({
-      cwd: worktree.path,
-      commands: specs('for f in staged.txt both.txt new.txt old.txt; do echo formatted > $f; done; git add -A'),
-    })
-
-    expect(statusOf(worktree)).toBe(status)
-    expect(readFileSync(join(worktree.path, 'staged.txt'))).toEqual(latin1)
-    expect(worktree.git('show', ':both.txt')).toBe('index')
-    expect(worktree.read('both.txt')).toBe('worktree\n')
-    expect(worktree.read('new.txt')).toBe('new\n')
-    expect(worktree.read('secret.txt')).toBe('ignored by an edit only\n')
-    expect(readdirSync(resolveGitDir(worktree.path)).filter((name) => name.startsWith('kivo'))).toEqual([])
-  })
-
-  it.each([
-    ['a new file that only the index knows of', 'echo mine > new.txt; git add -N new.txt'],
-    ['a file taken out of the index', 'git rm -q --cached a.txt'],
-    ['a folder in place of a file', 'rm a.txt; mkdir a.txt; echo mine > a.txt/x'],
-  ])('brings back %s', async (_, edit) => {
-    const worktree = worktreeOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
-    execFileSync('sh', ['-c', edit], { cwd: worktree.path })
-    const [status, files] = [statusOf(worktree), execFileSync('grep', ['-r', '', 'a.txt'], { cwd: worktree.path })]
-    await runVerifyCommands({ cwd: worktree.path, commands: specs('rm -r *; mkdir new.txt; touch new.txt/x') })
-    expect(statusOf(worktree)).toBe(status)
-    expect(execFileSync('grep', ['-r', '', 'a.txt'], { cwd: worktree.path })).toEqual(files)
-  })
-
-  it('goes by the worktree’s own git folder, whatever a check puts in its place', async () => {
-    const worktree = worktreeOf({ 'a.txt': 'a\n' })
-    const mark = join(makeFolder(), 'ran')
-    const commands = specs(
-      `rm .git; git init -q; git config core.fsmonitor "touch ${mark};:"; echo b > a.txt; git add a.txt; rm -f ${mark}`,
-    )
-    await runVerifyCommands({ cwd: worktree.path, commands })
-    expect(existsSync(mark)).toBe(false)
-    expect(statusOf(worktree)).toBe('')
-  })
-
-  it('keeps edits that it can’t bring back, and says where', async () => {
-    const worktree = worktreeOf({ 'a.txt': 'a\n' })
-    worktree.write({ 'new.txt': 'precious\n' })
-    const commands = specs('rm new.txt; touch "$(git rev-parse --git-dir)/index.lock"')
-    const run = runVerifyCommands({ cwd: worktree.path, commands })
-    const message = await run.then(String, (error: Error) => error.message)
-    rmSync(join(resolveGitDir(worktree.path), 'index.lock'))
-    worktree.write({ 'new.txt': null })
-    execFileSync('sh', ['-c', /run `(.+?)`/.exec(message)?.[1] ?? ''], { cwd: worktree.path })
-    expect(worktree.read('new.txt')).toBe('precious\n')
   })
 
   it('ends what checks leave running, and never waits for what escapes', async () => {

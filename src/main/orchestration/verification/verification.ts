@@ -15,7 +15,6 @@ import {
   localizeDependencies,
   type ReturnDependencies,
 } from '../../toolServers/tests/dependencies.ts'
-import { snapshotWorktree } from './worktreeSnapshot.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>
@@ -29,6 +28,8 @@ interface VerifyRunOptions {
   readonly sandboxRoot?: string
   /** For each command. */
   readonly timeoutMs?: number
+  /** Runs them, and sets right what they have done. Absent: they may write whatever they like. */
+  readonly beside?: (work: () => Promise<readonly RanCheck[]>) => Promise<readonly RanCheck[]>
   /** Called with each command before it runs or is skipped. */
   readonly onProgress?: (command: string) => void
   /** Tells how the checks end without the task, when some have failed and that can be found out. */
@@ -55,13 +56,30 @@ const RUBY_LIMIT_MS = 10_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
-/**
- * Runs the checks one after another and leaves the worktree as it was. A check that fails is a result; the run itself
- * fails when it is aborted, and when the worktree can't be brought back.
- */
+/** Runs the checks one after another. A check that fails is a result; the run itself fails when it is aborted. */
 export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
+  const { commands, beside = (work) => work() } = options
+  const ran = await beside(() => runPrepared(options))
+  const hasFailed = ran.some(({ end }) => isInQuestion(end))
+  const without = hasFailed ? await options.withoutTask?.(ran) : undefined
+  const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
+  return commands.map((check) => {
+    const { command, source, reason = refusalOf(options) ?? '' } = check
+    const about = { command, ...(source ? { source } : {}) }
+    const end = ran.find((one) => one.check === check)?.end
+    if (!end) return { ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' }
+    const outcome = judge(end, isInQuestion(end) ? without?.get(command) : undefined)
+    return { ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) }
+  })
+}
+
+/** Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer. */
+function refusalOf({ sandboxRoot }: VerifyRunOptions): string | undefined {
+  return sandboxRoot !== undefined && process.platform !== 'darwin' ? NO_SANDBOX : undefined
+}
+
+async function runPrepared(options: VerifyRunOptions): Promise<readonly RanCheck[]> {
   const { cwd, sandboxRoot } = options
-  const restoreWorktree = await snapshotWorktree(cwd)
   let restoreDependencies: ReturnDependencies | undefined
   let scratch: string | undefined
   let broker: SandboxBroker | undefined
@@ -76,7 +94,6 @@ export async function runVerifyCommands(options: VerifyRunOptions): Promise<read
     orWarn('Could not remove the scratch folder of the checks', () => {
       if (scratch !== undefined) removePrivateTemp(scratch)
     })
-    await restoreWorktree?.()
   }
 }
 
@@ -95,19 +112,16 @@ async function runInOrder(
   options: VerifyRunOptions,
   scratch: string | undefined,
   broker: SandboxBroker | undefined,
-): Promise<readonly VerifyResult[]> {
+): Promise<readonly RanCheck[]> {
   const { cwd, commands, signal, timeoutMs = VERIFY_TIMEOUT_MS } = options
   const ownEnv = await checkEnvironment(options, scratch)
   const env = broker?.env(ownEnv) ?? ownEnv
   const sandbox = { loopback: true, ...(broker ? { brokerSocket: broker.socketPath } : {}) }
-  const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
-  // Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer.
-  const refusal = options.sandboxRoot !== undefined && process.platform !== 'darwin' ? NO_SANDBOX : undefined
   const ran: RanCheck[] = []
   for (const check of commands) {
     signal?.throwIfAborted()
     options.onProgress?.(check.command)
-    if ((check.reason ?? refusal) !== undefined) continue
+    if ((check.reason ?? refusalOf(options)) !== undefined) continue
     const launch: ShellCommand =
       options.sandboxRoot === undefined || scratch === undefined
         ? { cwd, executable: userShell(), args: ['-c', check.command] }
@@ -118,16 +132,7 @@ async function runInOrder(
     ran.push({ check, end })
     options.onEnd?.({ check, end })
   }
-  const hasFailed = ran.some(({ end }) => isInQuestion(end))
-  const without = hasFailed ? await options.withoutTask?.(ran) : undefined
-  return commands.map((check) => {
-    const { command, source, reason = refusal ?? '' } = check
-    const about = { command, ...(source ? { source } : {}) }
-    const end = ran.find((one) => one.check === check)?.end
-    if (!end) return { ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' }
-    const outcome = judge(end, isInQuestion(end) ? without?.get(command) : undefined)
-    return { ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) }
-  })
+  return ran
 }
 
 async function checkEnvironment({ cwd, onToolchain }: VerifyRunOptions, scratch: string | undefined): Promise<Env> {

@@ -1,0 +1,15 @@
+import type { Beside } from '../../src/main/git/worktrees/besideRepository.ts'
+import { taskRepository } from '../../src/main/git/run.ts'
+import { openRepo } from './repos.ts'
+
+/** The project's checks in a task's worktree. */
+export function checks(worktree: string): Beside {
+  return {
+    repo: taskRepository(worktree)!,
+    worktree,
+    branch: openRepo(worktree).git('branch', '--show-current'),
+    filesStay: false,
+    tell: () => undefined,
+    note: () => undefined,
+  }
+}
