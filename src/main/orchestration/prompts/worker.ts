@@ -84,7 +84,8 @@ function worktreeRole(hasChecks: boolean, checkout: string): string {
   return [
     `Role: coding agent in a dedicated git worktree. ${hasChecks ? TARGETED_CHECKS : OWN_CHECKS}`,
     'Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.',
-    `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there.`,
+    `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there, nor in a database that its settings lead to.`,
+    'What the tests need of it to run, such as settings or a build, make anew in your folder.',
   ].join(' ')
 }
 

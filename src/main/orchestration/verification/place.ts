@@ -1,6 +1,7 @@
 import { fillSubmodules } from '../../git/submodules.ts'
 import { lendNeighbours } from '../../git/worktrees/neighbours.ts'
 import { borrowAllDependencies } from '../../toolServers/tests/repositoryPackages.ts'
+import { renewAutoloaders } from './phpClasses.ts'
 import { LONGEST_GATE_MS } from './verification.ts'
 
 // A state of a repository is built wherever a worker or the checks work. Each such place gets what the user's checkout has around
@@ -28,5 +29,8 @@ export async function prepareForChecks(
   await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
-  return borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source)
+  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source)
+  // Composer starts what a project brings along.
+  if (!guarded) await renewAutoloaders(place).catch(warn)
+  return giveBack
 }

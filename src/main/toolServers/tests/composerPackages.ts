@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
 
 /** What Composer notes of the packages that it has installed. */
-const INSTALLED = 'vendor/composer/installed.json'
+export const INSTALLED = 'vendor/composer/installed.json'
 /** Holds the same for as long as nobody has installed others there. */
 const COPIED = 'vendor/composer/.kivo-copied'
 

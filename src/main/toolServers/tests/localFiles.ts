@@ -1,11 +1,16 @@
-import { copyFileSync, lstatSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { constants, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFile, lstat, mkdir, opendir, readFile, utimes } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
 import { isBinary } from '../../base/files.ts'
 import { canonicalPath, inside, isFolder } from '../../base/paths.ts'
 import { readGit, runGit, splitNul } from '../../git/run.ts'
 
 /** Larger ones are data or logs. */
 const MOST_BYTES = 200_000
+const MOST_BUILT_BYTES = 50_000_000
+const MOST_BUILT_FILES = 2000
+/** More are what a program keeps, such as sessions. */
+const MOST_IN_A_FOLDER = 100
 
 /** So that tools build anew what was built. */
 const LONG_AGO = new Date('2000-01-01')
@@ -15,31 +20,94 @@ const LONG_AGO = new Date('2000-01-01')
  * "local.properties". Gives what removes them again: the task could change what git ignores, and bring them along.
  */
 export async function lendLocalFiles(worktree: string, source: string, withSecrets: boolean): Promise<() => void> {
-  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory']
-  const names = splitNul(await readGit(source, list).catch(() => ''))
-  const wanted = names.filter((name) => !name.endsWith('/') && isLent(worktree, source, name, withSecrets))
-  if (wanted.length === 0) return () => undefined
-  const { stdout } = await runGit(worktree, ['check-ignore', '-z', '--stdin'], { input: wanted.join('\0') })
-  const lent = splitNul(stdout).map((name) => {
-    const file = join(worktree, name)
-    copyFileSync(join(source, name), file)
-    utimesSync(file, LONG_AGO, LONG_AGO)
-    return file
-  })
+  const files = (await ignoredIn(source)).filter((name) => !name.endsWith('/'))
+  const counts = new Map<string, number>()
+  for (const folder of files.map((name) => dirname(name))) counts.set(folder, (counts.get(folder) ?? 0) + 1)
+  const wanted: string[] = []
+  for (const name of files) {
+    const isAlone = counts.get(dirname(name))! <= MOST_IN_A_FOLDER
+    if (isAlone && (await withinReach(() => isLent(worktree, source, name, withSecrets)))) wanted.push(name)
+  }
+  const lent = await alsoIgnoredIn(worktree, wanted)
+  for (const name of lent) await withinReach(() => copyAsOld(join(source, name), join(worktree, name)))
   return () => {
-    for (const file of lent) rmSync(file, { force: true })
+    for (const name of lent) rmSync(join(worktree, name), { force: true })
   }
 }
 
-function isLent(worktree: string, source: string, name: string, withSecrets: boolean): boolean {
-  const [file, folder] = [join(source, name), dirname(join(worktree, name))]
-  if (!withSecrets && basename(name).startsWith('.env')) return false
-  if (!isFolder(folder) || !inside(canonicalPath(worktree), canonicalPath(folder))) return false
-  const present = readdirSync(folder)
-  // What was made of another file is made again, and may only be true beside other things that were built.
-  const isMade = present.some((other) => withoutEnding(other) === withoutEnding(basename(name)))
+/**
+ * Gives a place without the task the folders that the task has built in its own worktree, as they are built in the main checkout.
+ * For want of them its tests would fail in another way, and old failures would count as the task's.
+ */
+export async function copyBuiltFolders(place: string, repoPath: string, task: string): Promise<void> {
+  const isMissing = (name: string): boolean => !existsSync(join(place, name)) && hasRoomFor(place, name)
+  const built = (await ignoredIn(task)).filter(
+    (name) => name.endsWith('/') && isFolder(join(repoPath, name)) && isMissing(name),
+  )
+  for (const name of await alsoIgnoredIn(place, built)) {
+    const folder = join(repoPath, name)
+    for (const file of (await withinReach(() => filesToCopy(folder, repoPath))) ?? []) {
+      await withinReach(() => copyAsOld(file, join(place, name, relative(folder, file))))
+    }
+  }
+}
+
+/** Nothing of a folder that is large, or has notes made for that one place. */
+async function filesToCopy(folder: string, repoPath: string): Promise<readonly string[]> {
+  const files: string[] = []
+  for await (const entry of await opendir(folder, { recursive: true })) {
+    if (entry.isFile()) files.push(join(entry.parentPath, entry.name))
+    if (files.length > MOST_BUILT_FILES) return []
+  }
+  let room = MOST_BUILT_BYTES
+  for (const file of files) {
+    room -= (await lstat(file)).size
+    if (room < 0 || (await readFile(file)).includes(repoPath)) return []
+  }
+  return files
+}
+
+async function copyAsOld(file: string, copy: string): Promise<void> {
+  await mkdir(dirname(copy), { recursive: true })
+  await copyFile(file, copy, constants.COPYFILE_FICLONE)
+  await utimes(copy, LONG_AGO, LONG_AGO)
+}
+
+/** Servers and containers keep files there, too, which only they may read, and remove them at any moment. */
+async function withinReach<T>(act: () => T): Promise<Awaited<T> | undefined> {
+  try {
+    return await act()
+  } catch (error) {
+    if (['ENOENT', 'EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+    throw error
+  }
+}
+
+/** The folders' names end with a slash. */
+async function ignoredIn(checkout: string): Promise<readonly string[]> {
+  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory']
+  return splitNul(await readGit(checkout, list).catch(() => ''))
+}
+
+async function alsoIgnoredIn(worktree: string, names: readonly string[]): Promise<readonly string[]> {
+  if (names.length === 0) return []
+  return splitNul((await runGit(worktree, ['check-ignore', '-z', '--stdin'], { input: names.join('\0') })).stdout)
+}
+
+function hasRoomFor(worktree: string, name: string): boolean {
+  const folder = dirname(join(worktree, name))
+  return isFolder(folder) && inside(canonicalPath(worktree), canonicalPath(folder))
+}
+
+function isLent(worktree: string, source: string, path: string, withSecrets: boolean): boolean {
+  const [file, name] = [join(source, path), basename(path)]
+  if ((!withSecrets && name.startsWith('.env')) || !hasRoomFor(worktree, path)) return false
+  const present = readdirSync(dirname(join(worktree, path)))
+  // What was made of another file is made again, and may only be true beside other things that were built. Hidden ones are settings,
+  // such as ".env" beside ".env.example".
+  const isMade = !name.startsWith('.') && present.some((other) => withoutEnding(other) === withoutEnding(name))
   const entry = lstatSync(file, { throwIfNoEntry: false })
-  if (isMade || !entry?.isFile() || entry.size > MOST_BYTES || isBinary(file)) return false
+  if (isMade || present.includes(name) || !entry?.isFile() || entry.size > MOST_BYTES || isBinary(file)) return false
   // Notes that a tool has made for that one folder.
   return !readFileSync(file, 'utf8').includes(source)
 }

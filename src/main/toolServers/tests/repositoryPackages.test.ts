@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
@@ -42,7 +42,7 @@ test('a worktree gets copies of the PHP packages, until somebody installs others
 
 test('a worktree is lent what a project is set up with, and what is missing in the main checkout from another worktree', async () => {
   const ignored = 'node_modules\n.venv\n*.local\n.env\nlocal_settings.py\n*.info\n'
-  const main = makeRepo({ '.gitignore': ignored, 'package.json': '{}', 'web/tsconfig.json': '{}' })
+  const main = makeRepo({ '.gitignore': ignored, 'package.json': '{}', '.env.example': '', 'web/tsconfig.json': '{}' })
   const [place, task] = [makeWorktree(main, 'kivo/place'), makeWorktree(main, 'kivo/task')]
   main.write({
     'local_settings.py': 'DEBUG = 1',
@@ -56,16 +56,38 @@ test('a worktree is lent what a project is set up with, and what is missing in t
     'node_modules/tool/index.js': '',
     '.venv/bin/python3': '',
   })
-  const files = ['local_settings.py', '.env', 'paths.local', 'web/tsconfig.info', 'node_modules/tool/index.js']
+  // Sessions of a server, for example, and what a container has written.
+  for (let at = 0; at < 200; at += 1) main.write({ [`web/${at}.local`]: '' })
+  main.write({ 'container.local': '' })
+  chmodSync(join(main.path, 'container.local'), 0)
+  const files = [
+    'local_settings.py',
+    '.env',
+    'paths.local',
+    'web/tsconfig.info',
+    'web/7.local',
+    'node_modules/tool/index.js',
+  ]
   const present = (): readonly (string | null)[] => [...files, '.venv/bin/python3'].map(place.read)
   const fromMain = await borrowAllDependencies(place.path, main.path, 60_000)
-  expect(present()).toEqual(['DEBUG = 1', null, null, null, null, null])
+  expect(present()).toEqual(['DEBUG = 1', null, null, null, null, null, null])
   await fromMain()
   const fromBoth = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
-  expect(present()).toEqual(['DEBUG = 1', 'TOKEN=none', null, null, '', ''])
+  expect(present()).toEqual(['DEBUG = 1', 'TOKEN=none', null, null, null, '', ''])
   await fromBoth()
   expect(present()).toEqual(files.map(() => null).concat(null))
   expect([task.read('.env'), task.read('.venv/bin/python3')]).toEqual(['TOKEN=none', ''])
+})
+
+test('a place without the task has the folders that the task has built, as the user has built them', async () => {
+  const main = makeRepo({ '.gitignore': 'build\ncache\nother\n', 'web/index.php': '' })
+  const [place, task] = [makeWorktree(main, 'kivo/place'), makeWorktree(main, 'kivo/task')]
+  const files = ['web/build/assets/app.js', 'web/cache/settings', 'web/other/app.js']
+  main.write({ [files[0]!]: 'before', [files[1]!]: `made in ${main.path}`, [files[2]!]: 'before' })
+  task.write({ [files[0]!]: 'after', [files[1]!]: 'after' })
+  const giveBack = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
+  expect(files.map(place.read)).toEqual(['before', null, null])
+  await giveBack()
 })
 
 test('packages that lie beside the repository are lent their own', async () => {

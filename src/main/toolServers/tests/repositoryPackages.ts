@@ -5,7 +5,7 @@ import { readGit, runGit, splitNul } from '../../git/run.ts'
 import { copyComposerPackages } from './composerPackages.ts'
 import { lendEnvironment } from '../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
-import { lendLocalFiles } from './localFiles.ts'
+import { copyBuiltFolders, lendLocalFiles } from './localFiles.ts'
 
 /** Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. */
 export async function borrowAllDependencies(
@@ -27,7 +27,9 @@ export async function borrowAllDependencies(
 async function lendSettings(worktree: string, repoPath: string, another: string | undefined): Promise<() => void> {
   const removals = [await lendLocalFiles(worktree, repoPath, false)]
   if (another !== undefined) {
-    removals.push(lendEnvironment(worktree, repoPath, another), await lendLocalFiles(worktree, another, true))
+    removals.push(lendEnvironment(worktree, repoPath, another))
+    await copyBuiltFolders(worktree, repoPath, another)
+    removals.push(await lendLocalFiles(worktree, another, true))
   }
   return () => {
     for (const remove of removals) remove()
