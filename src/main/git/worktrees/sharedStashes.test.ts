@@ -78,6 +78,17 @@ test.each<[string, (user: TestRepo, worker: TestRepo) => void | Promise<void>, b
     true,
   ],
   [
+    'a worker whose commits are copied into the list first, under a name of that tool',
+    async (user, worker) => {
+      user.git('stash', 'pop')
+      worker.git('add', '-A')
+      await noticed(user, () => worker.git('stash', 'store', '-m', 'Backup', worker.git('stash', 'create')))
+      worker.git('commit', '--quiet', '-m', 'Task')
+      worker.git('stash', 'drop')
+    },
+    false,
+  ],
+  [
     'a worker that stashes nothing while the user unpacks theirs',
     (user) => {
       user.git('stash', 'pop')

@@ -71,14 +71,13 @@ export async function returnStashes(
   toldDropped: ToldDropped = () => [],
 ): Promise<readonly string[]> {
   if (!existsSync(worktree)) return []
-  const list = readEntries(join(commonGitDir(worktree), 'logs/refs/stash'))
+  const log = join(commonGitDir(worktree), 'logs/refs/stash')
+  const list = await entriesOf(worktree, readEntries(log).map(toCommit))
   const isIn = (entries: readonly StashEntry[], commit: string): boolean =>
     entries.some((entry) => entry.commit === commit)
-  const known = [...noticed, ...list.filter(({ commit }) => !isIn(noticed, commit))]
-  const told = toldDropped()
   // Of those that were taken as soon as they were made, only git has told.
-  const unnoticed = told.filter((commit) => !isIn(known, commit))
-  const all = [...known, ...(await entriesOf(worktree, unnoticed))]
+  const told = toldDropped()
+  const all = await entriesOf(worktree, [...[...noticed, ...list].map(toCommit), ...told])
   if (all.length === 0) return []
   const branches = await branchesOf(worktree)
   const isNew = ({ commit }: StashEntry): boolean => !before.includes(commit)
@@ -163,11 +162,16 @@ async function takeOutConflicting(
   return []
 }
 
+const toCommit = ({ commit }: StashEntry): string => commit
+
+/**
+ * Stashes by what git has written into them: on which branch they were made. The list calls them whatever a tool likes, such
+ * as one that keeps a copy while a commit's hook formats the files.
+ */
 async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly StashEntry[]> {
   if (commits.length === 0) return []
-  const lines = await readGit(worktree, ['log', '--no-walk=unsorted', '--format=%H %s', ...commits, '--']).catch(
-    () => '',
-  )
+  const log = ['log', '--no-walk=unsorted', '--ignore-missing', '--format=%H %s', ...new Set(commits), '--']
+  const lines = await readGit(worktree, log).catch(() => '')
   return Array.from(lines.matchAll(/^(\S+) (.*)$/gm), ([, commit = '', subject = '']) => ({ commit, subject }))
 }
 
