@@ -126,6 +126,15 @@ test('what is written before the chat is there goes on in the conversation that 
   expect(state()).toMatchObject({ activeConversationId: 'a', draft: 'Where is the key?', drafts: { a: state().draft } })
 })
 
+test('what is written in an empty chat goes on in the first conversation, whoever begins it', async () => {
+  const { store, load, announce, state } = openStore()
+  await load(snapshot([]))
+  store.draft(P, 'Where is')
+  announce('chatConversationChanged', conversation('a'))
+  announce('chatChanged', message('m1', 'a'))
+  expect(state()).toMatchObject({ activeConversationId: 'a', draft: 'Where is', drafts: { a: 'Where is' } })
+})
+
 test('a message that is refused stays in the composer, and each conversation keeps its own text', async () => {
   const { store, load, answer, state } = openStore()
   await load(snapshot([conversation('a', 1), conversation('b')]))

@@ -1,7 +1,14 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { KivoApi } from '../../../../shared/api.ts'
 import type { ChatApproval, ChatConversation, ChatSnapshot } from '../../../../shared/types.ts'
-import { composerKey, mergeChatConversations, NO_TURN, orphanApprovalsFor, type RunningTurn } from './rules.ts'
+import {
+  draftKey,
+  mergeChatConversations,
+  NEW_CONVERSATION_DRAFT_KEY,
+  NO_TURN,
+  orphanApprovalsFor,
+  type RunningTurn,
+} from './rules.ts'
 import { EMPTY_CHAT, type ChatProjectState, type ChatState } from './state.ts'
 
 export type ChatApi = Pick<KivoApi, 'chat' | 'on'>
@@ -39,10 +46,19 @@ export function createChats(api: ChatApi): Chats {
 
 /** What the composer and the conversation on show hold, whatever has changed. A new connection leaves messages in sight. */
 export function onShow(chat: ChatProjectState, before = EMPTY_CHAT): ChatProjectState {
-  const { activeConversationId: shown, messagesByConversation, drafts } = chat
+  const { activeConversationId: shown, messagesByConversation } = chat
   const last = shown === before.activeConversationId ? before.messages : EMPTY_CHAT.messages
   const messages = (shown !== null && messagesByConversation[shown]) || last
-  return { ...chat, messages, draft: drafts[composerKey(chat)] ?? '' }
+  // A message on its way takes along what was written since.
+  const isFirst = before.activeConversationId === null && shown !== null && !chat.sending
+  const drafts = isFirst ? withWritten(chat.drafts, shown) : chat.drafts
+  return { ...chat, messages, drafts, draft: drafts[draftKey(shown)] ?? '' }
+}
+
+/** What was written while no conversation was there goes on in the one that has come. */
+function withWritten(drafts: ChatProjectState['drafts'], shown: string): ChatProjectState['drafts'] {
+  const { [NEW_CONVERSATION_DRAFT_KEY]: written, ...others } = drafts
+  return written ? { ...others, [shown]: [others[shown], written].filter(Boolean).join('\n') } : drafts
 }
 
 interface SwitchCount {

@@ -2,8 +2,6 @@ import type { ChatConversation, ChatMessage, ChatSnapshot } from '../../../../sh
 import { withListed, withTurn, type Chats } from './chats.ts'
 import { openConversation, startShowing } from './conversations.ts'
 import {
-  draftKey,
-  EARLY_DRAFT_KEY,
   findRunningInCache,
   isOver,
   mergeChatConversations,
@@ -70,7 +68,6 @@ export function applyHistory(chats: Chats, projectId: string, answer: HistoryAns
   if (!replay.conversations.some(({ id }) => id === replay.shown)) showFirst(replay)
 
   const { cache, loaded, shown, fallback } = replay
-  const drafts = withEarlyDraft(replay.drafts, draftKey(shown))
   const running = findRunningInCache(cache, shown)
   const turn = running ? turnOf(running) : isOver(cache, replay.turn) ? NO_TURN : replay.turn
   const stays = shown === chat.activeConversationId
@@ -81,7 +78,7 @@ export function applyHistory(chats: Chats, projectId: string, answer: HistoryAns
     activeConversationId: shown,
     messagesByConversation: cache,
     loadedConversations: loaded,
-    drafts,
+    drafts: replay.drafts,
     ...withTurn(chat, turn),
     loading: false,
     loaded: true,
@@ -92,12 +89,6 @@ export function applyHistory(chats: Chats, projectId: string, answer: HistoryAns
   const waiting = chats.toOpen.get(projectId)
   if (waiting !== undefined) openConversation(chats, projectId, waiting)
   else if (fallback !== null && fallback === shown) startShowing(chats, projectId, fallback)
-}
-
-/** What was written before the answer came goes on in the conversation on show. */
-function withEarlyDraft(drafts: Replay['drafts'], shown: string): Replay['drafts'] {
-  const { [EARLY_DRAFT_KEY]: early, ...others } = drafts
-  return early ? { ...others, [shown]: [others[shown], early].filter(Boolean).join('\n') } : others
 }
 
 /** The messages and the running turn of an answer, after what was announced since its question. */

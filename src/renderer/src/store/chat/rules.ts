@@ -7,19 +7,11 @@ import type {
 } from '../../../../shared/types.ts'
 import type { ApprovalActionState, ById, ChatProjectState } from './state.ts'
 
-/** Where the text is kept that will start a new conversation. */
+/** Where the text is kept that is written while no conversation is on show. */
 export const NEW_CONVERSATION_DRAFT_KEY = '__new__'
-
-/** And where it is kept while nobody knows yet which conversation is on show. */
-export const EARLY_DRAFT_KEY = '__early__'
 
 export function draftKey(conversationId: string | null): string {
   return conversationId ?? NEW_CONVERSATION_DRAFT_KEY
-}
-
-/** Where the text in the composer is kept. */
-export function composerKey({ activeConversationId, historySyncedEpoch }: ChatProjectState): string {
-  return activeConversationId === null && historySyncedEpoch === 0 ? EARLY_DRAFT_KEY : draftKey(activeConversationId)
 }
 
 /** A reply is being written, sent, stopped, undone or cleared somewhere in the project. */

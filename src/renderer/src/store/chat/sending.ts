@@ -4,7 +4,6 @@ import { isEmptiedSince, isOutdated, turnNamed, withListed, withTurn, type Chats
 import { startShowing } from './conversations.ts'
 import { mergeIncomingMessages, messagesAtHand, withAnswered } from './messages.ts'
 import {
-  composerKey,
   draftKey,
   findRunningInCache,
   isChatTurnBusy,
@@ -19,8 +18,8 @@ import {
 import type { ChatProjectState } from './state.ts'
 
 export function writeDraft(chats: Chats, projectId: string, text: string): void {
-  const chat = chats.of(projectId)
-  chats.patch(projectId, { drafts: { ...chat.drafts, [composerKey(chat)]: text } })
+  const { activeConversationId, drafts } = chats.of(projectId)
+  chats.patch(projectId, { drafts: { ...drafts, [draftKey(activeConversationId)]: text } })
 }
 
 function isSettled({ loaded, loading, switchingConversation }: ChatProjectState): boolean {
