@@ -214,6 +214,7 @@ test('a request for permission is answered once it can have been read, however o
     { when: { role: 'worker', text: 'The user answered:' }, do: [{ hang: true }] },
   )
   await open(task)
+  await drawer().getByRole('combobox').last().fill('Half a')
   // Somebody presses what stood there in the moment in which the question comes.
   await app.page.evaluate(`
     new MutationObserver((_, watch) => {
@@ -226,6 +227,8 @@ test('a request for permission is answered once it can have been read, however o
   writeFileSync(sign, '')
   await drawer().getByText('The worker is asking for permission').waitFor()
   expect(await tab(/^Permission/).getAttribute('aria-selected')).toBe('true')
+  await app.page.keyboard.type(' thought')
+  expect(await drawer().getByRole('combobox').inputValue()).toBe('Half a thought')
   await button('Yes, I allow it').click({ trial: true })
   await button('Yes, I allow it').evaluate((element: HTMLButtonElement) => {
     element.click()
@@ -255,6 +258,26 @@ test('a request for permission is answered once it can have been read, however o
   await mouse.up()
   expect(await app.page.evaluate('starts')).toBe(1)
   await app.page.reload()
+})
+
+test('an answer that is being written goes on as a message when a phone was faster', async () => {
+  await openProject({ 'README.md': 'Hello\n' })
+  const task = await start(
+    'Paint',
+    { when: { role: 'worker' }, times: 1, reply: '<needs_input>Which colour?</needs_input>' },
+    { when: { role: 'worker' }, do: [{ hang: true }] },
+  )
+  await until(task, 'needs_input')
+  await open(task)
+  const field = drawer().getByRole('combobox')
+  // It has the focus already.
+  await field.click()
+  await app.page.keyboard.type('Blue')
+  await app.kivo((kivo, id) => kivo.tasks.requestChanges(id, 'Red'), task.id)
+  await drawer().getByPlaceholder('Steer the agent').waitFor()
+  await app.page.keyboard.type(' or grey')
+  expect(await field.inputValue()).toBe('Blue or grey')
+  await button('Stop').click()
 })
 
 test('the keyboard goes on where its last press has led', async () => {

@@ -12,6 +12,7 @@ import { FollowUpComposer } from './FollowUpComposer.tsx'
 import { Kbd } from '../kit/Kbd.tsx'
 import { Label } from '../kit/Label.tsx'
 import { Markdown } from '../kit/Markdown.tsx'
+import { useMessageDraft } from './messageDraft.ts'
 import { readingEdge } from './readingEdge.ts'
 import { resolveNeedsInputQuestion, type ResolvedNeedsInput } from './timeline/resolveNeedsInput.ts'
 import type { RunFeed } from './timeline/runFeed.ts'
@@ -135,7 +136,9 @@ const DENY_ANSWER = 'No'
 function PermissionAnswers({ task, onAnswered }: Pick<NeedsInputPanelProps, 'task' | 'onAnswered'>) {
   const [busy, run] = useOneAtATime()
   const [answer, setAnswer] = useState('')
-  const [custom, setCustom] = useState(false)
+  // What the user is writing when the request comes stays in sight, and goes on.
+  const written = useMessageDraft(task.id).text !== ''
+  const [custom, setCustom] = useState(written)
   const disabled = !useInPlace(task.updatedAt) || busy
   const send = (text: string): void =>
     run('Could not send the answer', async () => {

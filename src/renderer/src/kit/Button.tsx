@@ -72,7 +72,7 @@ export function Button({
   )
 }
 
-/** The second press of a double click was meant for what stood here before: a form that has closed, say. */
+/** A double click takes one thing away, and not the next in the list as well. */
 function firstPress(onClick: MouseEventHandler<HTMLButtonElement> | undefined): MouseEventHandler<HTMLButtonElement> {
   return (event) => {
     if (event.detail < 2) onClick?.(event)

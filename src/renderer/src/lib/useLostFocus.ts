@@ -26,9 +26,9 @@ export function useLostFocus(
     }
     places.add(element)
     onFocus()
-    // Whoever presses beside everything wants no focus.
-    const onPress = (): void => {
-      held = null
+    // Whoever presses beside everything wants no focus. What has it already gets no other.
+    const onPress = ({ target }: PointerEvent): void => {
+      if (!(target instanceof Node && held?.holder.contains(target))) held = null
     }
     const changed = new MutationObserver(() => {
       if (!held) return

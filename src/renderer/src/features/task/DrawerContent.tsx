@@ -54,6 +54,9 @@ export function DrawerContent({ task, expanded, images }: DrawerContentProps) {
     const find = (selector: string) => below.current?.querySelector<HTMLElement>(selector)
     const heir = (holder.matches('textarea') && find('textarea')) || find('[aria-selected=true]')
     heir?.focus({ preventScroll: true })
+    if (!(holder instanceof HTMLTextAreaElement && heir instanceof HTMLTextAreaElement)) return
+    // Both hold the same text, and the user may be in the middle of a word.
+    heir.setSelectionRange(holder.selectionStart, holder.selectionEnd)
   })
   return (
     <>
