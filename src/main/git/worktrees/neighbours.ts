@@ -92,6 +92,8 @@ function repositoryOf(path: string): string | undefined {
 /** All that git knows or would add, and what it ignores and somebody names. */
 async function filesOf(neighbour: string, named: readonly string[]): Promise<readonly string[]> {
   const known = isFolder(neighbour) ? await projectFiles(neighbour) : []
+  // Git may have refused to look there.
+  if (known.length === 0 && existsSync(join(neighbour, '.git'))) return []
   const files = new Set(known)
   // Of what is no repository, all can be needed.
   for (const path of [neighbour, ...named, ...packageFolders(neighbour)]) {

@@ -12,8 +12,8 @@ const MOST_BUILT_FILES = 2000
 /** More are what a program keeps, such as sessions. */
 const MOST_IN_A_FOLDER = 100
 
-/** So that tools build anew what was built. */
-const LONG_AGO = new Date('2000-01-01')
+/** So much older they look, so that tools build anew what was built. Each change still shows in their dates. */
+const AGED_MS = 20 * 365 * 24 * 3_600_000
 
 /**
  * Lends a worktree the single text files that git ignores and a project is built and run with, such as "local_settings.py" or
@@ -70,7 +70,8 @@ async function filesToCopy(folder: string, repoPath: string): Promise<readonly s
 async function copyAsOld(file: string, copy: string): Promise<void> {
   await mkdir(dirname(copy), { recursive: true })
   await copyFile(file, copy, constants.COPYFILE_FICLONE)
-  await utimes(copy, LONG_AGO, LONG_AGO)
+  const date = new Date((await lstat(file)).mtimeMs - AGED_MS)
+  await utimes(copy, date, date)
 }
 
 /** Servers and containers keep files there, too, which only they may read, and remove them at any moment. */
