@@ -73,7 +73,10 @@ export async function planGitRestore(
   if (!(await isRepositoryRoot(root))) invalid(`Repository "${repo}" is missing or no longer a git repository root.`)
   await assertRepoNotConflicted(root, repo).catch((error: Error) => invalid(error.message))
   await assertRefIntact(root, checkpoint)
-  const moved = historyChange(checkpoint, await resolveGitState(root))
+  const now = await resolveGitState(root)
+  // Other branches and those of the server say nothing of the files here, and each fetch moves some.
+  const stands = now.head === checkpoint.head && now.headRef === checkpoint.headRef
+  const moved = stands ? undefined : historyChange(checkpoint, now)
   if (moved) return moved
   if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [], staged: [] }
 

@@ -203,13 +203,14 @@ test('a bare repository in a checkout is test data where git has it, and else no
   expect(snapshot(repo.path)).toEqual(before)
 })
 
-test('a commit after the turn makes Undo refuse; the branch of a task does not', async () => {
+test('a commit after the turn makes Undo refuse; a task and a fetch do not', async () => {
   const { project, a } = makeProject()
   const { id, warnings } = await turn(project, () =>
     a.write({ 'edited.txt': 'two', '.kivo/worktrees/other-task/file': 'other' }),
   )
   expect(warnings).toEqual([])
   a.git('branch', 'kivo/other-task')
+  a.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
   a.git('commit', '--quiet', '-m', 'Mine')
   const before = snapshot(project.path)
   const error = expect.stringMatching(/changed in a since .* Ask the assistant/) as string
