@@ -34,7 +34,26 @@ AssertionError: expected 1 to be 2 // Object.is equality
    Start at  20:46:51
    Duration  412ms (transform 38ms)`
 
+const GROWING = ` FAIL  texts.test.js > ja has all texts
+AssertionError: expected [ 'close', …(3) ] to deeply equal [ 'close', …(4) ]
+  [
+    "close",
+-   "name",
+    "save",
+    "search",
+  ]
+ Tests  1 failed | 5 passed (6)`
+
 test.each([
+  [
+    'more entries in a list in which one was missing before',
+    GROWING,
+    [
+      ['…(3)', '…(5)'],
+      ['…(4)', '…(6)'],
+      ['"save",\n    "search"', '"open",\n    "print"'],
+    ],
+  ],
   [
     'a comment and a test that passes, with pytest',
     PYTEST,

@@ -42,7 +42,8 @@ export function ownFailures(end: FailedRun, without: FailedRun): string {
   const isSame =
     more === 0 &&
     end.exitCode === without.exitCode &&
-    gone.every((line) => isBeside(line) || isCount(line)) &&
+    (gone.every((line) => isBeside(line) || isCount(line)) ||
+      (namesAll(before) && gone.every((line) => line.verdict !== 'failed' || isCount(line)))) &&
     tellsOfTests(own, lines, before)
   // When no other test has failed, whatever else is new is about those that pass.
   const isOld =
@@ -86,6 +87,12 @@ const isBeside = ({ verdict }: Line): boolean => verdict === 'passed' || verdict
 
 function total(lines: Lines, countIn: (line: string) => number): number {
   return lines.reduce((sum, line) => sum + (isBeside(line) ? 0 : countIn(line.text)), 0)
+}
+
+/** Whether each failure has a line with its name. Whatever else is said of it, such as what a list holds, can change with the task. */
+function namesAll(lines: Lines): boolean {
+  const named = lines.filter(({ text, verdict }) => verdict === 'failed' && /\p{L}.*[^:]$/u.test(failedName(text)))
+  return named.length >= Math.max(1, ...lines.map(({ text }) => failuresIn(text)))
 }
 
 /** Whether more tests have run, or a tool did that names each test that fails. Others may count whole programs. */
