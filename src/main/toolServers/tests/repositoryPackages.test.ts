@@ -80,13 +80,16 @@ test('a worktree is lent what a project is set up with, and what is missing in t
 })
 
 test('a place without the task has the folders that the task has built, as the user has built them', async () => {
-  const main = makeRepo({ '.gitignore': 'build\ncache\nother\n', 'web/index.php': '' })
+  const main = makeRepo({ '.gitignore': 'build\ncache\nother\nnode_modules\n', 'web/package.json': '{}' })
   const [place, task] = [makeWorktree(main, 'kivo/place'), makeWorktree(main, 'kivo/task')]
-  const files = ['web/build/assets/app.js', 'web/cache/settings', 'web/other/app.js']
-  main.write({ [files[0]!]: 'before', [files[1]!]: `made in ${main.path}`, [files[2]!]: 'before' })
-  task.write({ [files[0]!]: 'after', [files[1]!]: 'after' })
+  const tool = 'web/node_modules/tool'
+  const files = ['web/build/assets/app.js', 'web/cache/settings', 'web/other/app.js', `${tool}/index.js`]
+  main.write({ [files[0]!]: 'before', [files[1]!]: `made in ${main.path}`, [files[2]!]: 'before', [files[3]!]: 'lent' })
+  task.write({ [files[0]!]: 'after', [files[1]!]: 'after', [files[3]!]: 'installed' })
   const giveBack = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
-  expect(files.map(place.read)).toEqual(['before', null, null])
+  expect(files.map(place.read)).toEqual(['before', null, null, 'lent'])
+  // A copy of packages lacks their programs.
+  expect(lstatSync(join(place.path, tool)).isSymbolicLink()).toBe(true)
   await giveBack()
 })
 

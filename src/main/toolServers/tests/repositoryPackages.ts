@@ -18,6 +18,8 @@ export async function borrowAllDependencies(
     lendPackages(worktree, repoPath, forMs, another),
     lendSettings(worktree, repoPath, another),
   ])
+  // Last: packages that are not there yet would be taken for such folders.
+  if (another !== undefined) await copyBuiltFolders(worktree, repoPath, another)
   return async () => {
     removeSettings()
     await givePackagesBack()
@@ -28,7 +30,6 @@ async function lendSettings(worktree: string, repoPath: string, another: string 
   const removals = [await lendLocalFiles(worktree, repoPath, false)]
   if (another !== undefined) {
     removals.push(lendEnvironment(worktree, repoPath, another))
-    await copyBuiltFolders(worktree, repoPath, another)
     removals.push(await lendLocalFiles(worktree, another, true))
   }
   return () => {
