@@ -34,6 +34,8 @@ import { isBelowAny, shouldIncludeSymlinkInGuardUncovered } from './uncovered.ts
 const MAX_LOOSE_BYTES = 20 * 1024 * 1024
 const MAX_LOOSE_FILES = 2000
 const MAX_LOOSE_DIFF_FILES = 50_000
+/** Those whose states are noted: it has to be done at once. */
+const MAX_NOTED_FILES = 10_000
 /** Entries looked at in one go, before other work gets its turn. */
 const BATCH = 1000
 /** Files that are named once a snapshot is known to be incomplete; the guard refuses them all anyway. */
@@ -287,13 +289,10 @@ function* entriesBelow(
   }
 }
 
-/**
- * What tells whether a file has changed, by the path of each: nobody has to read any. Undefined where there are more than a
- * checkpoint takes.
- */
+/** What tells whether a file has changed, by the path of each: nobody has to read any. Undefined where there are too many. */
 export function looseStates(root: string): Readonly<Record<string, string>> | undefined {
   const states: Record<string, string> = {}
-  let left = MAX_LOOSE_FILES
+  let left = MAX_NOTED_FILES
   for (const [kind, path, { ino, size, mode, mtimeMs, ctimeMs }] of entriesBelow(root, new Set())) {
     if (kind !== 'file' && kind !== 'link') continue
     if (left === 0) return undefined

@@ -5,6 +5,7 @@ import type { ChangeRecord, Project, Run } from '../../../shared/types.ts'
 import { canonicalPath } from '../../base/paths.ts'
 import { bundleFolder, rootOf } from '../../checkpoints/bundle.ts'
 import { keepFormer } from '../../checkpoints/former.ts'
+import { groupBy } from '../../checkpoints/grouped.ts'
 import { noteLooseFiles, stretchesOf } from '../../checkpoints/looseHistory.ts'
 import {
   type CheckpointBundle,
@@ -69,14 +70,14 @@ export async function leaveToCards(messageId: string): Promise<void> {
       if (owner !== undefined) owners.set(placeOf(change), owner)
     }
   }
+  // Another task may have ended meanwhile, and an Undo.
   const now = getChatTurnState(messageId)
-  if (owners.size === 0 || now?.undoneAt !== null) return
-  const isTheirs = (change: ChangeRecord): boolean => owners.has(placeOf(change))
-  const folder = keepBefore(now.checkpoints.find(isLoose), now.changes.filter(isTheirs))
-  const left = now.changes.filter((change) => !isTheirs(change))
+  const theirs = now?.undoneAt === null ? now.changes.filter((change) => owners.has(placeOf(change))) : []
+  if (!now || theirs.length === 0) return
+  const folder = keepBefore(now.checkpoints.find(isLoose), theirs)
+  const left = now.changes.filter((change) => !theirs.includes(change))
   publishMessage(setChatTurnChanges(messageId, left, now.checkpoints))
-  for (const title of new Set(owners.values())) {
-    const paths = [...owners].flatMap(([path, owner]) => (owner === title ? path : []))
+  for (const [title, paths] of groupBy(theirs.map(placeOf), (path) => owners.get(path))) {
     const text = `Undo will leave what has changed by the task "${title}", or while it was at work: ${paths.join(', ')}.`
     warn(messageId, text)
   }
