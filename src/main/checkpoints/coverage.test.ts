@@ -66,14 +66,17 @@ test('too many loose files bar all of them, keep no copies, and are told', async
   expect(whyNothingIsCovered(bundle)).toContain('no git repository and has more than 2,000 files. Make it a repository')
 })
 
-test('a bundle that fails leaves nothing behind', async () => {
+test('a repository in the middle of something is barred to the agent, and when it is the only one, nothing is left behind', async () => {
   const root = makeFolder()
-  const a = makeEmptyRepo(join(root, 'a'))
-  const b = makeEmptyRepo(join(root, 'b'))
-  b.commit('First', { f: '1', '.git/BISECT_LOG': '' })
+  const [a, b] = ['a', 'b'].map((name) => makeEmptyRepo(join(root, name)))
+  b!.commit('First', { f: '1', '.git/BISECT_LOG': '' })
+  const { coverage, warnings } = await createCheckpoints(newProject(root))
+  expect([coverage.repos, coverage.uncoveredPaths]).toEqual([[a!.path], [b!.path]])
+  expect(warnings).toEqual([expect.stringMatching(/no access to "b".*unfinished git operation/)])
+
+  rmSync(a!.path, { recursive: true })
   const before = readdirSync(join(data, 'checkpoints'))
   await expect(createCheckpoints(newProject(root))).rejects.toThrow('repository "b": unfinished git operation')
-  expect(a.git('for-each-ref')).toBe('')
   expect(readdirSync(join(data, 'checkpoints'))).toEqual(before)
 })
 

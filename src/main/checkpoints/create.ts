@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { repoScanDepth } from '../../shared/settings.ts'
+import { errorText, isDiskFull } from '../../shared/texts.ts'
 import type { Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
+import { operationsStopping } from '../base/operationContext.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
 import { getProject } from '../db/projects.ts'
 import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
@@ -63,18 +65,25 @@ export async function createCheckpoints(
     expiresAt: now + ttlMs,
   }
   const captured: Captured[] = []
+  const barred: Barred[] = []
   const unkept: string[] = []
   let loose: LooseSnapshotManifest | undefined
   try {
-    const coveredRepos = scope.covered.map(({ path }) => path)
-    await withSortedRepositoryLocks([...coveredRepos, ...(scope.rootIsRepo ? [] : [projectRoot])], async () => {
+    const places = scope.covered.map(({ path }) => path)
+    await withSortedRepositoryLocks([...places, ...(scope.rootIsRepo ? [] : [projectRoot])], async () => {
       for (const repo of scope.covered) {
-        const one = await capture(repo, made, options.maxUntrackedBytes)
+        const one = await capture(repo, made, options.maxUntrackedBytes).catch((error: unknown) => {
+          if (isDiskFull(error) || operationsStopping()) throw error
+          barred.push({ repo, error })
+        })
+        if (!one) continue
         captured.push(one)
         unkept.push(
           ...keepDatabases(repo.path, one.databases, folder, one.checkpoint.id).map((path) => join(repo.repo, path)),
         )
       }
+      // One of many that is in the middle of a merge, or that git can't read, keeps nobody from the others.
+      if (captured.length === 0 && barred[0]) throw barred[0].error
       if (scope.rootIsRepo) return
       loose = await snapshotLooseFiles(projectRoot, {
         now,
@@ -82,14 +91,14 @@ export async function createCheckpoints(
         storageDir: storageRoot,
         maxFiles: options.maxLooseFiles,
         maxBytes: options.maxLooseBytes,
-        excludedRoots: [...coveredRepos, ...scope.excluded],
-        coveredRoots: coveredRepos,
+        excludedRoots: [...places, ...scope.excluded],
+        coveredRoots: captured.map(({ checkpoint }) => checkpoint.repoPath),
         bundleId: id,
         projectId: project.id,
       })
       unkept.push(...keepDatabases(projectRoot, loose.databases ?? [], folder, loose.id))
     })
-    const bundle = assemble(made, { projectRoot, storageRoot, scope, captured, loose, unkept })
+    const bundle = assemble(made, { projectRoot, storageRoot, scope: bar(scope, barred), captured, loose, unkept })
     writePrivateJson(made.manifestPath, bundle)
     return bundle
   } catch (error) {
@@ -176,6 +185,21 @@ async function findScope({ path, settings }: Project, projectRoot: string): Prom
   }
   if (rootIsRepo && !covered.some(({ repo }) => repo === '.')) excluded.push(projectRoot)
   return { rootIsRepo, covered, excluded: dedupeStrings(excluded), warnings }
+}
+
+interface Barred {
+  readonly repo: CoveredRepo
+  readonly error: unknown
+}
+
+/** What can't be remembered can't be undone, and so is out of the assistant's reach. */
+function bar(scope: Scope, barred: readonly Barred[]): Scope {
+  const told = barred.map(({ repo, error }) => `The assistant has no access to "${repo.repo}". ${errorText(error)}`)
+  return {
+    ...scope,
+    excluded: [...scope.excluded, ...barred.map(({ repo }) => repo.path)],
+    warnings: [...scope.warnings, ...told],
+  }
 }
 
 export function normalizeRepoRel(path: string): string {

@@ -131,6 +131,7 @@ function isTrace(path: string): boolean {
 
 async function diffTrees(checkpoint: GitCheckpoint, tree: string): Promise<readonly ChangeRecord[]> {
   const { repo, repoPath } = checkpoint
+  if (checkpoint.tree === tree) return []
   const args = ['-c', 'diff.renames=false', 'diff-tree', '-r', '--no-renames', '--raw', '-z', checkpoint.tree, tree]
   const changes = readRawChanges(await readGit(repoPath, args)).flatMap(({ path, state }) => {
     const status = STATUS[state]

@@ -114,7 +114,9 @@ async function restoreLocked(
   const folder = makePrivateTemp('undo')
   try {
     const hasStaged = isUnguardedProvider(message.provider)
-    const plans = await prepare(byRepo, changes, { projectRoot, privateFolder: folder, hasStaged })
+    // What has become of the others since, such as a pull, is no matter to this turn.
+    const touched = new Map([...byRepo].filter(([repo]) => own.some((change) => change.repo === repo)))
+    const plans = await prepare(touched, changes, { projectRoot, privateFolder: folder, hasStaged })
     assertIdle()
     const undone = undoneFolder(checkpoints[0]!.createdAt)
     const keeper = keepUndone(projectRoot, undone, () => void setUndoneFolder(messageId, undone))

@@ -68,7 +68,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
 
     const tracked = await findDatabases(repo, paths)
     // Git would read a database whole, each time that a server has written a row, and start filters, which can ask for a password.
-    await index.passOver([...tracked, ...(await findFiltered(paths))])
+    const known = await findFiltered(paths)
+    await index.passOver([...tracked, ...known])
     const [state, status] = await Promise.all([resolveGitState(repo), index.git(STATUS)])
     const changed = parseStatus(status)
     const untracked = changed.flatMap((entry) => (entry.state === '??' ? entry.path : []))
@@ -80,8 +81,9 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     await index.leaveOut(found.removed)
     // They say which of the others go through a filter.
     await index.put(added.filter(isRules))
+    const hasNewRules = changed.some(({ path }) => isRules(path))
     const filtered = dedupeStrings([
-      ...(await findFiltered([...paths, ...added])),
+      ...(hasNewRules ? await findFiltered([...paths, ...added]) : [...known, ...(await findFiltered(added))]),
       ...(options.marks?.keys() ?? []),
     ]).filter((path) => !isLeftOut(path) && !isOfDatabase(path) && isCapturable(repo, path))
     const marks = await markFiles(repo, filtered, options)
@@ -165,6 +167,7 @@ function openIndex(repo: string, env: Readonly<Record<string, string>>): Index {
       ),
     writeTree: async () => (await git(['write-tree'])).trim(),
     async goneSince(earlier, tree) {
+      if (earlier === tree) return []
       const args = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', '--diff-filter=D', earlier, tree]
       return splitNul(await git(args)).filter((path) => isCapturable(repo, path))
     },

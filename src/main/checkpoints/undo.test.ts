@@ -203,8 +203,8 @@ test('a bare repository in a checkout is test data where git has it, and else no
   expect(snapshot(repo.path)).toEqual(before)
 })
 
-test('a commit after the turn makes Undo refuse; a task and a fetch do not', async () => {
-  const { project, a } = makeProject()
+test('a commit after the turn makes Undo refuse; a task, a fetch and a commit elsewhere do not', async () => {
+  const { project, a, b } = makeProject()
   const { id, warnings } = await turn(project, () =>
     a.write({ 'edited.txt': 'two', '.kivo/worktrees/other-task/file': 'other' }),
   )
@@ -212,6 +212,7 @@ test('a commit after the turn makes Undo refuse; a task and a fetch do not', asy
   a.git('branch', 'kivo/other-task')
   a.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
   a.git('commit', '--quiet', '-m', 'Mine')
+  b.commit('Pulled')
   const before = snapshot(project.path)
   const error = expect.stringMatching(/changed in a since .* Ask the assistant/) as string
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'history_changed', partial: false, error })

@@ -15,11 +15,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { copyFile, readdir, rm } from 'node:fs/promises'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { readIfExists, replaceText } from '../../base/files.ts'
 import { canonicalPath } from '../../base/paths.ts'
-import { TASK_PLACES } from '../run.ts'
+import { commonGitDir, readGit, resolveGitDir, TASK_PLACES } from '../run.ts'
 
 // Copies of what lies around the main checkout. They can be read and built, and not written.
 
@@ -32,8 +32,10 @@ const NEW_COPY = `${OWN_FOLDER}/.copying`
 /** One for each copy, with the state in which each of its files was lent. */
 const NOTES = `${OWN_FOLDER}/.copies`
 
-/** Stands in place of a copy's git folder: git would look further up, and commit to the main checkout. */
+/** For a copy of what is no repository: git would look further up, and commit to the main checkout. */
 const NO_REPOSITORY = 'gitdir: none, for this is a copy\n'
+
+const GIT = '.git'
 
 /** Files that are looked at or copied before the core goes on with other things. */
 const AT_ONCE = 50
@@ -43,6 +45,7 @@ interface Lending {
   /** A folder, or a single file whose path in itself is empty. */
   readonly from: string
   readonly to: string
+  /** Where one is ".git", there lies a repository. */
   readonly files: readonly string[]
   /** Of files that lie in the copy and not in the original: those that a build has made, and that may stay. */
   readonly findBuilt: (files: readonly string[]) => Promise<ReadonlySet<string>>
@@ -72,6 +75,10 @@ export async function lendCopy(checkout: string, { to, files, findBuilt, ...lend
     if (!isNew) await clear(to, new Set(files), known ?? new Map(), findBuilt, moveAside)
     for (const [index, file] of files.entries()) {
       if (index % AT_ONCE === 0) await setImmediate()
+      if (basename(file) === GIT) {
+        lent.set(file, await lendHistory(dirname(join(from, file)), join(place, file), known?.get(file)))
+        continue
+      }
       const [wanted, copy] = [stateOf(join(from, file)), join(place, file)]
       // Many programs make files for a moment only.
       if (wanted === undefined) continue
@@ -82,7 +89,7 @@ export async function lendCopy(checkout: string, { to, files, findBuilt, ...lend
       }
       lent.set(file, stateOf(copy) ?? '')
     }
-    if (look(place)?.isDirectory()) writeFileSync(join(place, '.git'), NO_REPOSITORY)
+    if (look(place)?.isDirectory() && !lent.has(GIT)) writeFileSync(join(place, GIT), NO_REPOSITORY)
     writeStates(checkout, to, lent)
     mkdirSync(dirname(to), { recursive: true })
     if (isNew && lent.size > 0) renameSync(place, to)
@@ -106,6 +113,41 @@ async function clear(
   const written = others.filter((file) => look(join(place, file)))
   const built = written.length > 0 ? await findBuilt(written) : new Set()
   for (const file of written) if (!built.has(file)) moveAside(file)
+}
+
+/**
+ * Programs read versions and dates from a repository's history. The copy has one of its own, which borrows all objects: what
+ * is committed there reaches nobody. Gives the state of both.
+ */
+async function lendHistory(repository: string, to: string, known?: string): Promise<string> {
+  const gitDir = resolveGitDir(repository)
+  const common = commonGitDir(repository, gitDir)
+  const state = (): string => [historyOf(gitDir, common), historyOf(to)].join('\n')
+  if (known === state()) return known
+  const [made, former] = [`${to}.unfinished`, `${to}.former`]
+  for (const folder of [made, former]) rmSync(folder, { recursive: true, force: true })
+  for (const folder of ['objects/info', 'refs']) mkdirSync(join(made, folder), { recursive: true })
+  const refs = ['refs/heads', 'refs/tags', 'refs/remotes']
+  const texts = {
+    config: '[core]\n\trepositoryformatversion = 0\n',
+    'objects/info/alternates': `${join(common, 'objects')}\n`,
+    'packed-refs': await readGit(repository, ['for-each-ref', '--format=%(objectname) %(refname)', ...refs]),
+  }
+  for (const [name, text] of Object.entries(texts)) writeFileSync(join(made, name), text)
+  for (const file of [join(gitDir, 'HEAD'), join(gitDir, 'index'), join(common, 'shallow')]) {
+    if (look(file)) copyFileSync(file, join(made, basename(file)))
+  }
+  if (look(to)) renameSync(to, former)
+  renameSync(made, to)
+  rmSync(former, { recursive: true, force: true })
+  return state()
+}
+
+/** Another text as soon as a commit, a branch or a tag has come, or something was staged. */
+function historyOf(gitDir: string, common = gitDir): string {
+  const own = ['HEAD', 'logs/HEAD', 'index'].map((name) => join(gitDir, name))
+  const shared = ['packed-refs', 'refs/heads', 'refs/tags'].map((name) => join(common, name))
+  return [...own, ...shared].map((path) => look(path)?.mtimeMs ?? '').join(' ')
 }
 
 async function copyReadOnly(from: string, to: string): Promise<void> {
@@ -142,7 +184,7 @@ export async function filesIn(path: string): Promise<readonly string[]> {
   return entries
     .filter((entry) => !entry.isDirectory())
     .map((entry) => relative(path, join(entry.parentPath, entry.name)))
-    .filter((file) => file !== '.git')
+    .filter((file) => !file.split('/').includes(GIT))
 }
 
 // Notes

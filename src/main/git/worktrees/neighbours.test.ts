@@ -31,7 +31,12 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   expect(await lend()).toEqual(['common', 'libs/base', 'tools'])
   const copy = openRepo(join(worktree.path, '../common'))
   expect(statSync(join(copy.path, 'money/money.go')).mode & 0o777).toBe(0o444)
-  expect(() => copy.git('status')).toThrow('not a git repository')
+  // Versions and dates are read from it, and what is committed there reaches nobody.
+  expect([copy.git('log', '--format=%s'), copy.git('status', '--short')]).toEqual(['Files', ''])
+  copy.git('commit', '--quiet', '--allow-empty', '-m', 'Lost')
+  expect(openRepo(join(code, 'common')).git('log', '--all', '--format=%s')).toBe('Files')
+  await lend()
+  expect(copy.git('log', '--format=%s')).toBe('Files')
 
   // Some tools build what they take up where it lies.
   copy.write({ 'built/x': '' })
@@ -123,7 +128,10 @@ test('whatever a tracked text names beside the repository is lent, with what it 
   const copy = join(worktree.path, '../common')
   const files = ['.git', '.gitignore', '.gitmodules', 'build', 'icons', 'new.c', 'rules.mk']
   expect(readdirSync(copy).sort()).toEqual(files)
-  expect([readdirSync(join(copy, 'build')), readdirSync(join(copy, 'icons'))]).toEqual([['libcommon.a'], ['icon.svg']])
+  expect([readdirSync(join(copy, 'build')), readdirSync(join(copy, 'icons'))]).toEqual([
+    ['libcommon.a'],
+    ['.git', 'icon.svg'],
+  ])
   expect(readdirSync(join(copy, '../rules')).sort()).toEqual(['.git', 'lint.mk', 'more.mk'])
 
   writeFileSync(join(code, 'pom.xml'), '<project>new</project>')
@@ -133,6 +141,32 @@ test('whatever a tracked text names beside the repository is lent, with what it 
   orders.git('worktree', 'remove', '--force', worktree.path)
   await returnNeighbours(orders.path)
   expect(readdirSync(join(orders.path, '.kivo/worktrees'))).toEqual([])
+})
+
+test('a folder of repositories is lent as what they are, whatever was installed in them', async () => {
+  const code = makeFolder({ '2026/zip/main.c': '' })
+  const names = ['Jörg Müller', 'anna', 'nothing yet']
+  const [jorg] = names.map((name) => makeEmptyRepo(join(code, '2026', name)))
+  for (const name of names.slice(0, 2)) {
+    openRepo(join(code, '2026', name)).commit(`Of ${name}`, { 'main.c': '', '.gitignore': 'venv\nmain\n' })
+  }
+  const installed = Array.from({ length: 10_001 }, (_, at) => [`venv/${at}`, ''])
+  jorg?.write(Object.fromEntries(installed) as Record<string, string>)
+  const grading = makeEmptyRepo(join(code, 'grading'))
+  grading.commit('Files', { 'grade.py': "glob('../2026/*/')\n" })
+  const { path } = makeWorktree(grading)
+  const [copy = ''] = await lendNeighbours(grading.path, path)
+  expect(readdirSync(copy).sort()).toEqual(['.git', 'Jörg Müller', 'anna', 'nothing yet', 'zip'])
+  const lent = openRepo(join(copy, 'Jörg Müller'))
+  expect([readdirSync(lent.path).sort(), lent.git('log', '--format=%s')]).toEqual([
+    ['.git', '.gitignore', 'main.c'],
+    'Of Jörg Müller',
+  ])
+  lent.write({ main: 'built there' })
+  openRepo(join(code, '2026/Jörg Müller')).commit('More')
+  await lendNeighbours(grading.path, path)
+  expect([lent.read('main'), lent.git('log', '-1', '--format=%s')]).toEqual(['built there', 'More'])
+  expect(await strayFolders(grading.path)).toEqual([])
 })
 
 function makeEmptyRepoWith(file: string): string {

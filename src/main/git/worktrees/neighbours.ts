@@ -6,6 +6,7 @@ import { namesIn, readIfExists } from '../../base/files.ts'
 import { withLock } from '../../base/locks.ts'
 import { inside, isFolder } from '../../base/paths.ts'
 import { goWorkspaceFolders } from '../../toolchain/goWorkspace.ts'
+import { scanRepos } from '../repos.ts'
 import { readGit, runGit, splitNul, TASK_PLACES } from '../run.ts'
 import { isCopy, lendCopy, look, OWN_FOLDER, removeCopies, stateOf } from './copies.ts'
 import { pathsOutside } from './pathsOutside.ts'
@@ -20,6 +21,9 @@ const copying = <T>(checkout: string, fn: () => Promise<T>): Promise<T> => withL
 /** Of what git doesn't keep, more than this is data and not needed to build anything. */
 const MOST_BYTES = 100_000_000
 const MOST_FILES = 10_000
+
+/** Levels of folders in which repositories are looked for. */
+const DEEPEST = 3
 
 /**
  * Gives the places of the copies, which hold what the user has there now. They are named in `state`: the worktree, or for a guarded
@@ -100,7 +104,7 @@ async function filesOf(neighbour: string, named: readonly string[]): Promise<rea
     const name = relative(neighbour, path)
     const isKnown = (file: string): boolean => name === '' || file === name || file.startsWith(`${name}/`)
     if (known.some(isKnown)) continue
-    for (const file of looseFiles(path)) files.add(relative(neighbour, join(path, file)))
+    for (const file of await looseFiles(path)) files.add(relative(neighbour, join(path, file)))
   }
   return [...files]
 }
@@ -111,11 +115,16 @@ function packageFolders(neighbour: string): readonly string[] {
   return [...new Set(Array.from(names, ([, name = '']) => join(neighbour, name)))].filter(isFolder)
 }
 
-/** What git doesn't keep. Nothing of a folder that holds too much, nor of hidden ones. */
-function looseFiles(path: string): readonly string[] {
+/**
+ * What git doesn't keep. Nothing of a folder that holds too much, nor of hidden ones. Of the repositories in there, what git
+ * knows: a course has one for each student.
+ */
+async function looseFiles(path: string): Promise<readonly string[]> {
+  const repos = isFolder(path) ? (await scanRepos(path, DEEPEST)).filter((repo) => repo !== '.') : []
   const files: string[] = []
   let size = 0
   const add = (file: string): boolean => {
+    if (repos.includes(file)) return true
     // The user may have put a link there.
     const entry = file === '' ? statSync(path, { throwIfNoEntry: false }) : look(join(path, file))
     const name = basename(join(path, file))
@@ -127,17 +136,21 @@ function looseFiles(path: string): readonly string[] {
     size += entry.size
     return files.push(file) <= MOST_FILES && size <= MOST_BYTES
   }
-  return add('') ? files : []
+  const found = add('') ? files : []
+  for (const repo of repos) found.push(...(await projectFiles(join(path, repo))).map((file) => join(repo, file)))
+  return [...new Set(found)]
 }
 
-/** With those of filled submodules; nothing outside of a repository. */
+/** With those of filled submodules, and ".git" for each repository itself; nothing outside of one. */
 async function projectFiles(folder: string): Promise<readonly string[]> {
   const root = repositoryOf(folder)
   if (root === undefined) return []
   const within = relative(root, folder)
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', `:(literal)${within || '.'}`]
-  const names = splitNul(await readGit(root, list).catch(() => '')).map((name) => relative(within, name))
-  const files: string[] = []
+  const listed = await readGit(root, list).catch(() => undefined)
+  if (listed === undefined) return []
+  const names = splitNul(listed).map((name) => relative(within, name))
+  const files = within === '' ? ['.git'] : []
   for (const name of new Set(names)) {
     // The core goes on meanwhile.
     if (files.length % 1000 === 999) await setImmediate()
@@ -150,14 +163,18 @@ async function projectFiles(folder: string): Promise<readonly string[]> {
   return files
 }
 
-/** Some tools build what they take up where it lies. */
+/** Some tools build what they take up where it lies. What lies in no repository can be built as well. */
 async function ignoredIn(neighbour: string, files: readonly string[]): Promise<ReadonlySet<string>> {
-  const root = repositoryOf(neighbour)
-  if (root === undefined) return new Set(files)
-  const within = relative(root, neighbour)
-  const input = files.map((file) => join(within, file)).join('\0')
-  const { stdout } = await runGit(root, ['check-ignore', '--no-index', '-z', '--stdin'], { input })
-  return new Set(splitNul(stdout).map((file) => relative(within, file)))
+  const roots = files.map((file) => repositoryOf(dirname(join(neighbour, file))))
+  const ignored = new Set(files.filter((_, at) => roots[at] === undefined))
+  for (const root of new Set(roots)) {
+    if (root === undefined) continue
+    const input = files.flatMap((file, at) => (roots[at] === root ? relative(root, join(neighbour, file)) : []))
+    const ask = ['check-ignore', '--no-index', '-z', '--stdin']
+    const { stdout } = await runGit(root, ask, { input: input.join('\0') })
+    for (const file of splitNul(stdout)) ignored.add(relative(neighbour, join(root, file)))
+  }
+  return ignored
 }
 
 const MOST_STRAYS = 1000
