@@ -69,6 +69,8 @@ export async function planGitRestore(
 ): Promise<RestorePlan | HistoryChange> {
   const { repo, tree } = checkpoint
   const root = canonicalPath(checkpoint.repoPath)
+  // Whatever the user does there is in nobody's way.
+  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [], staged: [] }
   if (!inside(projectRoot, root)) invalid(`Repository "${repo}" is outside the project folder.`)
   if (!(await isRepositoryRoot(root))) invalid(`Repository "${repo}" is missing or no longer a git repository root.`)
   await assertRepoNotConflicted(root, repo).catch((error: Error) => invalid(error.message))
@@ -78,7 +80,6 @@ export async function planGitRestore(
   const stands = now.head === checkpoint.head && now.headRef === checkpoint.headRef
   const moved = stands ? undefined : historyChange(checkpoint, now)
   if (moved) return moved
-  if (changes.length === 0) return { root, foldersBefore: new Set(), steps: [], staged: [] }
 
   const entries = parseLsTreeZ(await readGit(root, ['ls-tree', '-r', '-z', tree]))
   const isUncovered = uncoveredIn(checkpoint, entries)

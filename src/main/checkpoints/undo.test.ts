@@ -218,6 +218,7 @@ test('a commit after the turn makes Undo refuse; a task, a fetch and a commit el
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'history_changed', partial: false, error })
   expect(snapshot(project.path)).toEqual(before)
   a.git('reset', '--quiet', '--soft', 'HEAD~1')
+  b.git('commit', '--quiet', '--allow-empty', '-m', 'Mine')
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
   expect(a.read('edited.txt')).toBe('one, edited\n')
 })

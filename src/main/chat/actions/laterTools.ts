@@ -27,6 +27,8 @@ export const laterTools: Tools<LaterTool> = {
         title,
         reason: 'Activate the proposed schedule.',
         action: { kind: 'schedule_activate', scheduleId },
+        // A turn that only hears of it would cost money for nothing.
+        continueAfter: false,
       })
       subjects.approvalId = approval.id
       return { scheduleId, status: 'pending_approval', approvalId: approval.id }

@@ -3,6 +3,7 @@ import type { AgentProcess } from '../../agents/contract.ts'
 import type { CheckpointBundle } from '../../checkpoints/types.ts'
 import type { ChatTurnMeta } from '../../db/chatTurns.ts'
 import type { AssistantTools, AssistantToolLease } from './assistantTools.ts'
+import type { Step } from './steps.ts'
 
 /** What starts a turn. */
 export interface TurnOrigin extends ChatTurnMeta {
@@ -34,6 +35,8 @@ export interface ActiveChatTurn {
   checkouts?: readonly string[]
   /** Some agent of the turn may have changed files. Without one, whatever has changed is the user's. */
   mayHaveWritten?: boolean
+  /** Those of all its agents that have ended. */
+  steps?: readonly Step[]
   tools?: AssistantTools
   /** The rights of the agent that is at work now. */
   lease?: AssistantToolLease | undefined

@@ -40,11 +40,14 @@ import { type ActiveChatTurn, assertCurrent, isCurrent } from './activeTurns.ts'
 import { enterFolder, leaveFolder } from './agentFolders.ts'
 import { AssistantToolError } from './assistantTools.ts'
 import { admitAgents } from './availability.ts'
-import { leaveToCards, noteReply } from './cardFiles.ts'
+import { leaveToCards, leaveToOthers, noteReply } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
 
 const POLL_MS = 100
+
+/** The longest that a turn may act for. */
+export const AGENT_TURN_TIMEOUT_MS = 30 * 60_000
 
 /** What a turn in Agent mode has besides a reader's. */
 export interface AgentMode {
@@ -186,7 +189,12 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     })
     return undefined
   }
-  return tellChanges(() => onceThereIsRoom(() => recordChanges(checkpoint, messageId)), messageId)
+  const record = async (): Promise<CheckpointDiff> => {
+    const diff = await recordChanges(checkpoint, messageId)
+    if (turn.steps) leaveToOthers(messageId, turn.steps)
+    return diff
+  }
+  return tellChanges(() => onceThereIsRoom(record), messageId)
 }
 
 /** The replies whose agents may have changed something that nobody has been told of. */
@@ -226,7 +234,12 @@ async function recoverChanges(id: string, onFull: () => void): Promise<void> {
   const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
   const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
   if (projectId !== undefined && checkpoint && changes.length === 0) {
-    const record = (): Promise<CheckpointDiff> => recordChanges(readBundle(checkpoint), id)
+    const record = async (): Promise<CheckpointDiff> => {
+      const diff = await recordChanges(readBundle(checkpoint), id)
+      // The user may have worked on for hours since the kill.
+      leaveToOthers(id, [{ from: 0, to: checkpoint.createdAt + AGENT_TURN_TIMEOUT_MS }])
+      return diff
+    }
     // The next agent's changes would count as this one's.
     await withChatProjectLock(projectId, () => tellChanges(() => onceThereIsRoom(record, onFull), id))
   }

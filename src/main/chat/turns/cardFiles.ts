@@ -13,6 +13,7 @@ import {
   type LooseCheckpoint,
   type TurnCheckpoint,
 } from '../../checkpoints/types.ts'
+import { listed } from '../../checkpoints/storage.ts'
 import { writtenFor } from '../../checkpoints/written.ts'
 import { getChatTurnState, listTurnCheckpoints, setChatTurnChanges } from '../../db/chatMessages.ts'
 import { getProject } from '../../db/projects.ts'
@@ -20,7 +21,8 @@ import { listRunEvents, workersInPlace } from '../../db/runs.ts'
 import { findTask } from '../../db/tasks.ts'
 import { isRepositoryRoot } from '../../git/run.ts'
 import { reportedPaths } from '../../orchestration/workspaceReport.ts'
-import { mayWrite, publishMessage, warn } from './activity.ts'
+import { addProgress, mayWrite, publishMessage, warn } from './activity.ts'
+import { isWrittenBetween, type Step } from './steps.ts'
 
 // Tasks work in the project's folder beside the assistant: on loose files, in place, and where their changes are copied to. A
 // checkpoint tells only that a file has changed. It belongs to a reply if nothing else explains it.
@@ -46,6 +48,28 @@ export async function noteWorker({ taskId, startedAt, endedAt }: Run): Promise<v
     const wasBeside = checkpoints.some((each: unknown) => isTurnCheckpoint(each) && (each.comparedAt ?? 0) > startedAt)
     if (place === projectId && wasBeside) await leaveToCards(messageId)
   }
+}
+
+/** Takes out of a reply's changes what was written between the steps of its agents, unless they have edited it by name. */
+export function leaveToOthers(messageId: string, steps: readonly Step[]): void {
+  const { changes = [], checkpoints = [] } = getChatTurnState(messageId) ?? {}
+  const others = checkpoints
+    .filter((each: unknown) => isTurnCheckpoint(each))
+    .flatMap((checkpoint) => {
+      const { repo, createdAt } = checkpoint
+      const root = rootOf(checkpoint)
+      const edits = editsOf(checkpoint)
+      return changes.filter(
+        (change) =>
+          change.repo === repo &&
+          isWrittenBetween(steps, join(root, change.path), createdAt) &&
+          !names(edits, root, change.path),
+      )
+    })
+  if (others.length === 0) return
+  const left = changes.filter((change) => !others.includes(change))
+  publishMessage(setChatTurnChanges(messageId, left, checkpoints))
+  addProgress(messageId, `Undo will leave what others have changed meanwhile: ${listed(others.map(placeOf))}.`)
 }
 
 const editsFile = (bundle: string): string => join(bundle, 'edits')

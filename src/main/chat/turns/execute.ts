@@ -43,15 +43,20 @@ import {
 } from '../../toolServers/project/context.ts'
 import { activityForEvent, addProgress, mayWrite, publishMessage, warn } from './activity.ts'
 import { type ActiveChatTurn, assertCurrent, isCurrent, leaveTurn, type StopReason, stopTurn } from './activeTurns.ts'
-import { type AgentMode, authorizeTurn, enterAgentMode, type Equipment, leaveAgentMode } from './agentTurn.ts'
+import {
+  AGENT_TURN_TIMEOUT_MS,
+  type AgentMode,
+  authorizeTurn,
+  enterAgentMode,
+  type Equipment,
+  leaveAgentMode,
+} from './agentTurn.ts'
 import { chatAgentChain } from './availability.ts'
 import { noteEdit } from './cardFiles.ts'
 import { buildChatPrompt } from './prompt.ts'
 import { CHAT_RESPONSE_SCHEMA, type ChatResponse, readReply } from './reply.ts'
 import { chatRuntime } from './runtime.ts'
-
-/** The longest that a turn may act for. */
-const AGENT_TURN_TIMEOUT_MS = 30 * 60_000
+import { followSteps } from './steps.ts'
 
 const RECENT_DECISIONS = 20
 const MAX_ERROR = 4000
@@ -182,7 +187,9 @@ async function runAgent(
   turn.mayHaveWritten = true
   let hasWritten = false
   const report = listener(work)
+  const steps = followSteps()
   const process = getAdapter(agent.provider).run(options, (event) => {
+    steps.hear(event)
     if (event.type === 'tool' && mayWrite(event.name)) {
       hasWritten = true
       if (turn.checkpoint) noteEdit(turn.checkpoint, event.input)
@@ -191,7 +198,9 @@ async function runAgent(
   })
   turn.process = process
   const res = await process.result
-  if (!res.isError && res.exitCode === 0) turn.mayHaveWritten = hadWritten || hasWritten
+  const isWhole = !res.isError && res.exitCode === 0
+  if (isWhole) turn.mayHaveWritten = hadWritten || hasWritten
+  turn.steps = [...(turn.steps ?? []), ...steps.end(isWhole)]
   turn.process = undefined
   turn.lease?.revoke()
   turn.lease = undefined

@@ -77,3 +77,9 @@ test('files are listed by what the agent does with them', () => {
     '</attachments>',
   ])
 })
+
+test('an agent learns which replies the user has undone', () => {
+  const messages = conversation('a', '=b', 'c').map((message, at) => ({ ...message, undoneAt: at === 1 ? 1 : null }))
+  const told = contextOf(buildChatPrompt(project, [], messages, []))['conversation']!
+  expect(told.map(({ undone }) => undone !== undefined)).toEqual([false, true, false])
+})

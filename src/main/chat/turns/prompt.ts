@@ -38,6 +38,12 @@ const TRUNCATED = '…[truncated]'
 /** Twenty whole outputs of commands would fill the context of any model. */
 const MAX_APPROVAL_RESULT = 4000
 
+/** Approved commands run in a sandbox that only macOS has. To ask all the same costs a step each time. */
+const WITHOUT_SANDBOX =
+  process.platform === 'darwin'
+    ? ''
+    : ' On this computer no approval of the kind `command` can be given: what the guard refuses to run, only the user can run. Name it in your reply.'
+
 const MESSAGE_FILES = {
   images: 'Images attached to the latest user message (inspect them):',
   documents: 'Documents attached to the latest user message (Markdown/text/PDF — read with file tools):',
@@ -81,7 +87,8 @@ export function buildChatPrompt(
         ]
       : []),
     acts && options.assistantTools
-      ? 'Use the built-in `kivo_agent` MCP tools for actions in the app. Their limits for each turn are shared by all agents that work on it.'
+      ? 'Use the built-in `kivo_agent` MCP tools for actions in the app. Their limits for each turn are shared by all agents that work on it.' +
+        WITHOUT_SANDBOX
       : '',
     'Give source URLs for web research. Use readable Markdown.',
     'Return ONLY an object matching the response schema: {"reply": string, "tasks": [{"title": string, "description": string}]}.',
@@ -124,7 +131,7 @@ function shortened(reply: ChatMessage): ChatMessage {
 
 function historyEntries(messages: readonly ChatMessage[], filesAreListed: boolean): readonly object[] {
   const history = chatHistoryForPrompt(messages)
-  return history.map(({ role, content, attachments, createdTaskIds }, index) => {
+  return history.map(({ role, content, attachments, createdTaskIds, undoneAt }, index) => {
     const listed = filesAreListed && index === history.length - 1
     return {
       role,
@@ -133,6 +140,7 @@ function historyEntries(messages: readonly ChatMessage[], filesAreListed: boolea
         ? { attachments: attachments.map(({ name, path }) => ({ name, path })) }
         : {}),
       ...(createdTaskIds.length > 0 ? { createdTaskIds } : {}),
+      ...(undoneAt ? { undone: 'The user has undone the file changes of this reply.' } : {}),
     }
   })
 }
