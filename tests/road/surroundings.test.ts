@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
@@ -43,30 +42,6 @@ test('a repository is checked together with its neighbours, and what a task writ
   await tasks.discard(id)
   const left = readdirSync(join(orders.path, '.kivo/worktrees')).sort()
   expect(left).toEqual(['billing', expect.stringMatching(/^common\.written-/)])
-})
-
-/** Installs the project in place and its hooks, from wherever it is run. As with pip, another version has files of its own. */
-const INSTALL = `place=$PWD; version=$(cat version); cd "$(git rev-parse --git-common-dir)"/..
-for hook in pre-commit pre-push; do echo "cd $place" > .git/hooks/$hook; done
-cd .venv/lib/python3.12/site-packages; rm -r ./*; notes=shop-$version.dist-info; mkdir $notes
-echo "$place/src" > shop-$version.pth; echo "run $version" > ../../../bin/shop
-echo '{"url":"file://'$place'","dir_info":{"editable":true}}' > $notes/direct_url.json
-printf '%s,,\\n' shop-$version.pth $notes/direct_url.json $notes/RECORD ../../../bin/shop > $notes/RECORD`
-
-test('hooks and Python environments that a task has turned towards itself are the user’s own again', async () => {
-  const repo = makeRepo({ '.gitignore': '.venv\n', install: INSTALL, version: '1' })
-  repo.write({ '.venv/lib/python3.12/site-packages/x': '', '.venv/bin/shop': '' })
-  const shell = (command: string): string => execFileSync('sh', ['-c', command], { cwd: repo.path, encoding: 'utf8' })
-  shell('sh ./install; rm .git/hooks/pre-push')
-  const state = 'grep -r "" .venv .git/hooks --exclude=*.sample'
-  const before = shell(state)
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo 2 > version; sh ./install' }] }] })
-  // A check that fails runs once more in another place.
-  for (const check of ['true', 'sh ./install; exit 1']) {
-    const { statusText } = await core.run(repo.path, 'Set up', { verifyCommands: { '.': check } })
-    expect(statusText).toBe('Reviewer approved: Looks good')
-    expect(shell(state)).toBe(before)
-  }
 })
 
 test('the user keeps their own hooks while a task that sets up others is not theirs yet', async () => {

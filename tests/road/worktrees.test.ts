@@ -2,8 +2,18 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { migrate } from '../../src/main/db/migrate.ts'
+import { getDb } from '../../src/main/db/open.ts'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
-import { createTask, getTask, saveWorkNote, updateTask, workNote } from '../../src/main/db/tasks.ts'
+import {
+  createTask,
+  getTask,
+  savedRequest,
+  saveRequest,
+  saveWorkNote,
+  updateTask,
+  workNote,
+} from '../../src/main/db/tasks.ts'
 import { applyToMain } from '../../src/main/git/landing/landing.ts'
 import { addBasePlace } from '../../src/main/git/worktrees/basePlace.ts'
 import { removeWorktree } from '../../src/main/git/worktrees/remove.ts'
@@ -210,25 +220,34 @@ test('worktrees that a killed core was making go with their card, which may have
   expect(repo.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 
-test('what checks were writing when the core was killed does not become part of the task', async () => {
-  const repo = makeRepo({ 'a.txt': 'a\n' })
-  const settings = { verifyCommands: { '.': 'echo formatted > a.txt; echo x > report' } }
-  const { id } = createTask({ projectId: core.project(repo.path, settings).id, title: 'Paint', description: 'Do it.' })
-  await tasks.start(id)
-  await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying · ') ?? false)
-  const note = workNote(id)
-  const worktree = openRepo((await core.settled(id)).worktreePath!)
-  expect(worktree.git('status', '--porcelain')).toBe('')
+test.each(['this', 'an earlier'])(
+  'what checks were writing when %s version was killed is no part of the task',
+  async (version) => {
+    const repo = makeRepo({ 'a.txt': 'a\n' })
+    const settings = { verifyCommands: { '.': 'echo formatted > a.txt; echo x > report' } }
+    const { id } = createTask({
+      projectId: core.project(repo.path, settings).id,
+      title: 'Paint',
+      description: 'Do it.',
+    })
+    await tasks.start(id)
+    await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying · ') ?? false)
+    const note = workNote(id)
+    const worktree = openRepo((await core.settled(id)).worktreePath!)
+    expect(worktree.git('status', '--porcelain')).toBe('')
 
-  saveWorkNote(id, note)
-  worktree.write({ 'a.txt': 'formatted\n', report: 'x\n' })
-  await settleWorktrees([id])
-  expect(worktree.git('status', '--porcelain')).toBe('')
-  const [, kept] = /the worktree is as it was .* kept in commit (\w+)/.exec(JSON.stringify(core.timeline(id)))!
-  expect(worktree.git('show', `${kept}:report`)).toBe('x')
+    if (version === 'this') saveWorkNote(id, note)
+    else saveRequest(id, { ...(savedRequest(id) as object), checking: true })
+    migrate(getDb())
+    worktree.write({ 'a.txt': 'formatted\n', report: 'x\n' })
+    await settleWorktrees([id])
+    expect(worktree.git('status', '--porcelain')).toBe('')
+    const [, kept] = /the worktree is as it was .* kept in commit (\w+)/.exec(JSON.stringify(core.timeline(id)))!
+    expect(worktree.git('show', `${kept}:report`)).toBe('x')
 
-  // The user's own work in the worktree is none of theirs.
-  worktree.write({ 'a.txt': 'mine\n' })
-  await settleWorktrees([id])
-  expect(worktree.read('a.txt')).toBe('mine\n')
-})
+    // The user's own work in the worktree is none of theirs.
+    worktree.write({ 'a.txt': 'mine\n' })
+    await settleWorktrees([id])
+    expect(worktree.read('a.txt')).toBe('mine\n')
+  },
+)

@@ -9,6 +9,7 @@ export function checks(worktree: string): Beside {
     worktree,
     branch: openRepo(worktree).git('branch', '--show-current'),
     filesStay: false,
+    commands: () => [],
     tell: () => undefined,
     note: () => undefined,
   }

@@ -12,6 +12,7 @@ export const OWN_FILES = {
   // Each has something more behind its name, and lies in the folder that git keeps for a worktree.
   drafts: 'kivo-drafts-',
   editsBeforeChecks: 'kivo-edits-',
+  settingsBefore: 'kivo-settings',
   unfinishedResults: 'kivo-results-',
   refreshedIndex: 'kivo-index-refreshed-',
   replacedRepository: 'kivo-replaced-',

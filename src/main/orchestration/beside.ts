@@ -24,6 +24,7 @@ export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Besi
         console.warn('What a crash would leave of this work could not be noted', error)
       }
     },
+    commands: () => latestEvents(id).flatMap((event) => (event.type === 'tool' ? [event.input] : [])),
     dropped: () => {
       const printed = latestEvents(id).flatMap((event) => (event.type === 'tool_result' ? [event.output] : []))
       const told = printed.flatMap((text) => [...text.matchAll(/\bDropped \S+ \(([0-9a-f]{40,64})\)/g)])

@@ -5,21 +5,21 @@ import { type FilesBefore, rememberFiles, returnFiles } from './filesBefore.ts'
 import { type Installs, rememberInstalls, returnInstalls } from './installs.ts'
 import { relinkWorktree } from './link.ts'
 import { rememberSharedFiles, returnSharedFiles, type SharedFiles } from './sharedFiles.ts'
+import { rememberSettings, returnSettings } from './sharedSettings.ts'
 import { type KnownStashes, returnStashes, watchStashes } from './sharedStashes.ts'
 
 // A task's worktree shares the repository's git folder with its user, and more: hooks, stashes, branches, the environment that a
 // Python project is installed in. Whatever runs for a task runs in `besideRepository`: workers, the project's checks, and the same
 // checks without the task. However it ends, this is set right afterwards, in this order:
 //
-// 1. Hooks that lead to the task, or need what only it has, are as they were (`sharedFiles`).
+// 1. Hooks that the work has named, that lead to the task or need what only it has, are as they were (`sharedFiles`).
 // 2. So are Python environments in which the project was installed from there (`installs`).
 // 3. The worktree belongs to its repository (`link`).
 // 4. It is on the task's branch, with the commits that a worker has made on the way (`taskBranch`).
 // 5. The user's stashes are in the list, and the task's own unpacked in its worktree (`sharedStashes`).
 // 6. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
-// 7. What a worker has written stays. What a check has written or committed goes (`filesBefore`).
-//
-// Git's other settings are left alone: the user and waiting tasks write some at any time.
+// 7. Git's settings that the work has named, or that lead to the task, are as they were (`sharedSettings`).
+// 8. What a worker has written stays. What a check has written or committed goes (`filesBefore`).
 //
 // A kill leaves all this undone, and a note with the task of how things stood before. `settleRepository` does the same by that
 // note, when the application starts again or the task does.
@@ -38,6 +38,8 @@ export interface Beside extends Place {
   readonly note: (before: Before | undefined) => void
   /** Tells the user. */
   readonly tell: (text: string) => void
+  /** What is run. */
+  readonly commands: () => readonly string[]
   /** The commits of which git has told a worker that it dropped them from the list of stashes. */
   readonly dropped?: () => readonly string[]
   /** What a worker has decided of an open merge. */
@@ -53,6 +55,8 @@ export interface Before {
   readonly installs?: Installs
   readonly stashes?: KnownStashes
   readonly merge?: OpenMerge | undefined
+  /** Those of a worker are known from its timeline. */
+  readonly commands?: readonly string[] | undefined
   /** Those of a worker stay. */
   readonly files?: FilesBefore | undefined
 }
@@ -64,8 +68,10 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
     shared: await rememberSharedFiles(repo),
     installs: await rememberInstalls(repo),
     merge: await openMerge(worktree),
+    commands: filesStay ? undefined : beside.commands(),
     files: filesStay ? undefined : await rememberFiles(worktree),
   }
+  rememberSettings(repo, worktree)
   const returnAll = await watchStashes(worktree, filesStay ? dropped : undefined, (stashes) =>
     note({ ...before, stashes }),
   )
@@ -87,14 +93,14 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
 /** Sets right what a kill has broken off, and then what anybody has done to the worktree since. */
 export async function settleRepository(beside: Beside, noted: Before | undefined): Promise<void> {
   if (noted) {
-    const { place = beside, stashes, files } = noted
+    const { place = beside, stashes, files, commands = beside.commands() } = noted
     // The place of checks without the task goes as a whole.
     const isOwn = place.worktree === beside.worktree
     const before = { installs: await rememberInstalls(beside.repo), ...noted, files: isOwn ? files : undefined }
     const returnAll = async (): Promise<readonly string[]> =>
       stashes ? returnStashes(place.worktree, stashes, files ? undefined : beside.dropped) : []
     try {
-      await setRight({ ...beside, ...place, filesStay: !files }, before, returnAll, true)
+      await setRight({ ...beside, ...place, filesStay: !files, commands: () => commands }, before, returnAll, true)
       beside.note(undefined)
     } catch (error) {
       console.warn('A worktree could not be set right after a crash', error)
@@ -104,12 +110,12 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
 }
 
 async function setRight(
-  { repo, worktree, branch, filesStay, tell, decisions, onReturn }: Beside,
+  { repo, worktree, branch, filesStay, tell, commands, decisions, onReturn }: Beside,
   { shared, installs, merge, files }: Before,
   returnAll: () => Promise<readonly string[]> = () => Promise.resolve([]),
   wasKilled = false,
 ): Promise<void> {
-  if (shared) await returnSharedFiles(repo, worktree, shared, tell)
+  if (shared) await returnSharedFiles(repo, worktree, shared, commands(), tell)
   if (installs) await returnInstalls(repo, worktree, installs)
   await relinkWorktree(repo, worktree, branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
@@ -118,7 +124,9 @@ async function setRight(
   onReturn?.(back)
   const notes = [...(back ? [back.note] : []), ...(await returnAll())]
   if (filesStay) notes.forEach(tell)
-  if (merge && existsSync(worktree)) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
+  if (!existsSync(worktree)) return
+  if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
+  await returnSettings(repo, worktree, commands())
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

@@ -46,13 +46,14 @@ export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
 }
 
 /**
- * Brings back what leads to the worktree now, or to something that only the worktree has. The user may have written it all the
- * same, or removed what is gone: that is kept, and told.
+ * Brings back what leads to the worktree now, or to something that only the worktree has, and what the work has named. The user may
+ * have written it all the same, or removed what is gone: that is kept, and told.
  */
 export async function returnSharedFiles(
   repo: string,
   worktree: string,
   before: SharedFiles,
+  commands: readonly string[],
   tell: Tell,
 ): Promise<void> {
   const setting = before[HOOKS_SETTING]
@@ -69,12 +70,11 @@ export async function returnSharedFiles(
       files.find((file) => before[file] === undefined && readIfExists(file) === text)
     for (const file of files) {
       const [now, text] = [readIfExists(file), before[file]]
-      if (now === null || now === text || !leadsTo(worktree, now, repo)) continue
+      if (now === null || now === text) continue
+      if (!leadsTo(worktree, now, repo) && !commands.some((command) => installs(command, basename(file)))) continue
       if (!namesPlace(worktree, now)) {
         const kept = keepText(repo, file, now)
-        tell(
-          `The new hook ${basename(file)} needs files that only this task has. It was taken out and is kept in ${kept}.`,
-        )
+        tell(`This task had set up the hook ${basename(file)}. It was taken out and is kept in ${kept}.`)
       }
       const moved = movedTo(text)
       if (text === undefined) rmSync(file)
@@ -99,6 +99,11 @@ function keepText(repo: string, file: string, text: string): string {
   mkdirSync(dirname(kept), { recursive: true })
   writeFileSync(kept, text, { mode: 0o755 })
   return kept
+}
+
+/** As "pre-commit install" does, or whoever writes the file. */
+function installs(command: string, hook: string): boolean {
+  return command.includes(`hooks/${hook}`) || (/\binstall\b/.test(command) && command.includes(hook))
 }
 
 /** A hook may also call a tool whose settings are part of the task, and fails without them. */

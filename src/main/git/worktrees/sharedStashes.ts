@@ -15,7 +15,7 @@ import {
   runGit,
   splitNul,
 } from '../run.ts'
-import { dropStash, type StashEntry } from '../stash.ts'
+import { dropStash, type StashEntry, storeStash } from '../stash.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
@@ -64,70 +64,108 @@ export async function watchStashes(
   }
 }
 
-/** Sends everybody's changes back after the work. */
+/** What is known of the work when it has ended. */
+interface Ended {
+  readonly worktree: string
+  readonly start: string
+  /** By commit. */
+  readonly told: readonly string[]
+  readonly listed: readonly string[]
+}
+
+/**
+ * Sends everybody's changes back after the work: first what the worker has left in the list, for that may hold what it has unpacked
+ * of others; then what it has taken of others, and at last its own that it has got something else for, or nothing.
+ */
 export async function returnStashes(
   worktree: string,
-  { start, branch, before, seen: noticed }: KnownStashes,
+  { start, branch, before, seen }: KnownStashes,
   toldDropped: ToldDropped = () => [],
 ): Promise<readonly string[]> {
   if (!existsSync(worktree)) return []
-  const log = join(commonGitDir(worktree), 'logs/refs/stash')
-  const list = await entriesOf(worktree, readEntries(log).map(toCommit))
-  const isIn = (entries: readonly StashEntry[], commit: string): boolean =>
-    entries.some((entry) => entry.commit === commit)
+  const listed = readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(toCommit)
   // Of those that were taken as soon as they were made, only git has told.
   const told = toldDropped()
-  const all = await entriesOf(worktree, [...[...noticed, ...list].map(toCommit), ...told])
+  const all = await entriesOf(worktree, [...seen.map(toCommit), ...listed, ...told])
   if (all.length === 0) return []
+  const ended = { worktree, start, told, listed }
   const branches = await branchesOf(worktree)
   const isNew = ({ commit }: StashEntry): boolean => !before.includes(commit)
   const isOwn = (entry: StashEntry): boolean =>
     wasMadeOn(branch, entry.subject) || (isNew(entry) && branches.some((name) => wasMadeOn(name, entry.subject)))
+  const others = all.filter((entry) => !isOwn(entry))
+  // The newest first: it may hold what is in earlier ones.
+  const own = all.filter((entry) => isOwn(entry) && isNew(entry)).reverse()
 
-  // "git stash && npm test && git stash pop": when the tests fail or the worker is stopped, its work is still in the list. It
-  // comes first, for it may hold what the worker has unpacked of the user's.
-  const unpackedAgain: StashEntry[] = []
-  for (const entry of list.filter((entry) => isNew(entry) && isOwn(entry)).reverse()) {
-    if (await unpack(worktree, entry)) unpackedAgain.push(entry)
-  }
-  const seen = all.filter((entry) => !unpackedAgain.includes(entry))
-  const others = seen.filter((entry) => !isOwn(entry))
-  const taken = [...(await takeOutConflicting(worktree, others, start))]
+  const left = await unpackLeft(ended, own)
   const missing: StashEntry[] = []
-  for (const entry of seen) {
-    if (!isNew(entry) || !isOwn(entry)) continue
-    if ((await unpackedIn(worktree, entry.commit, start)).length === 0) missing.push(entry)
+  for (const entry of own) {
+    if (!left.includes(entry) && (await unpackedIn(worktree, entry.commit, start)).length === 0) missing.push(entry)
   }
+  const taken = [...(await takeOutConflicting(worktree, others, start)), ...(await giveBack(ended, others))]
+  const again = await bringBackMissing(ended, missing, taken.length > 0)
+  return [...left.map(({ subject }) => unpackedNote(subject)), ...taken, ...again]
+}
+
+/** "git stash && npm test && git stash pop": when the tests fail, or the worker is stopped, its work is still in the list. */
+async function unpackLeft({ worktree, listed }: Ended, own: readonly StashEntry[]): Promise<readonly StashEntry[]> {
+  const unpacked: StashEntry[] = []
+  for (const entry of own) {
+    if (listed.includes(entry.commit) && (await unpack(worktree, entry))) unpacked.push(entry)
+  }
+  return unpacked
+}
+
+/** Puts what the worker has taken of others into the list again, unless they have unpacked it themselves. */
+async function giveBack(
+  { worktree, start, told, listed }: Ended,
+  others: readonly StashEntry[],
+): Promise<readonly string[]> {
+  const notes: string[] = []
   for (const entry of others) {
     const { commit, subject } = entry
-    if (isIn(list, commit)) continue
+    if (listed.includes(commit)) continue
     const unpacked = await unpackedIn(worktree, commit, start)
     const isKnown = told.includes(commit) || astray.get(commit) === worktree
     if (unpacked.length === 0 && !isKnown) continue
     const atHome = await unpackedAtHome(worktree, entry)
     if (unpacked.length <= atHome && !isKnown) continue
     const isHome = atHome === (await patchesOf(worktree, commit)).length
-    if (!isHome) await git(worktree, ['stash', 'store', '--quiet', '-m', subject, commit])
+    if (!isHome) await storeStash(worktree, entry)
     if (unpacked.length > 0) await git(worktree, [...APPLY, '--reverse'], { input: unpacked.join('') })
-    const isTasks = /^(?:WIP on|On) kivo\//.test(subject)
-    if (isTasks) astray.set(commit, worktree)
+    if (isTasks(entry)) astray.set(commit, worktree)
     const now = isHome ? 'Its changes are where it was made.' : 'It is there again, with all its changes.'
-    taken.push(`The worker had taken ${isTasks ? 'another task’s' : 'your'} stash "${subject}" from the list. ${now}`)
+    notes.push(`The worker had taken ${whose(entry)} stash "${subject}" from the list. ${now}`)
   }
-  const notes = [...unpackedAgain.map(({ subject }) => unpackedNote(subject)), ...taken]
-  // The newest first: it may hold what is in earlier ones.
-  for (const own of missing.reverse()) {
-    const { commit } = own
+  return notes
+}
+
+async function bringBackMissing(
+  { worktree, start, told, listed }: Ended,
+  missing: readonly StashEntry[],
+  tookAnother: boolean,
+): Promise<readonly string[]> {
+  const notes: string[] = []
+  for (const entry of missing) {
+    const { commit } = entry
     if ((await unpackedIn(worktree, commit, start)).length > 0) continue
-    const isListed = isIn(list, commit)
+    const isListed = listed.includes(commit)
     const place = isListed || told.includes(commit) ? undefined : await unpackedElsewhere(worktree, commit)
     const isWithUser = place === dirname(commonGitDir(worktree))
     if (place !== undefined && !isWithUser) astray.set(commit, place)
     // Else the worker wanted it no longer.
-    const isWanted = isListed || taken.length > 0 || place !== undefined || astray.has(commit)
-    if (isWanted) notes.push(await bringBack(worktree, own, isWithUser))
+    const isWanted = isListed || tookAnother || place !== undefined || astray.has(commit)
+    if (isWanted) notes.push(await bringBack(worktree, entry, isWithUser))
   }
   return notes
+}
+
+function isTasks({ subject }: StashEntry): boolean {
+  return /^(?:WIP on|On) kivo\//.test(subject)
+}
+
+function whose(entry: StashEntry): string {
+  return isTasks(entry) ? 'another task’s' : 'your'
 }
 
 /** Git keeps a stash in the list that it unpacks with conflicts, and the worktree gets all of it. */
@@ -143,7 +181,8 @@ async function takeOutConflicting(
   const theirs = sides.filter(({ stage }) => stage === '3')
   if (theirs.length === 0) return []
   const paths = [...new Set(sides.map(({ path }) => path))]
-  for (const { commit, subject } of entries) {
+  for (const entry of entries) {
+    const { commit, subject } = entry
     const files = splitNul(
       await readGit(worktree, ['--literal-pathspecs', 'ls-tree', '-r', '-z', commit, '--', ...paths]),
     )
@@ -156,8 +195,7 @@ async function takeOutConflicting(
     await git(worktree, ['reset', '--quiet'])
     const unpacked = await unpackedIn(worktree, commit, start)
     if (unpacked.length > 0) await git(worktree, [...APPLY, '--reverse'], { input: unpacked.join('') })
-    const whose = /^(?:WIP on|On) kivo\//.test(subject) ? 'another task’s' : 'your'
-    return [`The worker had unpacked ${whose} stash "${subject}". It was taken out of the worktree again.`]
+    return [`The worker had unpacked ${whose(entry)} stash "${subject}". It was taken out of the worktree again.`]
   }
   return []
 }
@@ -285,7 +323,8 @@ function readEntries(log: string): readonly StashEntry[] {
 /** Where the worktree has been: agents like to work on branches of their own making, or on none. Others stash on theirs. */
 async function branchesOf(worktree: string): Promise<readonly string[]> {
   const moves = readIfExists(join(resolveGitDir(worktree), 'logs/HEAD')) ?? ''
-  const names = [...moves.matchAll(/\tcheckout: moving from (\S+) to (\S+)$/gm)].flatMap(([, ...ends]) => ends)
+  const ends = /\t(?:checkout: moving from|Branch: renamed) (?:refs\/heads\/)?(\S+) to (?:refs\/heads\/)?(\S+)$/gm
+  const names = [...moves.matchAll(ends)].flatMap(([, from = '', to = '']) => [from, to])
   const others = (await checkoutsOf(worktree)).filter(({ path }) => path !== worktree)
   return [...names, NO_BRANCH].filter((name) => others.every(({ branch }) => branch !== name))
 }

@@ -80,7 +80,7 @@ async function runChecks(
   control.verification = stop
   if (control.cancelled) stop.abort()
   let ruby = ''
-  const beside = { ...besideTask(run), filesStay: false }
+  const beside = { ...besideTask(run), filesStay: false, commands: () => commands.map(({ command }) => command) }
   const asker = {
     beside,
     taskId: task.id,
