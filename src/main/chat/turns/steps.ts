@@ -23,20 +23,28 @@ export function followSteps(): Steps {
   const began = Date.now()
   let atWork = 0
   let from = 0
+  const endStep = (): void => {
+    atWork = 0
+    steps.push({ from, to: Date.now() })
+  }
   return {
     hear({ type }) {
       if (type === 'tool') {
         if (atWork === 0) from = Date.now() - LATE_MS
         atWork += 1
-      } else if (type === 'tool_result' && atWork > 0) {
+      } else if (type === 'tool_result') {
+        // It can come late: then the step has lasted until now.
         atWork -= 1
-        if (atWork === 0) steps.push({ from, to: Date.now() })
+        if (atWork <= 0) endStep()
+      } else if ((type === 'text' || type === 'thinking') && atWork > 0) {
+        // Of some steps no end is told, but a model speaks only after them.
+        endStep()
       }
     },
     end(isWhole) {
       if (!isWhole) return [{ from: began, to: Date.now() }]
-      // Of some steps no end is told.
-      return atWork > 0 ? [...steps, { from, to: Date.now() }] : steps
+      if (atWork > 0) endStep()
+      return steps
     },
   }
 }
