@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject, useDatabase } from '../../../tests/support/database.ts'
@@ -64,6 +64,20 @@ test('too many loose files bar all of them, keep no copies, and are told', async
   expect(existsSync(join(loose!.storageDir, 'blobs'))).toBe(false)
   expect(warnings).toEqual([expect.stringContaining('(files)')])
   expect(whyNothingIsCovered(bundle)).toContain('no git repository and has more than 2,000 files. Make it a repository')
+})
+
+test('large loose files are barred to the agent, and Undo leaves them where they are; all others go back', async () => {
+  const root = makeFolder({ backup: 'x'.repeat(90), log: 'x'.repeat(60), script: 'mine', 'z/notes': 'mine' })
+  const bundle = await createCheckpoints(newProject(root), { maxLooseBytes: 50 })
+  expect(bundle.coverage).toMatchObject({
+    looseSnapshot: true,
+    uncoveredPaths: [join(root, 'backup'), join(root, 'log')],
+  })
+  renameSync(join(root, 'backup'), join(root, 'moved'))
+  for (const path of ['log', 'script', 'z/notes', 'new']) writeFileSync(join(root, path), 'theirs')
+  const { warnings, changes } = await diffSinceCheckpoint(bundle)
+  expect(warnings).toEqual(['Undo will leave large files where they are now: moved.'])
+  expect(changes.map(({ path }) => path)).toEqual(['new', 'script', 'z/notes'])
 })
 
 test('a repository in the middle of something is barred to the agent, and when it is the only one, nothing is left behind', async () => {

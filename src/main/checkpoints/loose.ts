@@ -22,6 +22,7 @@ import {
   CHECKPOINT_LIFE_MS,
   dedupeStrings,
   ensurePrivateDir,
+  listed,
   nextCheckpointId,
   resolveStorageRoot,
   writePrivateJson,
@@ -61,6 +62,8 @@ export interface LooseSnapshotManifest extends LooseCheckpoint {
   readonly files: readonly LooseFileEntry[]
   /** Relative to the root; earlier versions kept copies of them among the files. */
   readonly databases?: readonly string[]
+  /** Larger files were left out, if any. */
+  readonly maxSize?: number
 }
 
 interface LooseOptions {
@@ -101,7 +104,7 @@ async function readRegularFileNoFollow(path: string, budget: number): Promise<Re
   }
 }
 
-/** Copies the loose files of a folder. Too many or too large ones make it incomplete, which is no failure. */
+/** Copies the loose files of a folder, but for large ones. Too many make it incomplete, which is no failure. */
 export async function snapshotLooseFiles(folder: string, options: LooseOptions = {}): Promise<LooseSnapshotManifest> {
   const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS, bundleId, projectId, coveredRoots = [] } = options
   const { maxFiles = MAX_LOOSE_FILES, maxBytes = MAX_LOOSE_BYTES } = options
@@ -152,6 +155,7 @@ export async function snapshotLooseFiles(folder: string, options: LooseOptions =
       unknownRepos: dedupeStrings(unknownRepos),
       files: complete ? files : [],
       databases: complete ? walked.databases : [],
+      ...(walked.maxSize !== undefined && { maxSize: walked.maxSize }),
       createdAt: now,
       expiresAt: now + ttlMs,
     }
@@ -172,6 +176,7 @@ interface Walked {
   readonly skippedSymlinks: string[]
   readonly unknownRepos: string[]
   readonly databases: string[]
+  maxSize?: number
 }
 
 async function copyFiles(
@@ -189,6 +194,7 @@ async function copyFiles(
     unknownRepos: [],
     databases: [],
   }
+  const candidates: { readonly path: string; readonly size: number }[] = []
   const giveUp = (reason: LooseLimit, path: string): void => {
     found.limitExceeded ??= reason
     found.uncovered.push(path)
@@ -212,7 +218,7 @@ async function copyFiles(
       found.uncovered.push(path)
     },
     special: (path) => void found.uncovered.push(path),
-    file: async (path, { size }) => {
+    file: (path, { size }) => {
       const name = relative(root, path)
       const database = databaseOf(root, name)
       if (database !== undefined) {
@@ -223,20 +229,38 @@ async function copyFiles(
         if (found.uncovered.length < MAX_NAMED_AFTER_LIMIT) found.uncovered.push(path)
         return
       }
-      const budget = limits.maxBytes - found.totalBytes
-      if (found.fileCount === limits.maxFiles) return giveUp('files', path)
-      if (size > budget) return giveUp('bytes', path)
-      const content = await readRegularFileNoFollow(path, budget).catch(() => 'unreadable' as const)
-      if (content === 'unreadable') return giveUp('unreadable', path)
-      if (content === 'too large') return giveUp('bytes', path)
-      if (!content) return void found.skippedSymlinks.push(path)
-      const { bytes, mode } = content
+      if (candidates.length === limits.maxFiles) return giveUp('files', path)
+      candidates.push({ path, size })
       found.fileCount += 1
-      found.totalBytes += bytes.length
-      await keep(path, bytes, { mode })
     },
   })
+  const maxSize = sizeThatFits(
+    candidates.map(({ size }) => size),
+    limits.maxBytes,
+  )
+  if (maxSize !== undefined) found.maxSize = maxSize
+  for (const { path, size } of candidates) {
+    if (found.limitExceeded !== null) break
+    const content =
+      size > (maxSize ?? size)
+        ? 'too large'
+        : await readRegularFileNoFollow(path, limits.maxBytes - found.totalBytes).catch(() => 'unreadable' as const)
+    if (content === 'unreadable') giveUp('unreadable', path)
+    else if (content === 'too large') found.uncovered.push(path)
+    else if (!content) found.skippedSymlinks.push(path)
+    else {
+      found.totalBytes += content.bytes.length
+      await keep(path, content.bytes, { mode: content.mode })
+    }
+  }
   return found
+}
+
+/** The size up to which all files fit in together; undefined when all do. What is larger are backups and media. */
+function sizeThatFits(sizes: readonly number[], maxBytes: number): number | undefined {
+  let total = 0
+  const first = sizes.toSorted((a, b) => a - b).find((size) => (total += size) > maxBytes)
+  return first === undefined ? undefined : first - 1
 }
 
 /** What a walk can meet; paths are absolute. */
@@ -344,12 +368,13 @@ interface LooseDiff {
 /** What has changed among the loose files since their snapshot. */
 export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoint): Promise<LooseDiff> {
   const manifest = readLooseManifest(manifestPath, storageDir)
-  const { rootPath } = manifest
+  const { rootPath, maxSize = Infinity } = manifest
   const known = new Map(manifest.files.map((file) => [file.path, file]))
   const links = new Set(manifest.skippedSymlinks)
   const uncovered = new Set(manifest.uncoveredPaths)
   const changes: ChangeRecord[] = []
   const warnings: string[] = []
+  const large: string[] = []
   const seen = new Set<string>()
   let count = 0
   const record = (path: string, status: ChangeRecord['status']): void => {
@@ -365,7 +390,10 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
     const entry = known.get(path)
     if (entry) await compare(path, entry, stats)
     // Deleting what stands in the place of a link that was not kept would not bring the link back.
-    else if (!links.has(absolute) && !isBelowAny(absolute, uncovered)) record(path, 'added')
+    else if (links.has(absolute) || isBelowAny(absolute, uncovered)) return
+    // It may be one that was left out, and has moved.
+    else if (stats.size > maxSize) large.push(path)
+    else record(path, 'added')
   }
 
   if (isCheckout(rootPath)) {
@@ -390,6 +418,7 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
   if (count > MAX_LOOSE_DIFF_FILES) {
     warnings.push(`Loose file diff scan hit the ${MAX_LOOSE_DIFF_FILES}-file safety cap.`)
   }
+  if (large.length > 0) warnings.push(`Undo will leave large files where they are now: ${listed(large)}.`)
   const addedPaths = changes.filter(({ status }) => status === 'added').map(({ path }) => path)
   const respelled = otherSpelling(rootPath, addedPaths)
   // The walk reaches neither what lies beyond the cap nor what lies in a folder that can't be read.

@@ -55,7 +55,7 @@ export interface GitCheckpoint extends TurnCheckpointBase, GitState {
   readonly submodules: readonly string[]
 }
 
-export type LooseLimit = 'files' | 'bytes' | 'unreadable'
+export type LooseLimit = 'files' | 'unreadable'
 
 /** The files of a project folder that is no repository, kept as copies. */
 export interface LooseCheckpoint extends TurnCheckpointBase {

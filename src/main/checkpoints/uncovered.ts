@@ -22,7 +22,6 @@ export function isBelowAny(path: string, places: ReadonlySet<string>): boolean {
 
 const TOO_MUCH: Readonly<Record<LooseLimit, string>> = {
   files: 'has more than 2,000 files',
-  bytes: 'has more than 20 MB of files',
   unreadable: 'has something in it that can’t be read',
 }
 
