@@ -11,10 +11,15 @@ const MAX_FILES = 200
 /** As many changes of these files are looked through. */
 const MAX_STATES = 200
 
-const MAX_COMMITS = 20
+const MAX_COMMITS = 2000
+
+/** The task's own. Each of its turns makes one. */
+const MAX_TURNS = 20
 
 export interface OwnCommit {
   readonly id: string
+  /** It holds all on which the task's work begins by now, and not only what was there before somebody merged more. */
+  readonly isWhole: boolean
   readonly subject: string
   /** In seconds. */
   readonly time: number
@@ -53,84 +58,119 @@ export interface LandedBase extends MergeBase {
   readonly landed: string | undefined
 }
 
-/** A commit that holds what of the task's work has landed, and no line of anybody else. */
-export async function landedBase({ repo, start, own, pushed, ends, past, copied }: Search): Promise<LandedBase> {
-  const commits = own.slice(0, MAX_COMMITS).toReversed()
-  const points = await pointsSince(
-    repo,
-    start.commit,
-    commits.flatMap(({ id }, index) => [
-      { id, index },
-      ...pushed.filter(({ onto }) => onto === id).map(({ id }) => ({ id, index })),
-    ]),
-  )
-  const paths = [...new Set(points.flatMap(({ versions }) => [...versions.keys()]))].slice(0, MAX_FILES)
-  const unchanged: LandedBase = { ...start, landed: undefined }
-  if (paths.length === 0) return unchanged
-  const [states, lost] = await Promise.all([
-    statesOf(repo, start.commit, [...ends, '--not', start.commit], paths),
-    statesOf(repo, start.commit, [...past, '--not', start.commit, ...ends], paths),
-  ])
-  const pointOf = (index: number): Point => points.find(({ commit }) => commit === commits[index]!.id)!
-
-  // People correct a copy before they commit it, and amend what they have committed.
-  let given = commits.findIndex(({ id }) => id === copied)
-  const begin: Point = { ...start, versions: new Map() }
-  for (const state of lost) {
-    for (const point of points) {
-      const { index } = point
-      const isGiven = names(state, commits[index]!, index === given + 1) || (await hasAll(repo, begin, state, point))
-      if (isGiven) given = Math.max(given, index)
-    }
-  }
-
-  let found = { ...unchanged, ...begin }
-  let next = 0
-  for (const state of states) {
-    for (const point of points) {
-      if (point.index < next || !(await hasAll(repo, found, state, point))) continue
-      found = { ...pointOf(point.index), landed: state.commit }
-      next = point.index + 1
-    }
-    const named = commits.findLastIndex((commit, index) => names(state, commit, index === next))
-    const handed = Math.max(given, named)
-    if (handed < next) continue
-    const taken = await withTaken(repo, found, state, pointOf(handed))
-    if (taken) found = { ...taken, landed: state.commit }
-  }
-  return { commit: found.commit, isCommon: found.isCommon, landed: found.landed }
+/** One of the task's commits, or what others have made of it, and the place of that among all. */
+interface Turn extends Point {
+  readonly index: number
 }
 
-/** A squash merge lists commits. One that was picked or rebased has kept its subject, and brings none of those before it. */
+/** A commit that holds what of the task's work has landed, and no line of anybody else. */
+export async function landedBase({ repo, start, own, pushed, ends, past, copied }: Search): Promise<LandedBase> {
+  const commits = own.slice(0, MAX_TURNS).toReversed()
+  const tried = commits.flatMap(({ id, isWhole }, index) => {
+    const reviewed = pushed.filter(({ onto }) => onto === id).map((review) => review.id)
+    return isWhole ? [id, ...reviewed].map((one) => ({ id: one, index })) : []
+  })
+  const turns = await pointsSince(repo, start.commit, tried)
+  const paths = [...new Set(turns.flatMap(({ versions }) => [...versions.keys()]))].slice(0, MAX_FILES)
+  const begin = { ...start, versions: new Map() as Point['versions'], landed: undefined as string | undefined }
+  const none: LandedBase = { ...start, landed: undefined }
+  const since = [...ends, '--not', start.commit]
+  if (paths.length === 0 || (await statesOf(repo, start.commit, since, paths)).length === 0) return none
+  const moved = await newNames(repo, start.commit, ends[0]!)
+  paths.push(...paths.flatMap((path) => moved.get(path) ?? []))
+  const [states, lost] = await Promise.all([
+    statesOf(repo, start.commit, since, paths),
+    statesOf(repo, start.commit, [...past, '--not', start.commit, ...ends], paths),
+  ])
+  const copy = commits.findIndex(({ id }) => id === copied)
+  const given = await lastGiven(repo, begin, lost, commits, turns, copy)
+  const turnOf = (wanted: number): Point => turns.find(({ index }) => index >= wanted)!
+
+  let [found, next] = [begin, 0]
+  for (const state of states) {
+    const before = found
+    const named = commits.findLastIndex((commit, index) => names(state, commit, index === next))
+    for (const turn of turns) {
+      if (turn.index < next || !(await hasAll(repo, found, state, turn))) continue
+      found = { ...turnOf(turn.index), landed: state.commit }
+      next = turn.index + 1
+    }
+    const handed = Math.max(given, named)
+    const taken = handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed))
+    if (!taken) continue
+    found = { ...taken, landed: state.commit }
+    next = taken === turnOf(handed) ? handed + 1 : handed
+  }
+  const { commit, isCommon, landed } = found
+  return { commit, isCommon, landed }
+}
+
+/**
+ * The last of the task's commits that the user has had in the checkout: as a copy, or committed and then committed anew. People
+ * correct both.
+ */
+async function lastGiven(
+  repo: string,
+  begin: Point,
+  lost: readonly State[],
+  commits: readonly OwnCommit[],
+  turns: readonly Turn[],
+  copy: number,
+): Promise<number> {
+  let given = copy
+  for (const state of lost) {
+    for (const turn of turns) {
+      const isNamed = names(state, commits[turn.index]!, turn.index === given + 1)
+      if (isNamed || (await hasAll(repo, begin, state, turn))) given = Math.max(given, turn.index)
+    }
+  }
+  return given
+}
+
+/**
+ * A squash merge lists commits, by their ids or their subjects. One that was picked or rebased has kept its subject, and brings
+ * none of those before it.
+ */
 function names({ message, time }: State, { id, subject, time: made }: OwnCommit, isNext: boolean): boolean {
   const [title, ...lines] = message.split('\n').map((line) => line.replace(/^[\s*]+/, ''))
-  return title === subject ? isNext : message.includes(id) || (made <= time && lines.includes(subject))
+  if (title === subject) return isNext
+  return /\b[0-9a-f]{40}/.test(message) ? message.includes(id) : made <= time && lines.includes(subject)
+}
+
+/** Those of the files that one has otherwise than the other. */
+function between(one: Point, other: Point, paths: Iterable<string> = one.versions.keys()): readonly string[] {
+  return [...paths].filter((path) => one.versions.get(path) !== other.versions.get(path))
 }
 
 /** Whether bringing this commit of the task's into the user's branch would change nothing there. */
 async function hasAll(repo: string, landed: Point, user: State, task: Point): Promise<boolean> {
-  const open = [...new Set([...landed.versions.keys(), ...task.versions.keys()])].filter(
-    (path) => task.versions.get(path) !== landed.versions.get(path),
-  )
-  const missing = open.filter((path) => user.versions.get(path) !== task.versions.get(path))
-  if (open.length === 0 || missing.some((path) => user.versions.get(path) === landed.versions.get(path))) return false
+  const paths = new Set([landed, user, task].flatMap(({ versions }) => [...versions.keys()]))
+  if (between(user, task, paths).length === 0) return task.versions.size > 0
+  const open = between(task, landed, paths)
+  const missing = between(user, task, open)
+  if (open.length === 0 || between(user, landed, missing).length < missing.length) return false
   if (missing.length === 0) return true
   const { ok, tree } = await mergedTree(repo, landed, [user.commit, task.commit])
   return ok && tree === user.tree
 }
 
 /** The same point, but with those files of the given commit that the user has taken in, be it with corrections. */
-async function withTaken(repo: string, landed: Point, user: State, task: Point): Promise<Point | undefined> {
-  const missing = [...task.versions.keys()].filter((path) => task.versions.get(path) !== landed.versions.get(path))
+async function withTaken(
+  repo: string,
+  before: Point,
+  landed: Point,
+  user: State,
+  task: Point,
+): Promise<Point | undefined> {
+  const missing = between(task, landed)
   const changed = missing.filter((path) => user.versions.has(path))
-  const known = (path: string): string | undefined => user.versions.get(path)
-  const open = changed.filter((path) => ![task.versions.get(path), landed.versions.get(path)].includes(known(path)))
-  let taken = changed.filter((path) => known(path) === task.versions.get(path))
+  const open = between(user, landed, between(user, task, changed))
+  let taken = changed.filter((path) => user.versions.get(path) === task.versions.get(path))
   if (open.length > 0) {
-    const { tree } = await mergedTree(repo, landed, [user.commit, task.commit], UNION)
+    const { tree } = await mergedTree(repo, before, [user.commit, task.commit], UNION)
     const [left, whole] = await Promise.all([
       changedLines(repo, user.tree, tree, open),
-      changedLines(repo, landed.commit, task.commit, open),
+      changedLines(repo, before.commit, task.commit, open),
     ])
     taken = [...taken, ...open.filter((path) => (left.get(path) ?? 0) < (whole.get(path) ?? 0))]
   }
@@ -139,6 +179,13 @@ async function withTaken(repo: string, landed: Point, user: State, task: Point):
   const commit = await commitFiles(repo, await withFilesOf(repo, landed.commit, task.commit, taken))
   const versions = new Map([...landed.versions, ...taken.map((path) => [path, task.versions.get(path)!] as const)])
   return { commit, isCommon: false, versions }
+}
+
+/** Where the user has moved files since then. */
+async function newNames(repo: string, start: string, main: string): Promise<ReadonlyMap<string, string>> {
+  const diff = ['diff', '--name-status', '--find-renames', '--diff-filter=R', '-z', start, main, '--']
+  const pieces = splitNul(await readGit(repo, diff))
+  return new Map(pieces.flatMap((path, at) => (at % 3 === 1 ? [[path, pieces[at + 1]!] as const] : [])))
 }
 
 async function changedLines(
@@ -156,20 +203,28 @@ async function changedLines(
   )
 }
 
-/** Those of the commits that changed these files, the oldest first. */
+/** Those of the commits after which these files were others than before, the oldest first. */
 async function statesOf(
   repo: string,
   start: string,
   commits: readonly string[],
   paths: readonly string[],
 ): Promise<readonly State[]> {
-  const options = ['--first-parent', '--date-order', `--max-count=${MAX_STATES}`, '--ignore-missing']
-  const log = ['--literal-pathspecs', 'log', '-z', '--format=%H %T %ct%n%B', ...options, ...commits, '--', ...paths]
-  const states = splitNul(await readGit(repo, log)).map((entry) => {
+  // Asked for the changes of some files, git would pass over merges here.
+  const options = ['--first-parent', '--date-order', `--max-count=${MAX_COMMITS}`, '--ignore-missing']
+  const log = await readGit(repo, ['log', '-z', '--format=%H %T %ct%n%B', ...options, ...commits, '--'])
+  const states = splitNul(log).map((entry) => {
     const [, id = '', tree = '', time, message = ''] = /^(\S+) (\S+) (\d+)\n([^]*)$/.exec(entry) ?? []
     return { id, tree, time: Number(time), message }
   })
-  return (await pointsSince(repo, start, states, paths)).toReversed()
+  const points = (await pointsSince(repo, start, states.toReversed(), paths)).map((point) => ({
+    point,
+    files: JSON.stringify([...point.versions]),
+  }))
+  return points
+    .filter(({ files }, index) => files !== (points[index - 1]?.files ?? '[]'))
+    .map(({ point }) => point)
+    .slice(-MAX_STATES)
 }
 
 /** With what these commits have made of the files since then. */

@@ -89,3 +89,20 @@ test('a copy that the user has committed with changes of their own is no conflic
   expect(await copyToMain(task)).toEqual({ ok: true, conflicts: [] })
   expect([repo.read('a'), repo.read('new')]).toEqual([lines('task again', 'mine'), 'task\nmine\n'])
 })
+
+test('work that has landed in a moved file, and was corrected there, does not come again', async () => {
+  const lines = (changed: Readonly<Record<number, string>> = {}): string =>
+    Array.from({ length: 9 }, (_, n) => `${changed[n] ?? `Line ${n} says something`}\n`).join('')
+  const repo = makeRepo({ a: lines() })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.commit('Task', { a: lines({ 2: 'task', 8: 'task' }) })
+  repo.git('mv', 'a', 'b')
+  repo.commit('Move')
+  repo.commit('Feature', { b: lines({ 2: 'task', 8: 'task' }) })
+  repo.commit('Correct', { b: lines({ 8: 'task' }) })
+  tree.commit('More', { a: lines({ 2: 'task', 5: 'more', 8: 'task' }) })
+  const task = { repo: repo.path, worktree: path, branch, title: 'Work', taskId: 'task1' }
+  expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
+  expect([repo.read('a'), repo.read('b')]).toEqual([null, lines({ 5: 'more', 8: 'task' })])
+})

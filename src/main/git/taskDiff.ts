@@ -2,7 +2,7 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
 import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
 import { isAncestor } from './mergeFrom.ts'
-import { forkPoint } from './taskBase.ts'
+import { forkPoint, isRemembered } from './taskBase.ts'
 import { withTempIndex } from './commitAll.ts'
 import { assertWorktree } from './worktrees/validate.ts'
 import { holdsWorktreeLock, withWorktreeLock } from './worktrees/lock.ts'
@@ -86,7 +86,8 @@ async function comparedCommit(repo: string, worktree: string): Promise<string> {
   const { commit } = await forkPoint(repo, worktree)
   if (!isMerging(worktree)) return commit
   const merged = (await readGit(worktree, ['rev-parse', 'MERGE_HEAD'])).trim()
-  return (await isAncestor(repo, merged, 'HEAD')) ? merged : commit
+  const isMains = (await isRemembered(worktree, merged)) || (await isAncestor(repo, merged, 'HEAD'))
+  return isMains ? merged : commit
 }
 
 /** The same for a task that has landed. Empty when its commit is gone. */

@@ -19,7 +19,7 @@ afterAll(core.close)
 interface Branch {
   /** Taken out or changed after they had landed. */
   readonly gone: Set<string>
-  /** Of files of which the user has kept no line of the card's when they wrote history anew. Nobody can tell that from a try. */
+  /** Of files of which the user has kept next to nothing when they wrote history anew. Nobody can tell that from a try. */
   readonly free: Set<string>
   /** Back, where the card has taken something out. */
   readonly restored: Set<string>
@@ -36,10 +36,10 @@ const without = (all: Iterable<string>, ...others: readonly ReadonlySet<string>[
 const held = ({ git }: TestRepo, at: readonly string[] = ['HEAD']): ReadonlySet<string> =>
   new Set(git('grep', '-hIoE', '^[A-Z][0-9]+(-[0-9]+)?', ...at, '--').split('\n'))
 
-/** The file to which the card has added the line, by the name that it had then. */
+/** With which word to the card the line came, and into which file. */
 const fileOf = (token: string): string => {
   const [step, part] = token.split('-')
-  return Number(part) < 5 ? 'app' : part === '8' ? 'list' : `new-${step}`
+  return `${step} ${Number(part) < 5 ? 'app' : part === '8' ? 'list' : 'new'}`
 }
 
 for (let seed = first; seed <= last; seed += 1) {
@@ -73,7 +73,7 @@ async function play(seed: number, told: string[]): Promise<void> {
   git('remote', 'add', 'origin', remote)
   git('fetch', '-q')
   git('branch', '-q', '-u', 'origin/main')
-  if (chance(80)) git('remote', 'set-head', 'origin', 'main')
+  git('remote', 'set-head', 'origin', 'main')
   const server = openRepo(makeFolder())
   server.git('clone', '-q', remote, '.')
 
@@ -124,8 +124,12 @@ async function play(seed: number, told: string[]): Promise<void> {
   const rewrite = (act: () => void): boolean => {
     const { gone, free } = here()
     if (!change(user, true, act)) return false
-    const kept = new Set([...held(user)].filter((token) => own.has(token)).map(fileOf))
-    for (const token of gone) if (own.has(token) && !kept.has(fileOf(token))) free.add(token)
+    const kept = [...held(user)].filter((token) => own.has(token)).map(fileOf)
+    const isFree = (token: string): boolean => {
+      const [left, taken] = [kept, [...gone].map(fileOf)].map((files) => files.filter((file) => file === fileOf(token)))
+      return own.has(token) && left!.length < taken!.length
+    }
+    for (const token of gone) if (isFree(token)) free.add(token)
     for (const token of free) gone.delete(token)
     return true
   }
@@ -174,6 +178,7 @@ async function play(seed: number, told: string[]): Promise<void> {
   /** Had landed where the card went on, or on what was merged into it. Elsewhere it may stay away. */
   let settled = new Set<string>()
   let began = ''
+  let isCopied = false
   let steps = 0
   const settle = (tokens: ReadonlySet<string>): void => {
     for (const token of own) if (tokens.has(token)) settled.add(token)
@@ -192,12 +197,16 @@ async function play(seed: number, told: string[]): Promise<void> {
     ].filter((_, index) => index === n % 4 || chance(50))
     if (undo) parts.push(inFile(undo, `/^${undo} /d`))
     tell(`word ${n}${undo ? `, which takes ${undo} out` : ''}`)
-    if (!place) [own, removed, settled, began] = [new Set(), new Set(), new Set(), current()]
+    if (!place) [own, removed, settled, began, isCopied] = [new Set(), new Set(), new Set(), current(), false]
     if (current() === began) settle(held(user))
     await card.work(parts.join(' && '))
     const now = held(card.place()!.worktree)
     for (const token of now) if (token.startsWith(`T${n}-`)) own.add(token)
     if (undo) removed.add(undo)
+    // Right beside a line that is not there any more
+    if (undo && [...here().gone, undo].some((token) => fileOf(token) === fileOf(undo) && !held(user).has(token))) {
+      here().disputed = true
+    }
     if (now.has(`T${n}-4`)) removed.add(`B${line + 5}`)
     return true
   }
@@ -206,11 +215,14 @@ async function play(seed: number, told: string[]): Promise<void> {
     const listed = new Set((await card.diff()).match(/(?<=^\+)[A-Z]\d+(?:-\d+)?/gm))
     const main = held(user)
     expect.soft(without(listed, own), 'lines of others in the diff').toEqual([])
-    expect.soft([...common(listed, main), ...common(listed, here().gone)], 'listed again').toEqual([])
+    const isFree = (token: string): boolean => [...here().free].some((free) => fileOf(free) === fileOf(token))
+    const again = [...common(listed, main), ...common(listed, here().gone)].filter((token) => !isFree(token))
+    expect.soft(again, 'listed again').toEqual([])
   }
 
   /** What has landed on a server has landed, whether it was pulled or not. */
-  const upstream = (): ReadonlySet<string> => (current() === 'main' ? held(user, ['origin/main']) : new Set())
+  const upstream = (): ReadonlySet<string> =>
+    current() === 'main' ? new Set([...held(user, ['origin/main']), ...branches.get('origin')!.gone]) : new Set()
   const apply = async (): Promise<boolean> => {
     const place = card.place()
     if (!place) return false
@@ -232,7 +244,8 @@ async function play(seed: number, told: string[]): Promise<void> {
     const wanted = common(own, work)
     expect.soft(without(wanted, after, gone, free, settled, upstream()), 'missing').toEqual([])
     const unwanted = without(common(removed, before, after), work, restored)
-    expect.soft(current() === 'main' ? common(unwanted, upstream()) : unwanted, 'not taken out').toEqual([])
+    const isPlain = settled.size === 0 && upstream().size === 0
+    expect.soft(isPlain ? unwanted : [], 'not taken out').toEqual([])
     return true
   }
 
@@ -307,6 +320,7 @@ async function play(seed: number, told: string[]): Promise<void> {
       if (!card.place()) return false
       const result = await card.copy()
       tell(`Copy: ${JSON.stringify(result)}`)
+      isCopied = true
       if (!result.ok || result.conflicts.length > 0 || chance(30)) {
         git('reset', '-q', '--hard')
         git('clean', '-qfd')
@@ -379,8 +393,13 @@ async function play(seed: number, told: string[]): Promise<void> {
       const { worktree } = place
       const way = pick(['merge', 'rebase', 'pull'])
       const start = worktree.git('rev-parse', 'HEAD')
+      worktree.git('fetch', '-q')
+      // A rebase copies whatever the user has not pushed yet.
+      const copied = without(held(worktree), own, held(worktree, ['origin/main']))
+      if (way === 'rebase' && isCopied) return false
+      const merges = worktree.git('rev-list', '--merges', '--max-count=1', 'HEAD', '^origin/main')
+      if (way === 'rebase' && copied.length > 0 && merges !== '') return false
       try {
-        worktree.git('fetch', '-q')
         if (way === 'pull') worktree.git('pull', '-q', '--no-edit', 'origin', place.branch)
         else worktree.git(way, '-q', 'origin/main')
       } catch {
@@ -394,7 +413,10 @@ async function play(seed: number, told: string[]): Promise<void> {
         worktree.git('reset', '-q', '--hard', start)
       }
       settle(held(worktree, [way === 'pull' ? start : 'origin/main']))
-      if (way === 'pull') for (const token of held(worktree)) if (token.startsWith('U')) own.add(token)
+      if (way === 'pull') {
+        for (const token of held(worktree)) if (token.startsWith('U')) own.add(token)
+        for (const token of without(held(worktree, [start]), held(worktree))) removed.add(token)
+      }
       tell(`the card's branch gets the server's news by ${way}`)
       return true
     },

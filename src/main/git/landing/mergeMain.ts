@@ -4,7 +4,7 @@ import { currentBranch, git, headCommit, isMerging, NO_HOOKS, readGit, UNSIGNED 
 import { commitArgs } from '../settings.ts'
 import { writeConflicts } from '../sparse.ts'
 import { emptySubmodules } from '../submodules.ts'
-import { mergeFrom } from '../mergeFrom.ts'
+import { isAncestor, mergeFrom } from '../mergeFrom.ts'
 import { forkPoint, isWhereItBegan, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
@@ -60,7 +60,9 @@ export function settleLanded(
   return withWorktreeLock(worktree, async () => {
     const { commit, landed } = await forkPoint(repo, worktree)
     // Who only tries the task on another branch wants to have all of it where it began.
-    const isSettled = landed !== undefined && !isMerging(worktree) && (await isWhereItBegan(repo, worktree))
+    const isHere = landed !== undefined && !isMerging(worktree) && (await isWhereItBegan(repo, worktree))
+    // What has landed on a server alone is not there yet.
+    const isSettled = isHere && (await isAncestor(repo, landed, 'HEAD'))
     if (!isSettled) return { landed, isSettled }
     const isAll = commit === (await headCommit(worktree)) && (await pendingChanges(worktree)).paths.length === 0
     if (isAll) await mergeMainIntoWorktree(repo, worktree)

@@ -150,8 +150,9 @@ async function findEarlierWork(
   repoPath: string,
   cwd: string,
 ): Promise<Pick<TaskRun, 'earlierWork' | 'landedNote'>> {
-  const { landed, isSettled } = await settleLanded(repoPath, cwd)
-  if (landed !== undefined && isSettled) writeTask(id, { appliedCommit: landed })
+  const settled = await settleLanded(repoPath, cwd)
+  const landed = settled.landed?.slice(0, 10)
+  if (landed !== undefined && settled.isSettled) writeTask(id, { appliedCommit: landed })
   const earlierWork = worktreePath !== null ? 'in place' : appliedCommit !== null ? 'on main' : 'none'
   return { earlierWork, landedNote: landedNote(landed ?? appliedCommit, wholeTask) }
 }
