@@ -1,6 +1,6 @@
 import { withFilesOf } from './indexCopy.ts'
 import { commitFiles, type MergeBase, mergedTree, UNION } from './mergeFrom.ts'
-import { gitWithoutHooks as git, READ_ONLY_ENV, readGit, splitNul } from './run.ts'
+import { gitWithoutHooks as git, PLAIN_PATCH, READ_ONLY_ENV, readGit, splitNul } from './run.ts'
 
 // How much of a task's work the user's branch has taken in since the task began, whichever way it went: people squash, rebase,
 // cherry-pick and correct it.
@@ -96,7 +96,7 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
       next = turn.index + 1
     }
     const handed = Math.max(given, named)
-    const taken = handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed))
+    const taken = handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed), named >= next)
     if (!taken) continue
     found = { ...taken, landed: state.commit }
     next = taken === turnOf(handed) ? handed + 1 : handed
@@ -161,6 +161,7 @@ async function withTaken(
   landed: Point,
   user: State,
   task: Point,
+  isNamed: boolean,
 ): Promise<Point | undefined> {
   const missing = between(task, landed)
   const changed = missing.filter((path) => user.versions.has(path))
@@ -172,13 +173,40 @@ async function withTaken(
       changedLines(repo, user.tree, tree, open),
       changedLines(repo, before.commit, task.commit, open),
     ])
-    taken = [...taken, ...open.filter((path) => (left.get(path) ?? 0) < (whole.get(path) ?? 0))]
+    const isTaken = (path: string): boolean => telling(whole.get(path)).some((line) => !left.get(path)?.includes(line))
+    taken = [...taken, ...open.filter(isTaken)]
+    const others = open.filter((path) => !taken.includes(path))
+    if (isNamed || taken.length > 0) taken = [...taken, ...(await rewritten(repo, before, user, task, tree, others))]
   }
   if (taken.length === 0) return undefined
   if (taken.length === missing.length) return task
   const commit = await commitFiles(repo, await withFilesOf(repo, landed.commit, task.commit, taken))
   const versions = new Map([...landed.versions, ...taken.map((path) => [path, task.versions.get(path)!] as const)])
   return { commit, isCommon: false, versions }
+}
+
+/** Those of these files in which the user's commit itself has other lines where the task's would come. */
+async function rewritten(
+  repo: string,
+  before: Point,
+  user: State,
+  task: Point,
+  joined: string,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  if (paths.length === 0) return []
+  const log = ['log', '--max-count=1', '-m', '--first-parent', '--no-renames', '--name-only', '-z', '--format=']
+  const changed = splitNul(await readGit(repo, ['--literal-pathspecs', ...log, user.commit, '--', ...paths]))
+  if (changed.length === 0) return []
+  // Only what contradicts each other differs between a merge that joins it and one that tells of it.
+  const { tree } = await mergedTree(repo, before, [user.commit, task.commit])
+  return [...(await changedLines(repo, joined, tree, changed)).keys()]
+}
+
+/** That a line is gone can also come of a change of the user's own. */
+function telling(lines: readonly string[] = []): readonly string[] {
+  const added = lines.filter((line) => line.startsWith('+'))
+  return added.length > 0 ? added : lines
 }
 
 /** Where the user has moved files since then. */
@@ -188,17 +216,25 @@ async function newNames(repo: string, start: string, main: string): Promise<Read
   return new Map(pieces.flatMap((path, at) => (at % 3 === 1 ? [[path, pieces[at + 1]!] as const] : [])))
 }
 
+/** The lines that one of two versions of a file has and the other has nowhere: "}" alone tells nothing of who has written it. */
 async function changedLines(
   repo: string,
   from: string,
   to: string,
   paths: readonly string[],
-): Promise<ReadonlyMap<string, number>> {
-  const diff = ['--literal-pathspecs', 'diff', '--numstat', '--no-renames', '-z', from, to, '--', ...paths]
+): Promise<ReadonlyMap<string, readonly string[]>> {
+  const whole = ['diff', '--raw', '-z', ...PLAIN_PATCH, '--patch', '--no-textconv', '--no-renames', '--unified=1000000']
+  const pieces = splitNul(await readGit(repo, ['--literal-pathspecs', ...whole, from, to, '--', ...paths]))
+  const names = pieces.slice(0, -1).filter((_, at) => at % 2 === 1)
+  const patches = (pieces.at(-1) ?? '').split(/^diff --git /m).slice(1)
   return new Map(
-    splitNul(await readGit(repo, diff)).map((line) => {
-      const [added, removed, ...path] = line.split('\t')
-      return [path.join('\t'), Math.max(Number(added), Number(removed))]
+    patches.map((patch, at) => {
+      const lines = patch.split('\n').slice(patch.split('\n').findIndex((line) => line.startsWith('@@')) + 1)
+      const has = (sign: string): ReadonlySet<string> =>
+        new Set(lines.flatMap((line) => (line.startsWith(sign) || line.startsWith(' ') ? line.slice(1) : [])))
+      const [before, after] = [has('-'), has('+')]
+      const isNew = (line: string): boolean => !(line.startsWith('+') ? before : after).has(line.slice(1))
+      return [names[at]!, lines.filter((line) => /^[+-]/.test(line) && isNew(line))]
     }),
   )
 }

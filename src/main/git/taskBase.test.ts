@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { fakeGit } from '../../../tests/support/fakeGit.ts'
-import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { type Files, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { checkConflicts } from './landing/foresee.ts'
 import { applyToMain, copyToMain } from './landing/landing.ts'
 import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
@@ -105,4 +105,53 @@ test('work that has landed in a moved file, and was corrected there, does not co
   const task = { repo: repo.path, worktree: path, branch, title: 'Work', taskId: 'task1' }
   expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
   expect([repo.read('a'), repo.read('b')]).toEqual([null, lines({ 5: 'more', 8: 'task' })])
+})
+
+test('a copy whose conflicts the user has resolved is no change of the task’s any more', async () => {
+  const repo = makeRepo({ list: 'old\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const task = { repo: repo.path, worktree: path, branch, title: 'Work' }
+  const tree = openRepo(path)
+  tree.write({ list: 'task\nold\n', new: 'task\n' })
+  repo.commit('Other', { list: 'other\nold\n' })
+  expect(await copyToMain(task)).toEqual({ ok: true, conflicts: ['list'] })
+  repo.commit('Both', { list: 'other\ntask\nold\n' })
+  tree.write({ more: 'task\n' })
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['more'])
+  expect(await copyToMain(task)).toEqual({ ok: true, conflicts: [] })
+})
+
+test('a copy that the user has thrown away lands, also after others have written the like at the same place', async () => {
+  const texts = (...keys: readonly string[]): string =>
+    [
+      '{',
+      ...['close', ...keys, 'undo'].flatMap((key) => [`  "${key}": {`, `    "text": "${key}"`, '  },']),
+      '}\n',
+    ].join('\n')
+  const repo = makeRepo({ texts: texts() })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.write({ texts: texts('paste') })
+  expect(await copyToMain({ repo: repo.path, worktree: path, branch, title: 'Work' })).toMatchObject({ ok: true })
+  repo.git('reset', '--quiet', '--hard')
+  repo.commit('Other', { texts: texts('open') })
+  expect((await diffSummary(repo.path, path)).files).toMatchObject([{ path: 'texts', insertions: 3 }])
+})
+
+test.each<readonly [string, readonly Files[], readonly string[]]>([
+  ['reworded in the same commit is settled', [{ a: '2\n', log: 'Changes\n- better\n' }], []],
+  [
+    'left out is still to come, whatever others write in its place',
+    [{ a: '2\n' }, { log: 'Changes\n- other\n' }],
+    ['log'],
+  ],
+])('of a copy, a line that the user has %s', async (_, commits, left) => {
+  const repo = makeRepo({ a: '1\n', log: 'Changes\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.commit('Task', { a: '2\n', log: 'Changes\n- task\n' })
+  expect(await copyToMain({ repo: repo.path, worktree: path, branch, title: 'Work' })).toMatchObject({ ok: true })
+  repo.git('reset', '--quiet', '--hard')
+  for (const files of commits) repo.commit('Changes', files)
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(left)
 })

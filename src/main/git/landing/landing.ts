@@ -74,7 +74,8 @@ export function copyToMain(options: CopyOptions): Promise<CopyResult> {
       writeFileSync(join(resolveGitDir(repo), 'SQUASH_MSG'), `${subjectLine(title)}\n`)
     })
     await writeConflicts(repo, conflicts)
-    if (conflicts.length === 0) await rememberLanded(options, tree)
+    // With conflicts in it, nobody can tell yet what the user will make of the files.
+    await rememberLanded(options, conflicts.length === 0 ? tree : main.head)
     const warning = leftToDo(collisions)
     return { ok: true, conflicts, ...(warning === undefined ? {} : { warning }) }
   })
