@@ -93,6 +93,37 @@ test('a task for two repositories becomes two tasks, and what the user says mean
   expect(asked?.prompt).toContain('Make the web one green')
 })
 
+test('what was stopped or has failed goes on with its plan, and a rewritten task gets another one', async () => {
+  const { folder, projectId } = makeProject()
+  const review = { review: false, tier: 'trivial' }
+  core.agents.play({
+    rules: [
+      { when: { role: 'dispatcher' }, reply: dispatch(assign('web', review), assign('api', review)) },
+      { when: { role: 'worker' }, times: 2, end: 'fail' },
+    ],
+  })
+  const parent = createTask({ projectId, title: 'Both', description: 'Change both' })
+  for (let time = 0; time < 2; time += 1) {
+    await tasks.start(parent.id)
+    await core.settled(parent.id)
+    await settledChildren(parent)
+  }
+  const roles = (): readonly string[] => core.played(folder).map(({ role }) => role)
+  expect(roles()).toEqual(['dispatcher', 'worker', 'worker', 'worker', 'worker'])
+  expect(childrenOf(parent).map(({ column }) => column)).toEqual(['review', 'review'])
+
+  const { path } = makeRepo()
+  core.agents.play({ rules: [{ when: { role: 'worker' }, times: 2, end: 'fail' }] })
+  const { id } = await core.run(path, 'Mend', settings)
+  await tasks.start(id)
+  await core.settled(id)
+  updateTask(id, { description: 'Do something else.' })
+  await tasks.start(id)
+  expect((await core.settled(id)).column).toBe('review')
+  const played = core.played(path).map(({ role }) => role)
+  expect(played).toEqual(['orchestrator', 'worker', 'worker', 'orchestrator', 'worker', 'reviewer'])
+})
+
 test('what is said at the moment of the split reaches the new tasks', async () => {
   const { folder, projectId } = makeProject()
   core.agents.play({ rules: [{ when: { role: 'dispatcher' }, reply: dispatch(assign('web'), assign('api')) }] })
@@ -175,6 +206,7 @@ test('a folder that was taken since the plan was made is a question for the user
 
 test('loose files are changed in place, and the list of them must be honest', async () => {
   const { folder, projectId } = makeProject()
+  makeEmptyRepo(join(folder, '2026/anna'))
   symlinkSync(join(folder, 'api/README.md'), join(folder, 'link.md'))
   const report = (path: string): object => ({
     when: { role: 'worker' },
@@ -207,6 +239,8 @@ test('loose files are changed in place, and the list of them must be honest', as
   })
   const fixing = core.played(folder).findLast(({ role }) => role === 'worker')
   expect(fixing?.prompt).toMatch(/Reviewer requested changes:[^]*<changed_files>/)
+  const [first] = core.played(folder).filter(({ role }) => role === 'worker')
+  expect(first?.prompt).toContain('Forbidden repository folders (including hidden): 2026/anna, api, web.')
 })
 
 test('a word said before loose files were ever changed does not take the place of the task', async () => {
@@ -220,7 +254,7 @@ test('a word said before loose files were ever changed does not take the place o
   await tasks.start(id)
   await core.settled(id)
   const planners = core.played(folder).filter(({ role }) => role === 'orchestrator')
-  expect(planners.map(({ prompt }) => prompt.includes('plan only <user_followup>'))).toEqual([false, false])
+  expect(planners.map(({ prompt }) => prompt.includes('plan only <user_followup>'))).toEqual([false])
 })
 
 test('cards go on after the user has made a repository of the project folder', async () => {

@@ -89,6 +89,20 @@ function entriesOf(folder: string): readonly Dirent[] {
   }
 }
 
+/** Those that lie in no other one. */
+function outermost(repos: readonly string[]): readonly string[] {
+  return repos.filter((path) => !repos.some((other) => path.startsWith(`${other}/`)))
+}
+
+/** Levels of folders above which nearly all repositories lie. */
+export const USUAL_DEPTH = 3
+
+/** How deep a scan must go for all repositories: a course may have those of its students in a folder for each year. */
+export async function depthOfRepos(root: string): Promise<number> {
+  const found = await scanRepos(root, USUAL_DEPTH)
+  return found.includes('.') ? 1 : Math.max(1, ...outermost(found).map((path) => path.split('/').length))
+}
+
 /** Repositories inside a checkout whose files it doesn't hold: projects of their own. */
 export async function innerRepos(checkout: string, depth?: number): Promise<readonly string[]> {
   return withoutTracked(
@@ -140,8 +154,7 @@ export async function taskTargets(
   await assertReadableFolder(projectFolder)
   if (await isRepositoryRoot(projectFolder)) return { kind: 'single', repo: '.' }
   const found = (await scanRepos(projectFolder, depth)).filter((path) => path !== '.')
-  const outermost = found.filter((path) => !found.some((other) => path.startsWith(`${other}/`)))
-  return { kind: 'multi', repos: outermost.filter((path) => !hidden.includes(path)) }
+  return { kind: 'multi', repos: outermost(found).filter((path) => !hidden.includes(path)) }
 }
 
 export interface RepoOverview {

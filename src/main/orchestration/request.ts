@@ -4,7 +4,7 @@ import type { Run, Task, TaskResult } from '../../shared/types.ts'
 import { attemptMetrics, latestRun, listRuns } from '../db/runs.ts'
 import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { Assignment } from './taskRun.ts'
-import type { RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
+import type { OrchestratorPlan, RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
 
 /**
  * What the user has said to a task, beyond its description. It stands in the store: a start after a failure, a stop or a
@@ -49,6 +49,8 @@ interface OpenRequest {
   /** How many of them came before the latest worker began. Those after them were stopped on their way to one. */
   readonly heard?: number
   readonly latestWorker?: string | null
+  /** Of what the task said then. */
+  readonly planned?: { readonly plan: OrchestratorPlan; readonly text: string } | undefined
 }
 
 const NOTHING_SAID: SavedRequest = { done: [], open: null, unreviewed: undefined }
@@ -75,13 +77,14 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): RunRequest
   const heard = latestWorker === before.latestWorker ? (before.heard ?? 0) : before.said.length
   const said = message ? [...before.said, message] : before.said
   const asksForWork = message !== undefined || workerIndex !== undefined || isRewritten
+  const planned = asksForWork || before.planned?.text !== textOf(task) ? undefined : before.planned
   save(task.id, {
     ...saved,
-    open: { ...before, said, heard, latestWorker },
+    open: { ...before, said, heard, latestWorker, planned },
     ...(asksForWork ? { unreviewed: undefined } : {}),
   })
   return {
-    ...present({ workerIndex, latest: message }),
+    ...present({ workerIndex, latest: message, plan: planned?.plan }),
     said,
     heard: message ? heard : 0,
     wholeTask: before.wholeTask,
@@ -94,7 +97,17 @@ export function takeUpRequest(task: Task, options: TaskStartOptions): RunRequest
 export function addToRequest(taskId: string, message: SteeringMessage): void {
   const saved = load(taskId)
   const open = saved.open ?? { wholeTask: false, said: [] }
-  save(taskId, { ...saved, open: { ...open, said: [...open.said, message] }, unreviewed: undefined })
+  save(taskId, {
+    ...saved,
+    open: { ...open, said: [...open.said, message], planned: undefined },
+    unreviewed: undefined,
+  })
+}
+
+/** Whoever only starts the task again pays for no other plan, until a run has finished the work. */
+export function notePlan(task: Task, plan: OrchestratorPlan): void {
+  const saved = load(task.id)
+  if (saved.open) save(task.id, { ...saved, open: { ...saved.open, planned: { plan, text: textOf(task) } } })
 }
 
 /** The next start has nothing to do but to have this reviewed, unless the user asks for more or another agent runs before. */

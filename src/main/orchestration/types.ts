@@ -167,6 +167,8 @@ export interface RunRequest extends Pick<TaskStartOptions, 'workerIndex' | 'reso
   readonly heard: number
   /** What the task itself describes is still to be done; the words only add to it. */
   readonly wholeTask: boolean
+  /** Of an earlier start that was stopped or has failed. Nothing has been said since. */
+  readonly plan?: OrchestratorPlan
   /** What the user said earlier and runs have dealt with. The task's result must stay true to it. */
   readonly answered: string
 }

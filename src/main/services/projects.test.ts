@@ -15,11 +15,11 @@ import { createFromPath, projects } from './projects.ts'
 
 const dataFolder = useDatabase()
 
-test('a folder becomes a project once, with its repositories', async () => {
+test('a folder becomes a project once, with its repositories, also those further down', async () => {
   const folder = makeFolder()
-  makeEmptyRepo(join(folder, 'api'))
+  for (const path of ['api', 'api/inner/theme', '2026/anna']) makeEmptyRepo(join(folder, path))
   const project = await createFromPath(folder)
-  expect(project.settings.repos).toEqual(['api'])
+  expect(project.settings).toMatchObject({ repos: ['2026/anna', 'api'], repoScanDepth: 2 })
   expect(await createFromPath(folder)).toEqual(project)
   expect(projects.list()).toHaveLength(1)
   expect((await createFromPath('/')).name).toBe('/')

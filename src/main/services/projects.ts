@@ -13,7 +13,7 @@ import { createProject, getProject, listProjects, removeProject, updateProject }
 import { listTasks } from '../db/tasks.ts'
 import { listProjectFilesCached } from '../files/projectFiles.ts'
 import { rankFiles } from '../files/rankFiles.ts'
-import { scanRepos } from '../git/repos.ts'
+import { depthOfRepos, scanRepos } from '../git/repos.ts'
 import { cancelTask } from '../orchestration/control.ts'
 import { loadProjectContext } from '../launch/projectContext.ts'
 import { killTerminal } from '../terminal/terminals.ts'
@@ -68,8 +68,10 @@ export async function createFromPath(path: string): Promise<Project> {
   if (known) return known
   // The root of a disk has no name.
   const { id } = createProject(basename(path) || path, path)
-  const repos = await scanRepos(path)
-  return updateProject(id, { settings: { ...getProject(id).settings, repos } })
+  const depth = await depthOfRepos(path)
+  const repos = await scanRepos(path, depth)
+  const found = { repos, ...(depth > 1 ? { repoScanDepth: depth } : {}) }
+  return updateProject(id, { settings: { ...getProject(id).settings, ...found } })
 }
 
 /** Which repositories there are, and which are shown, changes only through the repositories service. */

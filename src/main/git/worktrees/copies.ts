@@ -8,6 +8,7 @@ import {
   readdirSync,
   readlinkSync,
   renameSync,
+  rmdirSync,
   rmSync,
   type Stats,
   symlinkSync,
@@ -113,6 +114,21 @@ async function clear(
   const written = others.filter((file) => look(join(place, file)))
   const built = written.length > 0 ? await findBuilt(written) : new Set()
   for (const file of written) if (!built.has(file)) moveAside(file)
+
+  const gone = [...known.keys()].filter((file) => !files.has(file))
+  for (const file of gone) if (basename(file) === GIT) rmSync(join(place, file), { recursive: true, force: true })
+  for (const file of gone) removeEmptyFolders(place, dirname(file))
+}
+
+/** Some programs count them. */
+function removeEmptyFolders(place: string, folder: string): void {
+  if (folder === '.') return
+  try {
+    rmdirSync(join(place, folder))
+  } catch {
+    return
+  }
+  removeEmptyFolders(place, dirname(folder))
 }
 
 /**

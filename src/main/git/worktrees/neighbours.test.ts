@@ -1,4 +1,4 @@
-import { readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fakeGit } from '../../../../tests/support/fakeGit.ts'
@@ -166,6 +166,9 @@ test('a folder of repositories is lent as what they are, whatever was installed 
   openRepo(join(code, '2026/Jörg Müller')).commit('More')
   await lendNeighbours(grading.path, path)
   expect([lent.read('main'), lent.git('log', '-1', '--format=%s')]).toEqual(['built there', 'More'])
+  rmSync(join(code, '2026/anna'), { recursive: true })
+  await lendNeighbours(grading.path, path)
+  expect(readdirSync(copy).sort()).toEqual(['.git', 'Jörg Müller', 'nothing yet', 'zip'])
   expect(await strayFolders(grading.path)).toEqual([])
 })
 

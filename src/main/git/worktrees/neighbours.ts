@@ -6,7 +6,7 @@ import { namesIn, readIfExists } from '../../base/files.ts'
 import { withLock } from '../../base/locks.ts'
 import { inside, isFolder } from '../../base/paths.ts'
 import { goWorkspaceFolders } from '../../toolchain/goWorkspace.ts'
-import { scanRepos } from '../repos.ts'
+import { scanRepos, USUAL_DEPTH } from '../repos.ts'
 import { readGit, runGit, splitNul, TASK_PLACES } from '../run.ts'
 import { isCopy, lendCopy, look, OWN_FOLDER, removeCopies, stateOf } from './copies.ts'
 import { pathsOutside } from './pathsOutside.ts'
@@ -21,9 +21,6 @@ const copying = <T>(checkout: string, fn: () => Promise<T>): Promise<T> => withL
 /** Of what git doesn't keep, more than this is data and not needed to build anything. */
 const MOST_BYTES = 100_000_000
 const MOST_FILES = 10_000
-
-/** Levels of folders in which repositories are looked for. */
-const DEEPEST = 3
 
 /**
  * Gives the places of the copies, which hold what the user has there now. They are named in `state`: the worktree, or for a guarded
@@ -120,7 +117,7 @@ function packageFolders(neighbour: string): readonly string[] {
  * knows: a course has one for each student.
  */
 async function looseFiles(path: string): Promise<readonly string[]> {
-  const repos = isFolder(path) ? (await scanRepos(path, DEEPEST)).filter((repo) => repo !== '.') : []
+  const repos = isFolder(path) ? (await scanRepos(path, USUAL_DEPTH)).filter((repo) => repo !== '.') : []
   const files: string[] = []
   let size = 0
   const add = (file: string): boolean => {

@@ -15,7 +15,7 @@ import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/wo
 import { askUser } from '../question.ts'
 import { parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
-import { latestWords, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
+import { latestWords, notePlan, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker, RunRequest } from '../types.ts'
@@ -130,6 +130,17 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
 // The orchestrator's plan
 
 async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
+  const plan = run.request.plan ?? (await askOrchestrator(run, previous))
+  if (!plan) return undefined
+  notePlan(getTask(run.task.id), plan)
+  const work = planned(run, plan)
+  if (!isFollowUp(run) || !previous) return { ...work, prompt: firstPrompt(run, plan) }
+  const sessionId = agentKey(previous.worker) === agentKey(work.worker) ? previous.sessionId : null
+  return { ...work, sessionId, prompt: continuedPrompt(run, sessionId, plan) }
+}
+
+/** Nothing comes back when it has a question for the user. */
+async function askOrchestrator(run: TaskRun, previous: PreviousWorker | null): Promise<OrchestratorPlan | undefined> {
   const { control, task, project, request, workers, files, repoDesc, earlierWork } = run
   const followsUp = isFollowUp(run)
   const hasEarlierWork = earlierWork !== 'none' && (previous !== null || earlierWork !== 'in place')
@@ -176,9 +187,7 @@ async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promi
     ? `Executor: orchestrator (${label(orchestrator)})`
     : `Tier: ${plan.tier} → ${label(work.worker)}`
   logOnLatestRun(task.id, `Plan: ${plan.summary}${work.review ? '' : ' · no AI review'}\n${executor}`)
-  if (!followsUp || !previous) return { ...work, prompt: firstPrompt(run, plan) }
-  const sessionId = agentKey(previous.worker) === agentKey(work.worker) ? previous.sessionId : null
-  return { ...work, sessionId, prompt: continuedPrompt(run, sessionId, plan) }
+  return plan
 }
 
 function planned({ task, project, workers }: TaskRun, plan: OrchestratorPlan): Omit<Assignment, 'prompt' | 'note'> {

@@ -5,7 +5,7 @@ import { repoScanDepth, WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import type { Project, Task } from '../../../shared/types.ts'
 import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
-import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets } from '../../git/repos.ts'
+import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets, USUAL_DEPTH } from '../../git/repos.ts'
 import { settleLanded } from '../../git/landing/mergeMain.ts'
 import { isRepositoryRoot, readGit } from '../../git/run.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
@@ -208,7 +208,8 @@ async function describePlace(
   repoPath: string,
 ): Promise<RepoContext | undefined> {
   if (repo === WORKSPACE_TARGET) {
-    const found = await scanRepos(project.path, repoScanDepth(project.settings))
+    // Also those in which no task may work: whoever doesn't know of them takes their files for loose ones.
+    const found = await scanRepos(project.path, Math.max(USUAL_DEPTH, repoScanDepth(project.settings)))
     return { repo, branch: null, others: [...new Set([...found, ...(project.settings.hiddenRepos ?? [])])] }
   }
   if (repo === null || repo === '.') return undefined

@@ -13,7 +13,7 @@ import { folderInstructions, loadProjectContext } from '../../launch/projectCont
 import { dispatchPrompt, repoTaskDescription } from '../prompts/dispatcher.ts'
 import { assignedPlan, parseDispatch } from '../replies.ts'
 import { dispatchSchema } from '../replySchemas.ts'
-import { dropRequest, wordsOf } from '../request.ts'
+import { dropRequest, notePlan, wordsOf } from '../request.ts'
 import { pickWorker } from '../routing.ts'
 import { inheritChildAttachments, prepareChildAttachments } from '../taskFiles.ts'
 import type { RunFiles } from '../taskRun.ts'
@@ -81,7 +81,9 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
   if (only && others.length === 0) {
     logOnLatestRun(task.id, `Plan: ${plan.summary}\nRepository ${describe(only)}`)
     const bound = writeTask(task.id, { repo: only.repo, dispatchPlan: null })
-    return { split: false, task: bound, plan: assignedPlan(only), created: only.newRepo }
+    const work = assignedPlan(only)
+    notePlan(bound, work)
+    return { split: false, task: bound, plan: work, created: only.newRepo }
   }
   const notes = assignments.map((assignment) => `- ${describe(assignment)}`).join('\n')
   const note = `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`

@@ -50,7 +50,7 @@ export function dispatchPrompt(task: PromptTask, input: DispatchPromptInput): st
     '<repositories>',
     repos.map(line).join('\n') || '(none)',
     '</repositories>',
-    'Hidden repositories are omitted and must not be changed.',
+    'Hidden repositories are omitted and must not be changed. No task can begin in one without commits: leave it out, or ask the user to make a first commit if the task is about it.',
     `Workspace: the repository "${WORKSPACE_TARGET}" with newRepo false stands for loose workspace files outside all repositories, edited in place without git. It may be combined with repository assignments.`,
     `Inspect candidates read-only via ${sources}.`,
     '',
