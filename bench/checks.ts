@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { runVerifyCommands } from '../src/main/orchestration/verification/verification.ts'
-import { borrowDependencies } from '../src/main/toolServers/tests/dependencies.ts'
+import { borrowDependencies } from '../src/main/git/worktrees/lent/dependencies.ts'
 import { extractFailureDetails } from '../src/main/commands/outputs/extractors.ts'
 import { makeRepo, makeWorktree } from '../tests/support/repos.ts'
 import type { BenchRow } from './run.ts'

@@ -100,7 +100,7 @@ export function localInstalls(
       if (IMPORT_RULE.test(path)) return [{ source: path, files: [path], inPlace: true }]
       const source = join(path, SOURCE)
       const text = path.endsWith('.dist-info') ? readIfExists(source) : null
-      return text === null ? [] : [{ source, files: [path, ...recordedIn(path)], inPlace: placeOf(text).length > 0 }]
+      return text === null ? [] : [{ source, files: recordedIn(path), inPlace: placeOf(text).length > 0 }]
     })
 }
 

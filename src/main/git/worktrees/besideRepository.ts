@@ -1,25 +1,25 @@
 import { existsSync } from 'node:fs'
 import { type Decision, type OpenMerge, openMerge, settleConflicts } from '../openConflicts.ts'
 import { keepFiles, type ReturnToBranch, returnToBranch } from '../taskBranch.ts'
-import { type FilesBefore, rememberFiles, returnFiles } from './filesBefore.ts'
-import { type Installs, rememberInstalls, returnInstalls } from './installs.ts'
+import { type FilesBefore, rememberFiles, returnFiles } from './beside/files.ts'
+import { type Installs, rememberInstalls, returnInstalls } from './beside/installs.ts'
 import { relinkWorktree } from './link.ts'
-import { rememberSharedFiles, returnSharedFiles, type SharedFiles } from './sharedFiles.ts'
-import { rememberSettings, returnSettings } from './sharedSettings.ts'
-import { type KnownStashes, returnStashes, watchStashes } from './sharedStashes.ts'
+import { rememberHooks, returnHooks, type SharedHooks } from './beside/hooks.ts'
+import { rememberSettings, returnSettings } from './beside/settings.ts'
+import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes.ts'
 
 // A task's worktree shares the repository's git folder with its user, and more: hooks, stashes, branches, the environment that a
 // Python project is installed in. Whatever runs for a task runs in `besideRepository`: workers, the project's checks, and the same
 // checks without the task. However it ends, this is set right afterwards, in this order:
 //
-// 1. Hooks that the work has named, that lead to the task or need what only it has, are as they were (`sharedFiles`).
-// 2. So are Python environments in which the project was installed from there (`installs`).
+// 1. Hooks that the work has named, that lead to the task or need what only it has, are as they were (`beside/hooks`).
+// 2. So are Python environments in which the project was installed from there (`beside/installs`).
 // 3. The worktree belongs to its repository (`link`).
 // 4. It is on the task's branch, with the commits that a worker has made on the way (`taskBranch`).
-// 5. The user's stashes are in the list, and the task's own unpacked in its worktree (`sharedStashes`).
+// 5. The user's stashes are in the list, and the task's own unpacked in its worktree (`beside/stashes`).
 // 6. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
-// 7. Git's settings that the work has named, or that lead to the task, are as they were (`sharedSettings`).
-// 8. What a worker has written stays. What a check has written or committed goes (`filesBefore`).
+// 7. Git's settings that the work has named, or that lead to the task, are as they were (`beside/settings`).
+// 8. What a worker has written stays. What a check has written or committed goes (`beside/files`).
 //
 // A kill leaves all this undone, and a note with the task of how things stood before. `settleRepository` does the same by that
 // note, when the application starts again or the task does.
@@ -51,10 +51,11 @@ export interface Beside extends Place {
 export interface Before {
   /** Missing in notes of earlier versions: then it is the task's own. */
   readonly place?: Place
-  readonly shared?: SharedFiles
+  readonly shared?: SharedHooks
   readonly installs?: Installs
   readonly stashes?: KnownStashes
   readonly merge?: OpenMerge | undefined
+  readonly settings?: string
   /** Those of a worker are known from its timeline. */
   readonly commands?: readonly string[] | undefined
   /** Those of a worker stay. */
@@ -65,13 +66,13 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
   const { repo, worktree, branch, filesStay, dropped, note } = beside
   const before: Before = {
     place: { repo, worktree, branch },
-    shared: await rememberSharedFiles(repo),
+    shared: await rememberHooks(repo),
     installs: await rememberInstalls(repo),
     merge: await openMerge(worktree),
     commands: filesStay ? undefined : beside.commands(),
     files: filesStay ? undefined : await rememberFiles(worktree),
+    settings: rememberSettings(repo, worktree),
   }
-  rememberSettings(repo, worktree)
   const returnAll = await watchStashes(worktree, filesStay ? dropped : undefined, (stashes) =>
     note({ ...before, stashes }),
   )
@@ -111,11 +112,11 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
 
 async function setRight(
   { repo, worktree, branch, filesStay, tell, commands, decisions, onReturn }: Beside,
-  { shared, installs, merge, files }: Before,
+  { shared, installs, merge, settings, files }: Before,
   returnAll: () => Promise<readonly string[]> = () => Promise.resolve([]),
   wasKilled = false,
 ): Promise<void> {
-  if (shared) await returnSharedFiles(repo, worktree, shared, commands(), tell)
+  if (shared) await returnHooks(repo, worktree, shared, commands(), tell)
   if (installs) await returnInstalls(repo, worktree, installs)
   await relinkWorktree(repo, worktree, branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
@@ -126,7 +127,7 @@ async function setRight(
   if (filesStay) notes.forEach(tell)
   if (!existsSync(worktree)) return
   if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
-  await returnSettings(repo, worktree, commands())
+  if (settings !== undefined) await returnSettings(repo, worktree, settings, commands())
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { canonicalPath } from '../../base/paths.ts'
 import {
   checkedOutBranch,
@@ -114,6 +114,16 @@ function readNote(folder: string, name: string): string | undefined {
 /** Whether the folder is one that tasks of the repository are given. Nobody else keeps anything there. */
 export function isTaskPlace(repo: string, worktree: string): boolean {
   return canonicalPath(dirname(resolve(worktree))) === join(canonicalPath(repo), TASK_PLACES)
+}
+
+/** In a text such as a hook's. */
+export const IN_TASK_PLACE = new RegExp(`/${TASK_PLACES.replace('.', '\\.')}/[^/\\s"']+`, 'g')
+
+/** Whether a text leads to the worktree, or to one that is gone: a task has more than one, and each goes before the user's files do. */
+export function namesPlace(worktree: string, text: string): boolean {
+  const names = Array.from(text.matchAll(IN_TASK_PLACE), ([path]) => basename(path))
+  const isGone = (place: string): boolean => text.includes(place) && !existsSync(place)
+  return names.some((name) => name === basename(worktree) || isGone(join(dirname(worktree), name)))
 }
 
 function samePlace(registered: string, real: string): boolean {

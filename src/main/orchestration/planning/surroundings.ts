@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, relative } from 'node:path'
-import { lendNeighbours, strayFolders } from '../../git/worktrees/neighbours.ts'
+import { lendNeighbours, strayFolders } from '../../git/worktrees/lent/neighbours.ts'
 import { linksIn, unsavedSubmodules } from '../../git/submodules.ts'
 import { logOnLatestRun } from '../control.ts'
 import { moduleFolders, read } from '../verification/markers.ts'

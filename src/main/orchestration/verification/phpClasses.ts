@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { terminalEnv } from '../../base/env.ts'
 import { probe } from '../../base/processes.ts'
 import { readGit, runGit, splitNul } from '../../git/run.ts'
-import { INSTALLED } from '../../toolServers/tests/composerPackages.ts'
+import { INSTALLED } from '../../git/worktrees/lent/composerPackages.ts'
 
 const LIMIT_MS = 60_000
 

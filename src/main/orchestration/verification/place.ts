@@ -1,6 +1,6 @@
 import { fillSubmodules } from '../../git/submodules.ts'
-import { lendNeighbours } from '../../git/worktrees/neighbours.ts'
-import { borrowAllDependencies } from '../../toolServers/tests/repositoryPackages.ts'
+import { lendNeighbours } from '../../git/worktrees/lent/neighbours.ts'
+import { borrowAllDependencies } from '../../git/worktrees/lent/repositoryPackages.ts'
 import { renewAutoloaders } from './phpClasses.ts'
 import { LONGEST_GATE_MS } from './verification.ts'
 

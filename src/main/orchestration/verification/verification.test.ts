@@ -7,7 +7,7 @@ import { makeFolder, makeRepo, makeWorktree, type Files, type TestRepo } from '.
 import { runPastLimit } from '../../../../tests/support/timeLimit.ts'
 import { privateTempRoot } from '../../base/privateTemp.ts'
 import { runVerifyCommands } from './verification.ts'
-import { borrowDependencies } from '../../toolServers/tests/dependencies.ts'
+import { borrowDependencies } from '../../git/worktrees/lent/dependencies.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 process.env['SHELL'] = '/bin/sh'

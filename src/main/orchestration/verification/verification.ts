@@ -14,7 +14,7 @@ import {
   hasLentDependencies,
   localizeDependencies,
   type ReturnDependencies,
-} from '../../toolServers/tests/dependencies.ts'
+} from '../../git/worktrees/lent/dependencies.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>

@@ -5,8 +5,8 @@ import { type Env, stripPackageManagerEnv, terminalEnv, withUsualFolders } from 
 import { SECRET_VARIABLE_PREFIX } from '../../mcp/agentConfig.ts'
 import { withProjectTools } from '../../toolchain/projectTools.ts'
 import type { TestCommand } from './context.ts'
-import { hasLentDependencies } from './dependencies.ts'
-import { borrowAllDependencies } from './repositoryPackages.ts'
+import { hasLentDependencies } from '../../git/worktrees/lent/dependencies.ts'
+import { borrowAllDependencies } from '../../git/worktrees/lent/repositoryPackages.ts'
 import { formatTestRunResponse, type TestCommandResult } from './response.ts'
 import { runCommand } from './runCommand.ts'
 

@@ -10,7 +10,7 @@ import { buildProgram } from '../../../../tests/support/program.ts'
 import { makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
 import { TEST_TOOLS_CONTEXT_ENV } from '../../../shared/testTools.ts'
 import type { TestToolsContext } from './context.ts'
-import { borrowDependencies, LINKED_DEPENDENCIES_MARKER as MARKER } from './dependencies.ts'
+import { borrowDependencies, LINKED_DEPENDENCIES_MARKER as MARKER } from '../../git/worktrees/lent/dependencies.ts'
 import { createTestToolsRunDir, testCliInstructions } from './runFolder.ts'
 import type { ToolResult } from './tools.ts'
 

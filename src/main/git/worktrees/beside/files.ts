@@ -1,12 +1,12 @@
 import { mkdtempSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { pendingChanges } from '../conflicts.ts'
-import { dataLinksAmong } from '../dataLinks.ts'
-import { copyIndex } from '../indexCopy.ts'
-import { OWN_FILES } from '../ownFiles.ts'
-import { git, gitWithoutHooks, headCommit, NO_HOOKS, readGit, resolveGitDir, splitNul } from '../run.ts'
-import { stageAll } from '../sparse.ts'
-import { restoreSubmodules, unsavedSubmodules } from '../submodules.ts'
+import { pendingChanges } from '../../conflicts.ts'
+import { dataLinksAmong } from '../../dataLinks.ts'
+import { copyIndex } from '../../indexCopy.ts'
+import { OWN_FILES } from '../../ownFiles.ts'
+import { git, gitWithoutHooks, headCommit, NO_HOOKS, readGit, resolveGitDir, splitNul } from '../../run.ts'
+import { stageAll } from '../../sparse.ts'
+import { restoreSubmodules, unsavedSubmodules } from '../../submodules.ts'
 
 /** The files of a worktree before checks have built, formatted and committed there. Ignored ones are left alone. */
 export interface FilesBefore {

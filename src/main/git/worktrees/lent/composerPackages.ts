@@ -1,7 +1,7 @@
 import { constants, writeFileSync } from 'node:fs'
 import { cp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { readIfExists } from '../../base/files.ts'
+import { readIfExists } from '../../../base/files.ts'
 
 /** What Composer notes of the packages that it has installed. */
 export const INSTALLED = 'vendor/composer/installed.json'

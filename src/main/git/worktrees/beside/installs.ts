@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { readIfExists } from '../../base/files.ts'
-import { type LocalInstall, localInstalls, pythonBases } from '../../toolchain/python.ts'
-import { TASK_PLACES } from '../run.ts'
-import { IN_TASK_PLACE, namesPlace } from './sharedFiles.ts'
+import { readIfExists } from '../../../base/files.ts'
+import { isFolder } from '../../../base/paths.ts'
+import { type LocalInstall, localInstalls, pythonBases } from '../../../toolchain/python.ts'
+import { TASK_PLACES } from '../../run.ts'
+import { IN_TASK_PLACE, namesPlace } from '../validate.ts'
 
 // "pip install -e ." leads an environment to wherever it was run, and the user's own serves all worktrees: once the task is gone,
 // nobody can import the project any more.
@@ -33,9 +34,11 @@ export async function returnInstalls(repo: string, worktree: string, before: Ins
   const turned = (await installsOf(repo)).filter(({ source }) => namesPlace(worktree, readIfExists(source) ?? ''))
   if (turned.length === 0) return
   const isReplaced = Object.keys(before).some((file) => !existsSync(file))
-  for (const { files, inPlace } of turned) {
+  for (const { source, files, inPlace } of turned) {
     // A copy of the task's code works for as long as nobody installs another.
-    if (inPlace || isReplaced) for (const file of files) rmSync(file, { recursive: true, force: true })
+    if (!inPlace && !isReplaced) continue
+    for (const file of [...files, source]) if (!isFolder(file)) rmSync(file, { force: true })
+    if (source.endsWith('.json')) rmSync(dirname(source), { recursive: true, force: true })
   }
   for (const [file, text] of Object.entries(before)) {
     if (existsSync(file)) continue

@@ -1,9 +1,9 @@
 import { existsSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readIfExists } from '../../base/files.ts'
-import { deleteFile } from '../checkoutFiles.ts'
-import { withIndexCopy } from '../indexCopy.ts'
-import { operationInProgress } from '../mainCheckout.ts'
+import { readIfExists } from '../../../base/files.ts'
+import { deleteFile } from '../../checkoutFiles.ts'
+import { withIndexCopy } from '../../indexCopy.ts'
+import { operationInProgress } from '../../mainCheckout.ts'
 import {
   checkedOutBranch,
   commonGitDir,
@@ -14,8 +14,8 @@ import {
   resolveGitDir,
   runGit,
   splitNul,
-} from '../run.ts'
-import { dropStash, type StashEntry, storeStash } from '../stash.ts'
+} from '../../run.ts'
+import { dropStash, type StashEntry, storeStash } from '../../stash.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
@@ -98,11 +98,12 @@ export async function returnStashes(
   const own = all.filter((entry) => isOwn(entry) && isNew(entry)).reverse()
 
   const left = await unpackLeft(ended, own)
+  const conflicting = await takeOutConflicting(worktree, others, start)
   const missing: StashEntry[] = []
   for (const entry of own) {
     if (!left.includes(entry) && (await unpackedIn(worktree, entry.commit, start)).length === 0) missing.push(entry)
   }
-  const taken = [...(await takeOutConflicting(worktree, others, start)), ...(await giveBack(ended, others))]
+  const taken = [...conflicting, ...(await giveBack(ended, others))]
   const again = await bringBackMissing(ended, missing, taken.length > 0)
   return [...left.map(({ subject }) => unpackedNote(subject)), ...taken, ...again]
 }

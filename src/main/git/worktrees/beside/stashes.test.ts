@@ -2,9 +2,9 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { fakeGit } from '../../../../tests/support/fakeGit.ts'
-import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../tests/support/repos.ts'
-import { watchStashes } from './sharedStashes.ts'
+import { fakeGit } from '../../../../../tests/support/fakeGit.ts'
+import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../../tests/support/repos.ts'
+import { watchStashes } from './stashes.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()
 

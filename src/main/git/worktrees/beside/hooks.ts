@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import { sha256 } from '../../base/digest.ts'
-import { readIfExists } from '../../base/files.ts'
-import { OWN_FILES } from '../ownFiles.ts'
-import { commonGitDir, git, TASK_PLACES } from '../run.ts'
-import { settingValues } from '../settings.ts'
-import { hooksFolder } from '../hooks/folder.ts'
+import { sha256 } from '../../../base/digest.ts'
+import { readIfExists } from '../../../base/files.ts'
+import { OWN_FILES } from '../../ownFiles.ts'
+import { commonGitDir, git, TASK_PLACES } from '../../run.ts'
+import { IN_TASK_PLACE, namesPlace } from '../validate.ts'
+import { settingValues } from '../../settings.ts'
+import { hooksFolder } from '../../hooks/folder.ts'
 
 // The user's hooks serve all worktrees. Whoever sets the project up in a task's own turns them towards that, and they fail the
 // user, who may never land the task.
@@ -14,22 +15,20 @@ import { hooksFolder } from '../hooks/folder.ts'
 const known = new Map<string, Map<string, string>>()
 
 /** By path. The setting that names the folder of the hooks is among them; without it nothing is known. */
-export type SharedFiles = Readonly<Record<string, string>>
-
-export const IN_TASK_PLACE = new RegExp(`/${TASK_PLACES.replace('.', '\\.')}/[^/\\s"']+`, 'g')
+export type SharedHooks = Readonly<Record<string, string>>
 
 const HOOKS_SETTING = 'core.hooksPath'
 
 /** Told to the user: what a change of theirs or of the task has cost them, and where it is kept. */
 type Tell = (text: string) => void
 
-export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
+export async function rememberHooks(repo: string): Promise<SharedHooks> {
   try {
     const texts: Record<string, string> = { [HOOKS_SETTING]: await hooksSetting(repo) }
     const first = known.get(repo)
     const own = first ?? new Map<string, string>()
     known.set(repo, own)
-    for (const file of await sharedFiles(repo)) {
+    for (const file of await hooksOf(repo)) {
       const text = readIfExists(file)
       if (text === null) continue
       const isTurned = text.includes(`/${TASK_PLACES}/`)
@@ -49,10 +48,10 @@ export async function rememberSharedFiles(repo: string): Promise<SharedFiles> {
  * Brings back what leads to the worktree now, or to something that only the worktree has, and what the work has named. The user may
  * have written it all the same, or removed what is gone: that is kept, and told.
  */
-export async function returnSharedFiles(
+export async function returnHooks(
   repo: string,
   worktree: string,
-  before: SharedFiles,
+  before: SharedHooks,
   commands: readonly string[],
   tell: Tell,
 ): Promise<void> {
@@ -64,7 +63,7 @@ export async function returnSharedFiles(
     if (setting !== '' && current !== setting) {
       tell(`Git's setting ${HOOKS_SETTING} was "${setting}" before and is ${current ? `"${current}"` : 'gone'} now.`)
     }
-    const files = await sharedFiles(repo)
+    const files = await hooksOf(repo)
     // Tools keep the hook that they replace under another name, and refuse to do it twice.
     const movedTo = (text: string | undefined): string | undefined =>
       files.find((file) => before[file] === undefined && readIfExists(file) === text)
@@ -114,13 +113,6 @@ function leadsTo(worktree: string, text: string, repo: string): boolean {
   return namesPlace(worktree, text) || names.some(isOnlyThere)
 }
 
-/** Or one that is gone: a task has more than one, and each goes before the user's files do. */
-export function namesPlace(worktree: string, text: string): boolean {
-  const names = Array.from(text.matchAll(IN_TASK_PLACE), ([path]) => basename(path))
-  const isGone = (place: string): boolean => text.includes(place) && !existsSync(place)
-  return names.some((name) => name === basename(worktree) || isGone(join(dirname(worktree), name)))
-}
-
 /** Such a folder may be only in the worktree, or whole only there: git-lfs writes its hooks to wherever the setting leads. */
 async function returnHooksSetting(repo: string, worktree: string, before: string): Promise<void> {
   if (before === (await hooksSetting(repo))) return
@@ -136,7 +128,7 @@ async function hooksSetting(repo: string): Promise<string> {
   return (await settingValues(repo, HOOKS_SETTING)).at(-1) ?? ''
 }
 
-async function sharedFiles(repo: string): Promise<readonly string[]> {
+async function hooksOf(repo: string): Promise<readonly string[]> {
   const hooks = await hooksFolder(repo)
   return namesIn(hooks).map((name) => join(hooks, name))
 }

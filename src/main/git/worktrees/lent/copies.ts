@@ -18,9 +18,9 @@ import {
 import { copyFile, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { readIfExists, replaceText } from '../../base/files.ts'
-import { canonicalPath } from '../../base/paths.ts'
-import { commonGitDir, readGit, resolveGitDir, TASK_PLACES } from '../run.ts'
+import { readIfExists, replaceText } from '../../../base/files.ts'
+import { canonicalPath } from '../../../base/paths.ts'
+import { commonGitDir, readGit, resolveGitDir, TASK_PLACES } from '../../run.ts'
 
 // Copies of what lies around the main checkout. They can be read and built, and not written.
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../../tests/support/repos.ts'
+import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../../../tests/support/repos.ts'
 import { borrowAllDependencies } from './repositoryPackages.ts'
 
 test('a worktree gets copies of the PHP packages, until somebody installs others there', async () => {

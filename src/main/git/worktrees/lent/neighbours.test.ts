@@ -1,8 +1,8 @@
 import { readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { fakeGit } from '../../../../tests/support/fakeGit.ts'
-import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../../tests/support/repos.ts'
+import { fakeGit } from '../../../../../tests/support/fakeGit.ts'
+import { makeEmptyRepo, makeFolder, makeWorktree, openRepo } from '../../../../../tests/support/repos.ts'
 import { lendNeighbours, returnNeighbours, strayFolders } from './neighbours.ts'
 
 test('a worktree gets read-only copies of the neighbours that its build names, as they are now', async () => {
@@ -118,7 +118,7 @@ test('whatever a tracked text names beside the repository is lent, with what it 
     Makefile: 'include ../common/rules.mk\nLIBS = ../common/build/libcommon.a\ninclude ../rules/lint.mk\n',
     'orders.vcxproj': '<Import Project="..\\..\\pom.xml"/><Import Project="..\\pom.xml"/>',
     'tsconfig.json': '{"extends": "../tsconfig.base.json", "env": "../common/.env", "key": "../.aws/credentials"}',
-    'src/a/index.ts': 'import "../utils"\n',
+    'src/a/index.ts': 'import "../../utils"\n',
     'src/utils.ts': '',
     'README.md': 'See ../website/index.html\n',
   })

@@ -1,9 +1,9 @@
 import { constants, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { copyFile, lstat, mkdir, opendir, readFile, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
-import { isBinary } from '../../base/files.ts'
-import { canonicalPath, inside, isFolder } from '../../base/paths.ts'
-import { readGit, runGit, splitNul } from '../../git/run.ts'
+import { isBinary } from '../../../base/files.ts'
+import { canonicalPath, inside, isFolder } from '../../../base/paths.ts'
+import { readGit, runGit, splitNul } from '../../run.ts'
 
 /** Larger ones are data or logs. */
 const MOST_BYTES = 200_000

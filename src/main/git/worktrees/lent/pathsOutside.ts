@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, join, normalize, resolve } from 'node:path'
-import { namesIn } from '../../base/files.ts'
-import { headCommit, readGit, resolveGitDir, splitNul } from '../run.ts'
+import { namesIn } from '../../../base/files.ts'
+import { headCommit, readGit, resolveGitDir, splitNul } from '../../run.ts'
 
 /** Whatever begins like a path that leaves its folder, up to what no such path holds. */
 const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`

@@ -14,12 +14,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { asRecord, listOf, parseJson } from '../../../shared/json.ts'
-import { type FileLockOptions, withFileLock } from '../../base/fileLock.ts'
-import { canonicalPath, inside } from '../../base/paths.ts'
-import { hasEnded, type ProcessIdentity, thisProcess } from '../../base/processIdentity.ts'
-import { shellQuote } from '../../base/shellQuote.ts'
-import { runGit } from '../../git/run.ts'
+import { asRecord, listOf, parseJson } from '../../../../shared/json.ts'
+import { type FileLockOptions, withFileLock } from '../../../base/fileLock.ts'
+import { canonicalPath, inside } from '../../../base/paths.ts'
+import { hasEnded, type ProcessIdentity, thisProcess } from '../../../base/processIdentity.ts'
+import { shellQuote } from '../../../base/shellQuote.ts'
+import { runGit } from '../../run.ts'
 
 // A fresh worktree has no installed packages. For the length of the checks it gets a folder "node_modules" of its own
 // whose packages are links to the main checkout's. The folder itself is real: whatever a check installs, updates or

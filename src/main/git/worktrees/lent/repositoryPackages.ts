@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
-import { canonicalPath, inside } from '../../base/paths.ts'
-import { readGit, runGit, splitNul } from '../../git/run.ts'
+import { canonicalPath, inside } from '../../../base/paths.ts'
+import { readGit, runGit, splitNul } from '../../run.ts'
 import { copyComposerPackages } from './composerPackages.ts'
-import { lendEnvironment } from '../../toolchain/python.ts'
+import { lendEnvironment } from '../../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
 import { copyBuiltFolders, lendLocalFiles } from './localFiles.ts'
 
