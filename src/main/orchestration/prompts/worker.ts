@@ -180,7 +180,7 @@ export function conflictPrompt(conflicts: readonly Conflict[]): string {
     'Main was merged into this worktree with conflicts in:',
     bullets(conflicts.map(({ path }) => path)),
     '',
-    'Resolve all conflicts, keeping both sides where appropriate, and remove the conflict markers ("<<<<<<<", "=======" and ">>>>>>>"; where there is a "|||||||", that line too, with the old text below it). Do not run git commands: kIVO commits automatically. Reply briefly.',
+    'Resolve all conflicts, keeping both sides where appropriate, and remove the conflict markers ("<<<<<<<", "=======" and ">>>>>>>"; where there is a "|||||||", that line too, with the old text below it). What a command generates, such as code or a lockfile, merge by running that command again once its sources are merged. Do not run git commands: kIVO commits automatically. Reply briefly.',
     ...(whole.length === 0 ? [] : ['', WITHOUT_MARKERS, bullets(whole.map(bothSides)), '', HOW_TO_DECIDE]),
   ].join('\n')
 }
