@@ -53,6 +53,7 @@ export function followSteps(): Steps {
 export function isWrittenBetween(steps: readonly Step[], file: string, since: number): boolean {
   const found = lstatSync(file, { throwIfNoEntry: false })
   if (!found || found.isDirectory()) return false
-  // A folder that was moved brings files that were written long before.
-  return found.ctimeMs > since && !steps.some(({ from, to }) => from <= found.ctimeMs && found.ctimeMs <= to)
+  // A folder that was moved brings files that were written long before. The disk tells parts of a millisecond, too.
+  const at = Math.floor(found.ctimeMs)
+  return at > since && !steps.some(({ from, to }) => from <= at && at <= to)
 }
