@@ -240,7 +240,8 @@ test.each(['this', 'an earlier'])(
     else saveRequest(id, { ...(savedRequest(id) as object), checking: true })
     migrate(getDb())
     worktree.write({ 'a.txt': 'formatted\n', report: 'x\n' })
-    await settleWorktrees([id])
+    // Also for a card that was moved elsewhere while they ended.
+    await settleWorktrees([])
     expect(worktree.git('status', '--porcelain')).toBe('')
     const [, kept] = /the worktree is as it was .* kept in commit (\w+)/.exec(JSON.stringify(core.timeline(id)))!
     expect(worktree.git('show', `${kept}:report`)).toBe('x')

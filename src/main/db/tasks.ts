@@ -186,6 +186,11 @@ export function saveWorkNote(id: string, note: unknown): void {
   sql('UPDATE tasks SET at_work = ? WHERE id = ?').run(note === undefined ? null : JSON.stringify(note), id)
 }
 
+/** Those that have such a note. The user may have moved one elsewhere while its agents were still ending. */
+export function tasksAtWork(): readonly string[] {
+  return sql('SELECT id FROM tasks WHERE at_work IS NOT NULL').pluck().all() as readonly string[]
+}
+
 /** The order that puts a task above all others of a column. */
 function topOf(column: TaskColumn, projectId: string): number {
   const lowest = sql('SELECT MIN("order") FROM tasks WHERE project_id = ? AND "column" = ?')

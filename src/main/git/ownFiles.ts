@@ -7,9 +7,9 @@ export const OWN_FILES = {
   landingOriginals: 'kivo-originals',
   landingMoves: 'kivo-moving',
   hookCheck: 'kivo-hook-check',
-  replacedHooks: 'kivo-hooks',
+  keptHooks: 'kivo-hooks',
   stagedBefore: 'index.before-commit',
-  // Each has something more behind its name, and lies in the folder that git keeps for a worktree.
+  // In the folder that git keeps for a worktree. Most have something more behind their names.
   drafts: 'kivo-drafts-',
   editsBeforeChecks: 'kivo-edits-',
   settingsBefore: 'kivo-settings',

@@ -17,7 +17,7 @@ import { canonicalPath } from '../../base/paths.ts'
 import { keepUndone, undoneFolder } from '../../checkpoints/undone.ts'
 import { writeForTask } from '../../checkpoints/written.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
-import { getTask, listTasks, updateTask } from '../../db/tasks.ts'
+import { getTask, listTasks, tasksAtWork, updateTask } from '../../db/tasks.ts'
 import { STASH_KEPT } from '../../git/landing/collisions.ts'
 import { checkConflicts } from '../../git/landing/foresee.ts'
 import { settleLanding } from '../../git/landing/interrupted.ts'
@@ -439,12 +439,15 @@ export async function settleDiscards(): Promise<void> {
   }
 }
 
-/** Lets tasks know of what a killed core was making for them: else nobody could throw it away with them. */
+/**
+ * Sets right what a killed core's agents and checks have done to repositories, and lets tasks know of what it was making for
+ * them: else nobody could throw it away with them.
+ */
 export async function settleWorktrees(interrupted: readonly string[]): Promise<void> {
   for (const task of tasksWithWorktree()) {
     if (task.worktreePath) followMove(taskRepo(task), task.worktreePath)
   }
-  for (const task of interrupted.map(getTask)) {
+  for (const task of [...new Set([...interrupted, ...tasksAtWork()])].map(getTask)) {
     if (task.repo === null || worksInPlace(task) || !isRepoThere(task)) continue
     try {
       if (task.worktreePath) await settleTask({ task, repoPath: taskRepo(task), cwd: task.worktreePath })

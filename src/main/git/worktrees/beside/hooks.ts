@@ -94,7 +94,7 @@ export async function returnHooks(
 
 /** Gives the path of a copy that nothing replaces. */
 function keepText(repo: string, file: string, text: string): string {
-  const kept = join(commonGitDir(repo), OWN_FILES.replacedHooks, `${basename(file)}-${sha256(text).slice(0, 8)}`)
+  const kept = join(commonGitDir(repo), OWN_FILES.keptHooks, `${basename(file)}-${sha256(text).slice(0, 8)}`)
   mkdirSync(dirname(kept), { recursive: true })
   writeFileSync(kept, text, { mode: 0o755 })
   return kept
