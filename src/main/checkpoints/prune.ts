@@ -10,7 +10,7 @@ import { listProjects } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { inEach } from '../git/inEach.ts'
 import { scanRepos } from '../git/repos.ts'
-import { commonGitDir, isRepositoryRoot, readGit } from '../git/run.ts'
+import { commonGitDir, isRepositoryRoot, mayHaveRefs, readGit } from '../git/run.ts'
 import { bundleFolder } from './bundle.ts'
 import { clearUp } from './collect.ts'
 import { deleteRefs, normalizeRepoRel } from './create.ts'
@@ -76,7 +76,7 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
     const owners = ownersByStore.get(store) ?? []
     await attempt(`pruning refs in ${repo}`, async () => {
       if (!(await isRepositoryRoot(repo))) return stored.invalidate(select(owners.map(keptOwner)))
-      if (owners.length === 0 && !mayHoldCheckpoints(repo)) return
+      if (owners.length === 0 && !mayHaveRefs(repo, CHECKPOINT_REF_PREFIX)) return
       const judge = (refs: readonly Ref[]): { readonly old: readonly Kept[]; readonly missing: readonly Kept[] } => {
         const names = new Set(refs.map(({ name }) => name))
         const missing = owners.filter(({ name }) => !names.has(name)).map(keptOwner)
@@ -337,17 +337,6 @@ async function repositoriesOf(projects: readonly Project[]): Promise<readonly st
   return found
 }
 
-/** Most repositories never had a checkpoint, and a process for each would hold up the start. */
-function mayHoldCheckpoints(repo: string): boolean {
-  const gitDir = commonGitDir(repo)
-  const packed = join(gitDir, 'packed-refs')
-  return (
-    existsSync(join(gitDir, CHECKPOINT_REF_PREFIX)) ||
-    existsSync(join(gitDir, 'reftable')) ||
-    (existsSync(packed) && readFileSync(packed).includes(CHECKPOINT_REF_PREFIX))
-  )
-}
-
 type Ref = Omit<Kept, 'owners'>
 
 const REF_FORMAT = '--format=%(refname)%00%(committerdate:unix)'
@@ -359,7 +348,8 @@ async function listRefs(repo: string): Promise<readonly Ref[]> {
 /** Few have anything to prune, and a process for each would hold up the start. Some may be missing. */
 async function listRefsOfMany(repos: readonly string[]): Promise<ReadonlyMap<string, readonly Ref[]>> {
   const holding: string[] = []
-  for (const repo of repos) if ((await isRepositoryRoot(repo)) && mayHoldCheckpoints(repo)) holding.push(repo)
+  for (const repo of repos)
+    if ((await isRepositoryRoot(repo)) && mayHaveRefs(repo, CHECKPOINT_REF_PREFIX)) holding.push(repo)
   const answers = await inEach(holding, `git for-each-ref '${REF_FORMAT}' ${CHECKPOINT_REF_PREFIX}`)
   return new Map(
     holding.flatMap((repo, at) => {

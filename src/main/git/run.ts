@@ -350,6 +350,17 @@ export async function currentBranch(folder: string): Promise<string> {
 }
 
 /** Whether a local branch exists. */
+/** Most repositories have none of some kinds, and a process for each question would hold up whoever asks. */
+export function mayHaveRefs(folder: string, prefix: string): boolean {
+  const gitDir = commonGitDir(folder)
+  const packed = join(gitDir, 'packed-refs')
+  return (
+    existsSync(join(gitDir, prefix)) ||
+    existsSync(join(gitDir, 'reftable')) ||
+    (existsSync(packed) && readFileSync(packed).includes(prefix))
+  )
+}
+
 export function hasBranch(folder: string, branch: string): Promise<boolean> {
   return hasRef(folder, `refs/heads/${branch}`)
 }

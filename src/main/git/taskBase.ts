@@ -9,6 +9,7 @@ import {
   gitWithoutHooks as git,
   hasBranch,
   headCommit,
+  mayHaveRefs,
   readGit,
   resolveGitDir,
   runGit,
@@ -116,6 +117,7 @@ async function remoteBranches(
   onto: string,
   branch: string,
 ): Promise<Pick<Histories, 'upstream' | 'trunks' | 'pushed'>> {
+  if (!mayHaveRefs(repo, 'refs/remotes/')) return { upstream: [], trunks: [], pushed: [] }
   const refs = [onto, 'HEAD', branch].map((name) => `refs/remotes/*/${name}`)
   const list = await readGit(repo, ['for-each-ref', '--format=%(objectname) %(refname:lstrip=3)', ...refs])
   const found = list.split('\n').map((line) => line.split(' '))
@@ -130,18 +132,18 @@ interface Commit extends Omit<OwnCommit, 'isWhole'> {
 
 async function findBase(repo: string, worktree: string, histories: Histories): Promise<ForkPoint> {
   const { main, tip, known, upstream, copied } = histories
-  const [{ own, begins, pushed }, common] = await Promise.all([
-    ownCommits(worktree, histories),
-    runGit(worktree, ['merge-base', '--all', tip, main]),
-  ])
+  const landed = known.includes(tip) ? undefined : tip
+  if (tip === main) return { commit: tip, isCommon: true, main, landed }
+  const { own, begins, pushed } = await ownCommits(worktree, histories)
   const heads =
     begins.length < 2
       ? begins
       : (await readGit(worktree, ['merge-base', '--independent', ...begins])).trim().split('\n')
   const base = await joined(worktree, heads)
+  if (main === base) return { commit: base, isCommon: true, main, landed: own.length === 0 ? landed : undefined }
+  const common = await runGit(worktree, ['merge-base', '--all', tip, main])
   const start = { commit: base, isCommon: common.stdout.trim() === base }
-  if (own.length === 0) return { ...start, main, landed: known.includes(tip) ? undefined : tip }
-  if (main === base) return { ...start, main, landed: undefined }
+  if (own.length === 0) return { ...start, main, landed }
   const past = [...movesOf(repo).keys()].slice(0, MAX_MOVES)
   const ends = { ends: [main, ...upstream], past }
   return { ...(await landedBase({ repo, start, own: onTopOf(heads, own), pushed, copied, ...ends })), main }

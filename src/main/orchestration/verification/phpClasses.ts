@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { terminalEnv } from '../../base/env.ts'
 import { probe } from '../../base/processes.ts'
-import { readGit, runGit, splitNul } from '../../git/run.ts'
+import { runGit, splitNul } from '../../git/run.ts'
 import { INSTALLED } from '../../git/worktrees/lent/composerPackages.ts'
 
 const LIMIT_MS = 60_000
@@ -11,9 +11,9 @@ const LIMIT_MS = 60_000
  * Has Composer note anew in which files a PHP project has its classes and functions. Copied notes are true for the main checkout,
  * and know nothing that a task has added, renamed or moved.
  */
-export async function renewAutoloaders(place: string): Promise<void> {
-  const projects = splitNul(await readGit(place, ['ls-files', '-z', '--', ':(glob)**/composer.json']))
-  const installed = projects
+export async function renewAutoloaders(place: string, packageFiles: readonly string[]): Promise<void> {
+  const installed = packageFiles
+    .filter((file) => basename(file) === 'composer.json')
     .map((file) => join(dirname(file), INSTALLED))
     .filter((file) => existsSync(join(place, file)))
   if (installed.length === 0) return

@@ -1,6 +1,6 @@
 import { fillSubmodules } from '../../git/submodules.ts'
 import { lendNeighbours } from '../../git/worktrees/lent/neighbours.ts'
-import { borrowAllDependencies } from '../../git/worktrees/lent/repositoryPackages.ts'
+import { borrowAllDependencies, packageFiles } from '../../git/worktrees/lent/repositoryPackages.ts'
 import { renewAutoloaders } from './phpClasses.ts'
 import { LONGEST_GATE_MS } from './verification.ts'
 
@@ -29,8 +29,9 @@ export async function prepareForChecks(
   await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
-  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source)
+  const files = packageFiles(place)
+  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files)
   // Composer starts what a project brings along.
-  if (!guarded) await renewAutoloaders(place).catch(warn)
+  if (!guarded) await renewAutoloaders(place, await files).catch(warn)
   return giveBack
 }

@@ -7,15 +7,22 @@ import { lendEnvironment } from '../../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
 import { copyBuiltFolders, lendLocalFiles } from './localFiles.ts'
 
+/** The descriptions of all packages of the repository. */
+export async function packageFiles(worktree: string): Promise<readonly string[]> {
+  const patterns = ['package.json', 'composer.json'].map((name) => `:(glob)**/${name}`)
+  return splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...patterns]).catch(() => ''))
+}
+
 /** Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. */
 export async function borrowAllDependencies(
   worktree: string,
   repoPath: string,
   forMs: number,
   another?: string,
+  files = packageFiles(worktree),
 ): Promise<ReturnDependencies> {
   const [givePackagesBack, removeSettings] = await Promise.all([
-    lendPackages(worktree, repoPath, forMs, another),
+    lendPackages(worktree, repoPath, forMs, files, another),
     lendSettings(worktree, repoPath, another),
   ])
   // Last: packages that are not there yet would be taken for such folders.
@@ -42,10 +49,10 @@ async function lendPackages(
   worktree: string,
   repoPath: string,
   forMs: number,
+  descriptions: Promise<readonly string[]>,
   another = repoPath,
 ): Promise<ReturnDependencies> {
-  const patterns = ['package.json', 'composer.json'].map((name) => `:(glob)**/${name}`)
-  const files = splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...patterns]).catch(() => ''))
+  const files = await descriptions
   const installed = async (description: string, packages: string): Promise<readonly Installed[]> => {
     const folders = files
       .filter((file) => basename(file) === description)
