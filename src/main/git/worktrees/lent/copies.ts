@@ -8,7 +8,6 @@ import {
   readdirSync,
   readlinkSync,
   renameSync,
-  rmdirSync,
   rmSync,
   type Stats,
   symlinkSync,
@@ -20,6 +19,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { readIfExists, replaceText } from '../../../base/files.ts'
 import { canonicalPath } from '../../../base/paths.ts'
+import { removeEmptyFolders } from '../../checkoutFiles.ts'
 import { commonGitDir, readGit, resolveGitDir, TASK_PLACES } from '../../run.ts'
 
 // Copies of what lies around the main checkout. They can be read and built, and not written.
@@ -117,18 +117,8 @@ async function clear(
 
   const gone = [...known.keys()].filter((file) => !files.has(file))
   for (const file of gone) if (basename(file) === GIT) rmSync(join(place, file), { recursive: true, force: true })
-  for (const file of gone) removeEmptyFolders(place, dirname(file))
-}
-
-/** Some programs count them. */
-function removeEmptyFolders(place: string, folder: string): void {
-  if (folder === '.') return
-  try {
-    rmdirSync(join(place, folder))
-  } catch {
-    return
-  }
-  removeEmptyFolders(place, dirname(folder))
+  // Some programs count them.
+  for (const file of gone) removeEmptyFolders(place, file)
 }
 
 /**
