@@ -24,24 +24,18 @@ export async function runGate(
   progress: Progress,
   review: ReviewContext,
 ): Promise<readonly VerifyResult[]> {
-  const { control, task, project, cwd, repoPath } = run
+  const { control, task, cwd, repoPath } = run
   assertActive(control)
+  if (chooseChecks(run, plan, review).commands.length === 0) {
+    if (!progress.noChecksReported) logOnLatestRun(task.id, 'Verification: no checks configured or detected')
+    progress.noChecksReported = true
+    return []
+  }
+
   const giveBack = await prepareForChecks(repoPath, cwd, task.agentGuard)
   try {
-    const changed = review.files.map(({ path }) => path)
-    const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
-    const { commands: distinct, dropped } = dedupeVerifyCommands(cwd, [
-      ...configured.map((command) => ({ command, source: 'settings' as const })),
-      ...(configured.length > 0 ? [] : detectDefaultVerifyCommands(cwd, changed)).map(asDefault),
-      ...(plan?.verificationCommands ?? []).map((command) => ({ command, source: 'plan' as const })),
-    ])
-    const commands = distinct.slice(0, MAX_CHECKS)
-    if (commands.length === 0) {
-      if (!progress.noChecksReported) logOnLatestRun(task.id, 'Verification: no checks configured or detected')
-      progress.noChecksReported = true
-      return []
-    }
-
+    // Some can only run with what has been lent.
+    const { commands, dropped } = chooseChecks(run, plan, review)
     const head = await headCommit(cwd)
     const key = JSON.stringify(commands)
     // The worker may have mended a failure with files that git ignores.
@@ -60,6 +54,22 @@ export async function runGate(
   } finally {
     await giveBack()
   }
+}
+
+/** The project's own, or else those that fit it; and the plan's. */
+function chooseChecks(
+  { task, project, cwd }: TaskRun,
+  plan: Assignment['plan'],
+  review: ReviewContext,
+): ReturnType<typeof dedupeVerifyCommands> {
+  const changed = review.files.map(({ path }) => path)
+  const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
+  const { commands, dropped } = dedupeVerifyCommands(cwd, [
+    ...configured.map((command) => ({ command, source: 'settings' as const })),
+    ...(configured.length > 0 ? [] : detectDefaultVerifyCommands(cwd, changed)).map(asDefault),
+    ...(plan?.verificationCommands ?? []).map((command) => ({ command, source: 'plan' as const })),
+  ])
+  return { commands: commands.slice(0, MAX_CHECKS), dropped }
 }
 
 function isSettled({ status }: VerifyResult): boolean {
