@@ -73,10 +73,12 @@ export async function changesToSetAside(repo: string): Promise<readonly string[]
   return dirty.filter((path) => !path.endsWith('/') || holdingFiles.has(path))
 }
 
-/** New files that the user has told git of with "git add -N". */
-export async function announcedFiles(repo: string): Promise<readonly string[]> {
+/** Those of the paths that are new files of which the user has told git with "git add -N". */
+export async function announcedAmong(repo: string, paths: readonly string[]): Promise<readonly string[]> {
+  const few = paths.length > FEW_PATHS ? [] : paths
   const diff = ['diff', '--no-renames', '--name-only', '--diff-filter=A', NOT_IN_SUBMODULES, '-z']
-  return splitNul(await readGit(repo, diff))
+  const announced = splitNul(await readGit(repo, ['--literal-pathspecs', ...diff, '--', ...few]))
+  return announced.filter((path) => paths.includes(path))
 }
 
 /** Those of the paths in which the user has changed or staged something. */

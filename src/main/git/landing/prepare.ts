@@ -5,7 +5,7 @@ import { brokenParent, closedFolder, isGarbled, look } from '../checkoutFiles.ts
 import { commitAll } from '../commitAll.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
 import {
-  announcedFiles,
+  announcedAmong,
   bytesOf,
   changedAmong,
   changesToSetAside,
@@ -218,7 +218,7 @@ async function notToBeJoined(repo: string, files: readonly string[]): Promise<st
   if (replaced !== undefined) {
     return `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`
   }
-  const announced = (await announcedFiles(repo)).find((path) => files.includes(path))
+  const [announced] = await announcedAmong(repo, files)
   if (announced !== undefined) {
     return `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`
   }
