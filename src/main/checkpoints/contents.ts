@@ -1,8 +1,9 @@
 import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { startProcess } from '../base/processes.ts'
+import { filtersOf } from '../git/filters.ts'
 import { GitError, gitEnvironment, gitWithoutHooks, resolveGitDir, splitNul } from '../git/run.ts'
-import { AS_STORED, filtersOf } from './rawFiles.ts'
+import { AS_STORED } from './rawFiles.ts'
 import { CheckpointError } from './types.ts'
 
 /** One entry of a captured tree. */

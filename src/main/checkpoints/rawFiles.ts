@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import { isDiskFull } from '../../shared/texts.ts'
 import { isFolder } from '../base/paths.ts'
 import { lookInside } from '../git/checkoutFiles.ts'
+import { filtersOf } from '../git/filters.ts'
 import { commonGitDir, GitError, gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
 import { settingValues } from '../git/settings.ts'
 
@@ -118,24 +119,6 @@ export async function storeConvertedFiles(
 /** As git reads a name from a line: it may hold a line break itself. */
 function quoted(path: string): string {
   return `"${path.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`
-}
-
-/** The names of the filters that some of the paths go through, as the index of that environment has it. */
-export async function filtersOf(
-  repo: string,
-  paths: readonly string[],
-  env: Readonly<Record<string, string>>,
-): Promise<ReadonlyMap<string, string>> {
-  if (paths.length === 0) return new Map()
-  const args = ['check-attr', '--cached', '-z', '--stdin', 'filter']
-  const pieces = (await gitWithoutHooks(repo, args, { env, input: paths.join('\0') })).split('\0')
-  // Path, "filter" and its value, three pieces each.
-  return new Map(
-    pieces.flatMap((path, at) => {
-      const filter = pieces[at + 2] ?? ''
-      return at % 3 === 0 && !/^(?:unspecified|unset|)$/.test(filter) ? [[path, filter]] : []
-    }),
-  )
 }
 
 /** Whether rules outside the checkout make git convert files. If there are none in it either, nobody has to look at all. */
