@@ -114,8 +114,8 @@ export function keepDatabases(root: string, paths: readonly string[], folder: st
   }))
   // First, for the next start has to find what a killed core has linked.
   writePrivateJson(notesFile(folder, id), { root, databases } satisfies Notes)
-  mkdirSync(links, { recursive: true, mode: 0o700 })
   if (isElsewhere) ignoreFromWithin(root)
+  mkdirSync(links, { recursive: true, mode: 0o700 })
   return databases.filter((database) => !linkParts(root, database)).map(({ path }) => path)
 }
 

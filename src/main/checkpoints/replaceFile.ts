@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import {
   closeSync,
-  constants,
+  createReadStream,
   existsSync,
   lstatSync,
   openSync,
@@ -12,7 +12,7 @@ import {
   rmSync,
   statSync,
 } from 'node:fs'
-import { chmod, copyFile, mkdir, symlink, utimes } from 'node:fs/promises'
+import { chmod, mkdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isCheckout } from '../base/gitFolders.ts'
 import { look } from '../git/checkoutFiles.ts'
@@ -53,11 +53,9 @@ export async function writeFileAtomically(
   keeper: Keeper,
 ): Promise<void> {
   await replace(target, keeper, async (temporary) => {
-    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    // Written anew: a copy would take over the group of its private source, and on macOS its times, too.
+    await writeFile(temporary, createReadStream(source), { flag: 'wx', mode })
     await chmod(temporary, mode)
-    // macOS copies the times of a file as well, and build tools would miss that it has changed.
-    const now = new Date()
-    await utimes(temporary, now, now)
   })
 }
 

@@ -1,6 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -136,6 +138,20 @@ test('Undo brings back every byte, mode and link, and leaves ignored files and g
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true, message: { undoable: false } })
   expect(snapshot(project.path)).toEqual(before)
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'already_undone' })
+})
+
+/** One that the developer is in, beside their own. */
+const sharedGroup = process.getuid!() === 0 ? 4711 : process.getgroups!().find((group) => group !== process.getegid!())
+
+test.runIf(sharedGroup)('Undo leaves a checkout that several users share to all of them', async () => {
+  const { path, write } = makeRepo({})
+  chownSync(path, process.getuid!(), sharedGroup!)
+  chmodSync(path, 0o2775)
+  write({ 'a.txt': '1' })
+  const { id } = await turn(newProject(path), () => write({ 'a.txt': '2' }))
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  const [file, own, undone] = ['a.txt', '.kivo', '.kivo/undone'].map((name) => statSync(join(path, name)))
+  expect([file!.gid, undone!.mode]).toEqual([sharedGroup, own!.mode])
 })
 
 test.runIf(ignoresCase)('Undo gives files their former spelling back, and does not delete them', async () => {
@@ -452,6 +468,10 @@ test.runIf(existsSync('/dev/shm'))('a database comes back where the data folder 
   expect(countRows(path)).toBe(1)
   server.close()
   expect(readdirSync(join(root, '.kivo'), { recursive: true })).toEqual(['.gitignore'])
+  // Others who share the checkout work there, too.
+  mkdirSync(join(root, 'usual'))
+  const [own, usual] = ['.kivo', 'usual'].map((name) => statSync(join(root, name)).mode)
+  expect(own).toBe(usual)
 })
 
 test('a database comes back without a log that it has gone on without', async () => {

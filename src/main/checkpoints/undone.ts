@@ -75,9 +75,10 @@ function copy(path: string, place: string): void {
 }
 
 function prepare(projectRoot: string, folder: string): void {
+  // Another user of the same checkout needs a place there, too.
   for (const part of [OWN_FOLDER, UNDONE, folder]) {
     const entry = look(projectRoot, part)
-    if (!entry) mkdirSync(join(projectRoot, part), { mode: part === OWN_FOLDER ? 0o777 : 0o700 })
+    if (!entry) mkdirSync(join(projectRoot, part), { mode: part === folder ? 0o700 : 0o777 })
     else if (!entry.isDirectory()) throw new CheckpointError(`"${part}" is no folder, and the file could not be kept`)
   }
   ignoreFromWithin(projectRoot)

@@ -150,10 +150,11 @@ function ensureExcluded(repo: string): void {
 
 /**
  * An ignore file of the user's that names what git may see outweighs the repository's own list. One that lies deeper
- * outweighs both, and ignores itself too.
+ * outweighs both, and ignores itself too. Makes our folder for it, where other users of the checkout need a place as well.
  */
 export function ignoreFromWithin(repo: string): void {
   const file = join(repo, dirname(TASK_PLACES), '.gitignore')
+  mkdirSync(dirname(file), { recursive: true })
   if (!existsSync(file)) writeFileSync(file, '*\n')
 }
 
