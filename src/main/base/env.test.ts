@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -82,7 +82,10 @@ test('agents see no provider key, terminals see the user’s environment', () =>
   expect(agent).not.toHaveProperty('OPENAI_API_KEY')
   expect(agent).not.toHaveProperty('CODEX_ACCESS_TOKEN')
   expect(agent).not.toHaveProperty('CLAUDECODE')
-  expect(agent['npm_config_cache']).toBe(join(tmpdir(), 'kivo-npm-cache'))
+  const shared = join(tmpdir(), 'kivo-npm-cache')
+  expect(agent['npm_config_cache']).toContain(shared)
+  // Where all users have one temporary folder, npm fails in what another one has made.
+  if (process.platform !== 'darwin') expect(statSync(shared).mode & 0o7777).toBe(0o1777)
   const terminal = terminalEnv()
   expect(terminal).toMatchObject({ OPENAI_API_KEY: 'k', KIVO_USER_DATA: '/d', TERM: 'xterm-256color' })
   expect(terminal).not.toHaveProperty('CLAUDECODE')

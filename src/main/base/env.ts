@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
+import { chmodSync, closeSync, fstatSync, mkdirSync, openSync, readSync, rmSync, statSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PROGRAMS } from '../../shared/programs/index.ts'
@@ -138,8 +138,20 @@ export function stripPackageManagerEnv(env: Env): Env {
   return env
 }
 
-/** Sandboxed agents may write to the temporary folder, but not to npm's usual cache in the home folder. */
-export const agentNpmCache = (): string => join(tmpdir(), 'kivo-npm-cache')
+/**
+ * A folder for what sandboxed agents fetch and build: they may write to the temporary folder, but not to the usual caches in the
+ * home folder. On Linux all users have the same one, and none can write into what another has made there.
+ */
+export function agentCache(name: string): string {
+  const shared = join(tmpdir(), name)
+  if (process.platform === 'darwin') return shared
+  mkdirSync(shared, { recursive: true })
+  const user = process.getuid?.()
+  if (statSync(shared).uid === user) chmodSync(shared, 0o1777)
+  return join(shared, String(user))
+}
+
+export const agentNpmCache = (): string => agentCache('kivo-npm-cache')
 
 function withWritableNpmCache(env: Env): Env {
   const chosen = Object.entries(env).some(([name, value]) => name.toLowerCase() === 'npm_config_cache' && value)

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { agentCache } from '../base/env.ts'
 import { readIfExists } from '../base/files.ts'
 import { findProgram } from '../base/findProgram.ts'
 
 /** Where Go may keep what it builds under any sandbox. */
-export const sandboxGoCache = (): string => join(tmpdir(), 'kivo-go-cache')
+export const sandboxGoCache = (): string => agentCache('kivo-go-cache')
 
 const cacheFolder = (): string =>
   process.platform === 'darwin'

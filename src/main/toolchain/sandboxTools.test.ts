@@ -1,8 +1,10 @@
-import { chmodSync, realpathSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
+import { allows } from '../../../tests/support/sandbox.ts'
 import { projectSandboxProfile } from '../agentGuard/sandboxProfiles.ts'
+import { canonicalPath } from '../base/paths.ts'
 import { withSandboxTools } from './sandboxTools.ts'
 
 test('sandboxed commands get Apple’s real tools after the user’s own, and a cache for Go that they may write', async () => {
@@ -12,6 +14,6 @@ test('sandboxed commands get Apple’s real tools after the user’s own, and a 
   const env = await withSandboxTools({ PATH: '/opt/homebrew/bin:/usr/bin:/bin', LANG: 'C' })
   vi.unstubAllEnvs()
   expect(env).toMatchObject({ PATH: '/opt/homebrew/bin:/Developer/usr/bin:/usr/bin:/bin', LANG: 'C' })
-  const cache = join(realpathSync(dirname(env['GOCACHE']!)), basename(env['GOCACHE']!))
-  expect(projectSandboxProfile(folder)).toContain(`(allow file-write* (subpath ${JSON.stringify(cache)}))`)
+  const path = join(canonicalPath(env['GOCACHE']!), 'a')
+  expect(allows(projectSandboxProfile(folder), { operation: 'file-write-create', path })).toBe(true)
 })
