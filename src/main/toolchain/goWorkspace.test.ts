@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
+import { withOwnDuneRoot } from './duneRoot.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
 
 const folder = makeFolder({
@@ -35,4 +36,14 @@ test('a task’s worktree takes the place of the main checkout in the user’s w
     `go 1.18\n\nuse (\n\t"${worktrees}/common" // shared\n\t"${worktrees}/task/the api"\n\t"/far/away"\n)\n\nreplace x => "${code}/fork"\n`,
   )
   expect(readdirSync(dirname(file))).toEqual(['task.work', 'task.work.sum'])
+})
+
+test('Dune takes a task’s worktree for a project of its own where it would build the user’s', () => {
+  const code = makeFolder({ 'compiler/dune-project': '', 'tools/ml/dune-project': '' })
+  const insideDune = (path: string): string | undefined => withOwnDuneRoot(join(code, path), {})['INSIDE_DUNE']
+  expect(['compiler/.kivo/worktrees/task', 'tools/.kivo/worktrees/task', 'compiler'].map(insideDune)).toEqual([
+    '1',
+    undefined,
+    undefined,
+  ])
 })

@@ -72,7 +72,7 @@ function keepWorkspace({ path, checkout }: TaskWorktree, text: string, sums: str
   return file
 }
 
-function findAbove(folder: string, name: string): string | undefined {
+export function findAbove(folder: string, name: string): string | undefined {
   const path = join(folder, name)
   if (existsSync(path)) return path
   return folder === dirname(folder) ? undefined : findAbove(dirname(folder), name)

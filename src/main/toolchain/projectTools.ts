@@ -1,4 +1,5 @@
 import { agentEnv, type Env } from '../base/env.ts'
+import { withOwnDuneRoot } from './duneRoot.ts'
 import { withCheckoutGems } from './gems.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
 import { withOwnPythonSources, withProjectPython } from './python.ts'
@@ -20,6 +21,6 @@ export function agentProjectEnv(folder: string): Env {
 function withToolsFor(folder: string, env: Env): RubyToolchain {
   return withProjectRuby(
     folder,
-    withCheckoutGems(folder, withOwnPythonSources(folder, withOwnGoWorkspace(folder, env))),
+    withCheckoutGems(folder, withOwnPythonSources(folder, withOwnGoWorkspace(folder, withOwnDuneRoot(folder, env)))),
   )
 }
