@@ -208,6 +208,25 @@ test.each<[string, string, readonly string[]]>([
   expect(core.timeline(id)[1]?.notes.join()).toContain('(not reached yet: ')
 })
 
+test('where only a plan names checks, an old failure costs no turn, and a follow-up without a plan is checked too', async () => {
+  const repo = makeRepo({ failures: 'FAILED old\n' })
+  const verificationCommands = ['cat failures; ! test -s failures']
+  core.agents.play({
+    rules: [
+      { when: { role: 'orchestrator' }, reply: { ...PLAN, verificationCommands } },
+      { when: { role: 'worker', text: 'One more' }, do: [{ run: 'echo "FAILED new" >> failures' }] },
+      { when: { role: 'worker', text: 'FAILED new' }, do: [{ run: 'echo "FAILED old" > failures; echo x > x' }] },
+    ],
+  })
+  const { id } = await core.run(repo.path, 'Work')
+  await tasks.requestChanges(id, 'One more')
+  await core.settled(id)
+  const runs = core.played(repo.path)
+  const followUp = ['worker', 'worker', 'reviewer']
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'reviewer', ...followUp])
+  expect(runs[4]?.prompt).toContain('FAILED new')
+})
+
 test('tasks that ask at once how a check ends without them run it once, also when the first is stopped', async () => {
   const [notes, go] = [join(makeFolder(), 'notes'), join(makeFolder(), 'go')]
   const wait = `case $PWD in *-base) echo x >> ${notes}; while ! test -e ${go}; do sleep 0.1; done;; esac`

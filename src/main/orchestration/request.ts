@@ -23,6 +23,8 @@ interface SavedRequest {
   readonly discarding?: boolean
   /** There was nothing to check the present work with. */
   readonly unchecked?: boolean
+  /** What the latest plan has named to check the work with, where the project has no other checks. */
+  readonly checks?: readonly string[]
   /** Files that git ignores and that workers have named as results of the present work. */
   readonly results?: readonly string[]
   /** What has become of those that landings have brought. */
@@ -155,6 +157,14 @@ export function noteUnchecked(taskId: string, unchecked: boolean): void {
 
 export function isUnchecked(taskId: string): boolean {
   return load(taskId).unchecked ?? false
+}
+
+export function noteChecks(taskId: string, checks: readonly string[]): void {
+  save(taskId, { ...load(taskId), checks })
+}
+
+export function notedChecks(taskId: string): readonly string[] {
+  return load(taskId).checks ?? []
 }
 
 export function noteResults(taskId: string, names: readonly string[]): void {

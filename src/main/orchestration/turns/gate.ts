@@ -4,6 +4,7 @@ import { besideRepository } from '../../git/worktrees/besideRepository.ts'
 import { besideTask } from '../beside.ts'
 import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
 import { mayNeedNote } from '../prompts/fixes.ts'
+import { noteChecks, notedChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
 import type { ReviewContext } from '../../review/types.ts'
@@ -24,8 +25,9 @@ export async function runGate(
   progress: Progress,
   review: ReviewContext,
 ): Promise<readonly VerifyResult[]> {
-  const { control, task, cwd, repoPath } = run
+  const { control, task, cwd, repoPath, hasChecks } = run
   assertActive(control)
+  if (plan && !hasChecks) noteChecks(task.id, plan.verificationCommands)
   if (chooseChecks(run, plan, review).commands.length === 0) {
     if (!progress.noChecksReported) logOnLatestRun(task.id, 'Verification: no checks configured or detected')
     progress.noChecksReported = true
@@ -56,18 +58,22 @@ export async function runGate(
   }
 }
 
-/** The project's own, or else those that fit it; and the plan's. */
+/**
+ * The project's own, or else those that fit it; and the plan's. Where there are no others, these are the project's: they say
+ * nothing of what the task is to reach, and hold for follow-ups and merges with main, which often have no plan.
+ */
 function chooseChecks(
-  { task, project, cwd }: TaskRun,
+  { task, project, cwd, hasChecks }: TaskRun,
   plan: Assignment['plan'],
   review: ReviewContext,
 ): ReturnType<typeof dedupeVerifyCommands> {
   const changed = review.files.map(({ path }) => path)
   const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
+  const named = (command: string): VerifyCommandSpec => ({ command, source: hasChecks ? 'plan' : 'settings' })
   const { commands, dropped } = dedupeVerifyCommands(cwd, [
     ...configured.map((command) => ({ command, source: 'settings' as const })),
     ...(configured.length > 0 ? [] : detectDefaultVerifyCommands(cwd, changed)).map(asDefault),
-    ...(plan?.verificationCommands ?? []).map((command) => ({ command, source: 'plan' as const })),
+    ...(plan?.verificationCommands ?? notedChecks(task.id)).map(named),
   ])
   return { commands: commands.slice(0, MAX_CHECKS), dropped }
 }
