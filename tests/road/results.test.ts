@@ -95,7 +95,8 @@ test('an agent’s link to the user’s data is no part of the task', async () =
   const command = `ln -s ${repo.path}/data data; ln -s a b; echo > a; ${commit}`
   core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }] }] })
   const checks = { verifyCommands: { '.': 'cat data/table.csv' } }
-  const { id, worktreePath } = await core.run(repo.path, 'Read', checks)
+  const { id, worktreePath, statusText } = await core.run(repo.path, 'Read', checks)
+  expect(statusText).toBe('Reviewer approved: Looks good')
   expect((await tasks.diffSummary(id)).files.map(({ path }) => path)).toEqual(['a', 'b'])
   // The next turn needs it, too.
   expect(lstatSync(join(worktreePath!, 'data')).isSymbolicLink()).toBe(true)

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { adapterCapabilities } from '../../shared/programs/index.ts'
 import type { AgentConfig, AgentProvider } from '../../shared/types.ts'
+import { dataLinksAmong } from '../git/dataLinks.ts'
+import { dirtyFiles } from '../git/mainCheckout.ts'
 import { type ReviewRange, reviewGit, reviewGitUpTo, reviewRange } from '../git/review.ts'
 import { PLAIN_PATCH } from '../git/run.ts'
 import type { InlinePatch, ReviewContext, ReviewFile, ReviewRangeName } from './types.ts'
@@ -59,14 +61,10 @@ export async function captureReviewContext(
 /** A verdict counts only for the commits that were reviewed. */
 export async function validateReviewContext({ repo, cwd, cumulative }: ReviewContext): Promise<void> {
   const now = await reviewRange(repo, cwd, cumulative)
-  const status = await reviewGit(cwd, [
-    'status',
-    '--porcelain=v1',
-    '-z',
-    '--untracked-files=all',
-    '--ignore-submodules=dirty',
-  ])
-  if (now.baseCommit !== cumulative.baseCommit || now.headCommit !== cumulative.headCommit || status !== '') {
+  // A link to data is never committed, and stands there before the review as well.
+  const uncommitted = await dirtyFiles(cwd, '--untracked-files=all')
+  const isChanged = uncommitted.length > (await dataLinksAmong(cwd, uncommitted)).size
+  if (now.baseCommit !== cumulative.baseCommit || now.headCommit !== cumulative.headCommit || isChanged) {
     throw new Error(
       'Stale review context: HEAD, base commit, or worktree changed during review. Worker changes were kept; run review again.',
     )
