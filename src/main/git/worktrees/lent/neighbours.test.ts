@@ -101,6 +101,7 @@ test('whatever a tracked text names beside the repository is lent, with what it 
   const code = makeFolder({
     'tsconfig.base.json': '{}',
     'pom.xml': '<project/>',
+    'library.bib': '',
     'rules/lint.mk': 'include more.mk\n',
     'rules/more.mk': '',
     'rules/.env': 'TOKEN=1\n',
@@ -120,11 +121,19 @@ test('whatever a tracked text names beside the repository is lent, with what it 
     'tsconfig.json': '{"extends": "../tsconfig.base.json", "env": "../common/.env", "key": "../.aws/credentials"}',
     'src/a/index.ts': 'import "../../utils"\n',
     'src/utils.ts': '',
+    'manual.tex': '\\bibliography{../library}\n',
     'README.md': 'See ../website/index.html\n',
   })
   const worktree = makeWorktree(orders)
   const lent = await lendNeighbours(orders.path, worktree.path)
-  expect(lent.map((path) => basename(path))).toEqual(['common', 'pom.xml', 'rules', 'tools', 'tsconfig.base.json'])
+  expect(lent.map((path) => basename(path))).toEqual([
+    'common',
+    'library.bib',
+    'pom.xml',
+    'rules',
+    'tools',
+    'tsconfig.base.json',
+  ])
   const copy = join(worktree.path, '../common')
   const files = ['.git', '.gitignore', '.gitmodules', 'build', 'icons', 'new.c', 'rules.mk']
   expect(readdirSync(copy).sort()).toEqual(files)

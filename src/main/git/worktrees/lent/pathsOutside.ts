@@ -28,8 +28,8 @@ interface Mention {
  * worktree of it. Such a path begins in its file's folder, or else in the repository's.
  */
 export async function pathsOutside(checkout: string, state = checkout): Promise<readonly string[]> {
-  const isThere = remember(existsSync)
-  const namesAt = remember(namesWithEndings)
+  const standing = remember(standingAt)
+  const namesAt = remember((folder: string) => new Set(namesIn(folder).flatMap(spellings)))
   const isInside = (path: string): boolean =>
     [state, checkout].some((root) => namesAt(join(root, dirname(path))).has(basename(path)))
   const outside = new Set<string>()
@@ -37,8 +37,9 @@ export async function pathsOutside(checkout: string, state = checkout): Promise<
     for (const start of new Set([folder, '.'])) {
       const found = normalize(join(start, path))
       const leaves = found.startsWith('../')
-      if (leaves ? found.startsWith(TOO_FAR) || !isThere(resolve(checkout, found)) : !isInside(found)) continue
-      if (leaves) outside.add(resolve(checkout, found))
+      const there = leaves && !found.startsWith(TOO_FAR) ? standing(resolve(checkout, found)) : []
+      if (leaves ? there.length === 0 : !isInside(found)) continue
+      for (const each of there) outside.add(each)
       break
     }
   }
@@ -60,7 +61,7 @@ async function mentionsIn(checkout: string, state: string): Promise<readonly Men
     const isLarge = statSync(join(resolveGitDir(state), 'index')).size > LARGE_INDEX
     // With few files git takes longer to start its threads than to search.
     const look = (places: readonly string[]): Promise<readonly Mention[]> =>
-      search(state, new Set(around), isLarge ? places : ['--threads=1', ...places])
+      search(state, new Set(around.flatMap(spellings)), isLarge ? places : ['--threads=1', ...places])
     const before = isLarge ? known.get(keyOf(last)) : undefined
     if (!before) return look(['--', '.'])
     const changed = splitNul(await readGit(state, ['diff', '--name-only', '-z', '--diff-filter=d', last, commit]))
@@ -105,9 +106,14 @@ function remember<T>(ask: (path: string) => T): (path: string) => T {
   }
 }
 
-/** Each also without its endings: code names "utils.ts" as "utils". */
-function namesWithEndings(folder: string): ReadonlySet<string> {
-  return new Set(
-    namesIn(folder).flatMap((name) => [name, name.replace(/(?<=.)\..*/, ''), name.replace(/(?<=.)\.[^.]*$/, '')]),
-  )
+/** What a path means, which may lack an ending. */
+function standingAt(path: string): readonly string[] {
+  if (existsSync(path)) return [path]
+  const names = namesIn(dirname(path)).filter((name) => spellings(name).includes(basename(path)))
+  return names.map((name) => join(dirname(path), name))
+}
+
+/** A name also without its endings: code names "utils.ts" as "utils", and a document "preamble.tex" as "preamble". */
+function spellings(name: string): readonly string[] {
+  return [name, name.replace(/(?<=.)\..*/, ''), name.replace(/(?<=.)\.[^.]*$/, '')]
 }
