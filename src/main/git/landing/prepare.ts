@@ -176,7 +176,7 @@ export async function prepareMain(
   const occupied = untracked.filter((path) => !copies.includes(path))
   if (occupied.length > 0) {
     return refusal(
-      `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first.`,
+      `The task brings files where the main checkout holds untracked ones: ${nameSome(occupied)}. Move those away first, or have the task leave them out.`,
     )
   }
   const atRisk = unseen.overlooked.filter((path) => touched.includes(path))

@@ -27,7 +27,7 @@ export const WORKER_SCOPE =
 export const WORKER_PROCESSES =
   'What you leave running ends with your turn, also with nohup or setsid: wait for whatever the task needs to finish.'
 
-export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder.`
+export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder. What git doesn't ignore is committed as your change: take back what is merely a by-product of your builds and tests, such as a compiled document or program, new or rewritten. Generated files that the project keeps in step with their sources belong to the change.`
 
 /** Nobody would look for them in a folder that is not there. */
 export function innerReposRule(repos: readonly string[]): string {
