@@ -1,6 +1,7 @@
+import { readdirSync } from 'node:fs'
 import { has, read } from './markers.ts'
 
-const GEM_RE = /^\s*gem\s*\(?\s*["']([^"']+)["']/gm
+const GEM_RE = /^\s*(?:gem|\w+\.add_(?:development_)?dependency)\s*\(?\s*["']([^"']+)["']/gm
 
 /** The ways in which a Rakefile gets a task "test", each at the start of a line. */
 const TEST_TASK_RES = [
@@ -11,10 +12,10 @@ const TEST_TASK_RES = [
   /^\s*(?:require|load)\s*\(?\s*["'](?:\.\/)?(?:lib\/)?tasks\/test(?:\.rake|\.rb)?["']/m,
 ]
 
-/** The linters that the Gemfile names, and one test runner. */
+/** The linters that the Gemfile names, be it by the gem's own description, and one test runner. */
 export function rubyChecks(worktree: string): readonly string[] {
   if (!has(worktree, 'Gemfile')) return []
-  const gems = [...read(worktree, 'Gemfile').matchAll(GEM_RE)].map(([, name]) => name!)
+  const gems = gemsOf(worktree)
   const declared = (name: string): boolean => gems.some((gem) => gem === name || gem.startsWith(`${name}-`))
   const rails = has(worktree, 'config/application.rb')
 
@@ -26,6 +27,15 @@ export function rubyChecks(worktree: string): readonly string[] {
   else if (rails && (gems.includes('rails') || gems.includes('railties'))) checks.push('bundle exec rails test')
   else if (gems.includes('rake') && hasTestTask(read(worktree, 'Rakefile'))) checks.push('bundle exec rake test')
   return checks
+}
+
+function gemsOf(worktree: string): readonly string[] {
+  const gemfile = read(worktree, 'Gemfile')
+  const described = /^\s*gemspec\b/m.test(gemfile)
+    ? readdirSync(worktree).filter((name) => name.endsWith('.gemspec'))
+    : []
+  const texts = [gemfile, ...described.map((name) => read(worktree, name))]
+  return texts.flatMap((text) => [...text.matchAll(GEM_RE)].map(([, name]) => name!))
 }
 
 function hasTestTask(rakefile: string): boolean {

@@ -96,6 +96,14 @@ const PROJECTS: Readonly<Record<string, Project>> = {
     files: { Gemfile: 'gem "rake"', Rakefile: 'Rake::TestTask.new do |t|\nend\n', 'test/a_test.rb': '' },
     checks: ['bundle exec rake test'],
   },
+  'a gem that names its tools in its own description': {
+    files: {
+      Gemfile: 'source "https://rubygems.org"\n\ngemspec\n',
+      'a.gemspec': '  spec.add_development_dependency "rubocop", "~> 1.0"\n  s.add_development_dependency("rspec")\n',
+      'spec/a_spec.rb': '',
+    },
+    checks: ['bundle exec rubocop --format simple', 'bundle exec rspec'],
+  },
   'a gem whose task has a namespace': {
     files: { Gemfile: 'gem "rake"', Rakefile: 'namespace :x do\n  task :test\nend\n', 'test/a_test.rb': '' },
     checks: [],
