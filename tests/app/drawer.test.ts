@@ -388,6 +388,18 @@ test('a task without changes is closed by one press, unless the user has changed
   await done.getByRole('article', { name: 'Look again', exact: true }).waitFor()
 })
 
+test('a conflict names the branch that is checked out, for there may be none on another', async () => {
+  const repo = await openProject({ 'a.txt': 'one\n' })
+  await reviewed('For main', 'echo theirs > a.txt')
+  repo.git('switch', '--quiet', '--create', 'stable')
+  repo.commit('Stable', { 'a.txt': 'ours\n' })
+  await app.page.evaluate("dispatchEvent(new Event('focus'))")
+  await drawer().getByText('Conflicts with stable').waitFor()
+  repo.git('switch', '--quiet', 'main')
+  await app.page.evaluate("dispatchEvent(new Event('focus'))")
+  await drawer().getByText('Conflicts with').waitFor({ state: 'detached' })
+})
+
 test('a conflict is foreseen, an attempt leaves main alone, and the terminal opens on the markers', async () => {
   const repo = await openProject({ 'a.txt': 'one\n' })
   const task = await reviewed('Change it', 'echo theirs > a.txt')

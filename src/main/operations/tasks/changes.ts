@@ -177,7 +177,7 @@ export async function apply(
     checkpointOperation(result)
     await finishTask(task, result.commit)
   } else if (result.reason === 'conflict') {
-    const statusText = `Conflicts with main in ${result.files.length} file(s)`
+    const statusText = `Conflicts with ${await currentBranch(repo)} in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
     // The user is told to discard the worktree themselves.
   } else if (result.reason === 'error' && result.landed) await bringTaskResults(task, true)

@@ -76,7 +76,7 @@ interface ChangesProps {
   readonly applying: Applying
 }
 
-function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
+function Changes({ summary, applying: { conflicts, refusal, target } }: ChangesProps) {
   const { files, insertions, deletions, results, unchecked } = summary
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
@@ -96,7 +96,7 @@ function Changes({ summary, applying: { conflicts, refusal } }: ChangesProps) {
         </Notice>
       )}
       {conflicts && refusal?.reason !== 'dirty' && (
-        <ConflictBox title="Conflicts with the main branch" files={conflicts.files}>
+        <ConflictBox title={`Conflicts with the ${target?.branch ?? 'main'} branch`} files={conflicts.files}>
           <p className="mt-1.5 text-muted">Main is left untouched until you pick an option below.</p>
         </ConflictBox>
       )}

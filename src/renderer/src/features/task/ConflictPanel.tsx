@@ -2,6 +2,7 @@ import type { ConflictReport, Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Notice } from '../../kit/Notice.tsx'
 import { useStore } from '../../store/useStore.ts'
+import { useTarget } from './useApply.ts'
 import { useConflictActions } from './useConflictActions.ts'
 
 /** An unresolved merge in the worktree comes first: nothing else can go on before it. */
@@ -15,10 +16,15 @@ export function ConflictPanel({ task, conflicts }: { readonly task: Task; readon
       </div>
     )
   }
-  if (withMain.length === 0) return null
+  return withMain.length > 0 && <ForeseenConflicts task={task} files={withMain} />
+}
+
+/** With the branch that is checked out now: on another there may be none. */
+function ForeseenConflicts({ task, files }: { readonly task: Task; readonly files: readonly string[] }) {
+  const branch = useTarget(task, false)?.branch ?? 'main'
   return (
     <div className="mt-3">
-      <ConflictBox title="Conflicts with main" files={withMain} />
+      <ConflictBox title={`Conflicts with ${branch}`} files={files} />
       <ConflictButtons task={task} withMain />
     </div>
   )

@@ -58,7 +58,7 @@ export function useApply(task: Task): Applying {
 }
 
 /** Read again at each attempt, and when the user comes back from where they may have switched branches. */
-function useTarget({ projectId, repo }: Task, attempt: boolean): RepoStatus | undefined {
+export function useTarget({ projectId, repo }: Task, attempt: boolean): RepoStatus | undefined {
   const path = repo || '.'
   const { answer, askAgain } = useAnswer(() => kivo.repos.status(projectId, path), [projectId, path, attempt], {
     keepWithin: path,
