@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { migrate } from '../../src/main/db/migrate.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { recoverStaleRuns } from '../../src/main/db/runs.ts'
@@ -22,6 +22,7 @@ import { settleDiscards, settleLandings, settleWorktrees } from '../../src/main/
 import { noteDiscard } from '../../src/main/orchestration/request.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -73,6 +74,31 @@ test.each([
   expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual([])
   expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+})
+
+test('a task begins where its user was when they started it, also when they go on elsewhere at once', async () => {
+  const repo = makeRepo({ 'a.txt': 'main\n' })
+  repo.git('checkout', '-q', '-b', 'stable')
+  repo.commit('Stable', { 'a.txt': 'stable\n' })
+  repo.git('checkout', '-q', 'main')
+  core.agents.play({
+    rules: [
+      { when: { role: 'title' }, do: [{ until: join(repo.path, '.git/titled') }] },
+      { when: { role: 'worker' }, do: [{ run: 'cat a.txt > b.txt' }] },
+    ],
+  })
+  const project = core.project(repo.path)
+  const { id } = await tasks.create({ projectId: project.id, title: '', description: 'Copy it' })
+  const { startedAt } = await tasks.start(id)
+  // Git notes such moves by the second.
+  await vi.waitUntil(() => Date.now() - startedAt > 1000, PATIENCE)
+  repo.git('checkout', '-q', 'stable')
+  repo.write({ '.git/titled': '' })
+  await core.settled(id)
+  expect((await tasks.diffSummary(id)).files.map(({ path }) => path)).toEqual(['b.txt'])
+  repo.git('checkout', '-q', 'main')
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.read('b.txt')).toBe('main\n')
 })
 
 test('a worker may ask in the middle of a rebase, and goes on from its commits', async () => {

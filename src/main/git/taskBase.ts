@@ -24,10 +24,23 @@ const settingOf = (branch: string): string => `branch.${branch}.kivoBase`
 
 /**
  * Remembers a commit on which the branch begins, which is being merged into it, or up to which the task has landed; and the
- * branch that the user has checked out.
+ * user's branch that it is on.
  */
-export async function rememberBase(repo: string, branch: string, commit: string): Promise<void> {
-  await git(repo, ['config', '--add', settingOf(branch), `${commit} ${await currentBranch(repo)}`])
+export async function rememberBase(repo: string, branch: string, commit: string, onto?: string): Promise<void> {
+  await git(repo, ['config', '--add', settingOf(branch), `${commit} ${onto ?? (await currentBranch(repo))}`])
+}
+
+/** The branch on which the user was at that time, and its last commit: they may have gone on to another one since. */
+export async function checkedOutAt(
+  repo: string,
+  time: number,
+): Promise<{ readonly onto: string; readonly commit: string }> {
+  const moves = logOf(repo).map((line) => / (\d+) \S+\tcheckout: moving from (\S+) /.exec(line))
+  const left = moves.find((move) => Number(move?.[1]) * 1000 > time)?.[2]
+  if (left === undefined || !(await hasBranch(repo, left))) {
+    return { onto: await currentBranch(repo), commit: await headCommit(repo) }
+  }
+  return { onto: left, commit: (await readGit(repo, ['rev-parse', `refs/heads/${left}`])).trim() }
 }
 
 interface KnownBase {
@@ -221,11 +234,14 @@ const MOVES_ONLY = /^(?:checkout|reset|branch)\b|: fast-forward$|\((?:start|fini
 
 /** Where a checkout has been, the latest first, and what has brought it there for the first time. */
 function movesOf(checkout: string): ReadonlyMap<string, string> {
-  const log = join(resolveGitDir(checkout), 'logs/HEAD')
-  const lines = existsSync(log) ? readFileSync(log, 'utf8').split('\n') : []
-  // "<commit before> <commit> <who and when>\t<what>"
-  const moves = lines.filter(Boolean).toReversed()
+  const moves = logOf(checkout).toReversed()
   return new Map(moves.map((line) => [line.split(' ', 2)[1]!, line.slice(line.indexOf('\t') + 1)]))
+}
+
+/** A line for each move: "<commit before> <commit> <who and when>\t<what>". */
+function logOf(checkout: string): readonly string[] {
+  const log = join(resolveGitDir(checkout), 'logs/HEAD')
+  return existsSync(log) ? readFileSync(log, 'utf8').split('\n').filter(Boolean) : []
 }
 
 /** One commit with the files of all these. */

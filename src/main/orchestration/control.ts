@@ -46,13 +46,14 @@ export function usePipeline(pipeline: Pipeline): void {
 // Starting and stopping
 
 /** Starts the task's agents in the background. Does nothing while they are at work. */
-export function startTask(taskId: string, options: TaskStartOptions = {}): void {
+export function startTask(taskId: string, options: TaskStartOptions = {}, startedAt = Date.now()): void {
   if (active.has(taskId)) return
   if (!runPipeline) throw new Error('No pipeline was given to run tasks')
   const pipeline = runPipeline
   const task = getTask(taskId)
   const request = takeUpRequest(task, options)
   const control: PipelineControl = {
+    startedAt,
     cancelled: false,
     agentGuard: task.agentGuard,
     current: null,
@@ -244,7 +245,7 @@ export function startChildTask(
         throw new Error('Child task protection changed before execution')
       }
     }
-    startTask(childId, options)
+    startTask(childId, options, parentControl.startedAt)
   })
 }
 

@@ -175,6 +175,8 @@ export interface RunRequest extends Pick<TaskStartOptions, 'workerIndex' | 'reso
 
 /** One running pipeline, as whoever stops or steers it sees it. Stages read it between their steps. */
 export interface PipelineControl {
+  /** When the user has started the task. What they do in their checkout from then on is no matter to it. */
+  readonly startedAt: number
   /** Set once, never cleared. */
   cancelled: boolean
   /** Whether the task was guarded when the pipeline started. */

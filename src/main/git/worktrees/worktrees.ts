@@ -15,7 +15,7 @@ import {
   resolveGitDir,
   TASK_PLACES,
 } from '../run.ts'
-import { rememberBase } from '../taskBase.ts'
+import { checkedOutAt, rememberBase } from '../taskBase.ts'
 import { assertWorktree, isTaskPlace, missingBranch, registration, validateWorktree } from './validate.ts'
 
 interface TaskWorktree {
@@ -30,12 +30,13 @@ interface WorktreeBinding {
   readonly branch?: string | null
 }
 
-/** Gives the task's worktree, made on its branch when it isn't there yet. */
+/** Gives the task's worktree, made on its branch when it isn't there yet. That begins where the user was at `startedAt`. */
 export async function createWorktree(
   repo: string,
   taskId: string,
   title: string,
   binding: WorktreeBinding = {},
+  startedAt = Date.now(),
 ): Promise<TaskWorktree> {
   if (!(await isRepositoryRoot(repo))) {
     throw new GitError(
@@ -71,7 +72,7 @@ export async function createWorktree(
   }
   mkdirSync(dirname(path), { recursive: true })
   if (isTaskPlace(repo, path)) ignoreFromWithin(repo)
-  const start = await headCommit(repo)
+  const { onto, commit: start } = await checkedOutAt(repo, startedAt)
   const target = branchExists ? [path, branch] : ['-b', branch, path, start]
   try {
     await addWorktree(repo, path, target)
@@ -86,7 +87,7 @@ export async function createWorktree(
     if (!(await validateWorktree(repo, path, branch)).ok) throw error
   }
   await hideHooks(repo, path)
-  if (!branchExists) await rememberBase(repo, branch, start)
+  if (!branchExists) await rememberBase(repo, branch, start, onto)
   await assertWorktree(repo, path, branch)
   return { path, branch }
 }

@@ -103,7 +103,7 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   const isWorkspace = bound.task.repo === WORKSPACE_TARGET
   const repoPath = isWorkspace ? folder : repoRoot(folder, bound.task.repo)
   if (!isWorkspace) await untilRepositoryOpens(control, bound.task.id, repoPath)
-  const task = isWorkspace ? bound.task : await withWorktree(project, bound.task, repoPath)
+  const task = isWorkspace ? bound.task : await withWorktree(start, bound.task, repoPath)
   assertActive(control)
 
   const cwd = task.worktreePath ?? folder
@@ -187,7 +187,7 @@ async function checkRules(project: Project, { task, targets }: BoundTask): Promi
   }
 }
 
-async function withWorktree(project: Project, task: Task, repoPath: string): Promise<Task> {
+async function withWorktree({ control, project }: TaskStart, task: Task, repoPath: string): Promise<Task> {
   setStatus(task.id, 'Preparing worktree…')
   const { worktreePath } = task
   if (worktreePath) requireInProject(project, worktreePath)
@@ -196,7 +196,7 @@ async function withWorktree(project: Project, task: Task, repoPath: string): Pro
     if (existsSync(worktreePath)) await assertUnlocked(worktreePath)
   }
   const binding = { path: worktreePath, branch: task.branch }
-  const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding)
+  const { path, branch } = await createWorktree(repoPath, task.id, task.title, binding, control.startedAt)
   // Stored for a stopped task too: whoever discards or starts it next must find what was made.
   return updateTask(task.id, { repo: task.repo, worktreePath: path, branch })
 }
