@@ -60,6 +60,7 @@ test('drops what a package manager adds, in any spelling, and keeps the user’s
   const kept = { npm_config_registry: 'r', NPM_CONFIG_CAFILE: 'c', PATH: 'p' }
   const env = {
     ...kept,
+    INIT_CWD: '/',
     NPM_LIFECYCLE_EVENT: 'start',
     npm_package_name: 'x',
     pnpm_config_frozen_lockfile: 'true',

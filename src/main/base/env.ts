@@ -23,6 +23,7 @@ const SHELL_HAS_CDPATH = 'KIVO_RT_CDPATH'
 export const hasCdPath = (): boolean => Boolean(process.env['CDPATH'] || process.env[SHELL_HAS_CDPATH])
 
 const RUN_VARIABLES = new Set([
+  'init_cwd',
   'npm_execpath',
   'npm_node_execpath',
   'npm_command',
