@@ -36,14 +36,14 @@ import { COMMITTED_MEANWHILE, Meanwhile, NothingLanded, writeLanding } from './w
 // 2. `write` notes the landing in the git folder and locks the index: until the end nobody can stage or commit.
 // 3. Where the user has changed the same files, `own` joins both, still without writing any. The stash gets a copy of their
 //    changes only if some collide.
-// 4. Each file that changes is moved into the git folder (`originals`), and the new one is put in its place.
+// 4. Each file that changes gets a second name in the git folder (`originals`), and the new one takes its place at once.
 // 5. The index is replaced, the branch moves to the new commit, and the lock goes.
 // 6. Whoever has called brings what git ignores (`results`), records the result, and then forgets note and originals.
 //
-// Killed before the branch has moved, a landing leaves some files new, one perhaps missing, and the index locked: nobody can
-// commit. The next start, or the next Apply in this repository, undoes it (`interrupted`): it restores all that nobody has
-// changed since, or nothing where something has been staged. Killed later, it is whole. The lock may still be there, and the
-// result is still to be recorded. A copy moves no branch, so it is undone until its result is recorded.
+// Killed before the branch has moved, a landing leaves some files new and the index locked: nobody can commit. The next start,
+// or the next Apply in this repository, undoes it (`interrupted`): it restores all that nobody has changed since, or nothing
+// where something has been staged. Killed later, it is whole. The lock may still be there, and the result is still to be
+// recorded. A copy moves no branch, so it is undone until its result is recorded.
 //
 // While it runs, a landing that fails takes its own files back one by one (`steps` in `write`): the disk may be full, or the
 // user has committed at that very moment. `undoWritten` in `traces` knows only the note, and is for whoever comes after a kill.

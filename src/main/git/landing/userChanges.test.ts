@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import {
   type Files,
@@ -189,6 +191,31 @@ test.each<readonly [string, string, object]>([
   expect(await apply(repo, tree)).toMatchObject(result)
   expect([repo.read('list'), repo.git('ls-files', '--unmerged')]).toEqual([anew, ''])
   expect(repo.git('stash', 'list') === '').toBe('ok' in result)
+})
+
+test('a server that reads files at any moment finds each, and what it needs', async () => {
+  const names = Array.from({ length: 20 }, (_, n) => `page-${n}`)
+  const pages = (needed: string): Files => ({ ...Object.fromEntries(names.map((n) => [n, needed])), [needed]: '' })
+  const [repo, tree] = withTask(pages('former'), { former: null, ...pages('widget') })
+  const misses = new Int32Array(new SharedArrayBuffer(4))
+  const program = `const { existsSync, readFileSync } = require('node:fs')
+const { parentPort, workerData: { folder, names, misses } } = require('node:worker_threads')
+const read = (name) => readFileSync(folder + name, 'utf8')
+const isWhole = (name) => {
+  const needed = read(name)
+  return existsSync(folder + needed) || read(name) !== needed
+}
+for (let round = 0; ; round += 1) {
+  for (const name of names) try { misses[0] += isWhole(name) ? 0 : 1 } catch { misses[0] += 1 }
+  if (round === 0) parentPort.postMessage('')
+}`
+  const server = new Worker(program, { eval: true, workerData: { folder: `${repo.path}/`, names, misses } })
+  onTestFinished(async () => {
+    await server.terminate()
+  })
+  await once(server, 'message')
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect(misses[0]).toBe(0)
 })
 
 test('what the user saves while git brings other files back stays', async () => {

@@ -20,7 +20,7 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { shellWord } from '../../base/shellQuote.ts'
 import { filesAsCommitted, filesStoredAlike } from '../asCommitted.ts'
-import { deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
+import { brokenParent, deleteFile, isGarbled, look, lookInside, removeEmptyFolders } from '../checkoutFiles.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { copyIndex, withFilesOf } from '../indexCopy.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
@@ -229,8 +229,8 @@ export function forgetMove(repo: string, mark: string | undefined): void {
 type Env = Readonly<Record<string, string>>
 
 /**
- * Git looks whether a file is unchanged and replaces it later: what is saved in between would be lost. So each file is moved
- * aside, compared, and followed by the new one only where nothing stands. Gives what undoes all, unless git itself had to write.
+ * Git looks whether a file is unchanged and replaces it later: what is saved in between would be lost. So each file is kept, and
+ * compared right before the new one takes its place. Gives what undoes all, unless git itself had to write.
  */
 async function replaceFiles(
   repo: string,
@@ -304,7 +304,10 @@ async function replaceFiles(
   return undo
 }
 
-/** Puts the new files in the places of the old ones. `steps` get what takes each change back. */
+/**
+ * Puts the new files in the places of the old ones. `steps` get what takes each change back. A server that reloads does so at
+ * once, and some never recover from a file that is missing: no file is for a moment, nor what it newly needs.
+ */
 function exchange(
   repo: string,
   changes: readonly RawChange[],
@@ -317,12 +320,18 @@ function exchange(
     if (!isSameState(before.get(path), lstatSync(aside, { bigint: true }))) throw new SavedMeanwhile(path)
   }
   // A folder may follow in the place of a file, and a file in that of a folder.
-  const [gone, written] = [true, false].map((isGone) => changes.filter(({ state }) => (state === 'D') === isGone))
-  for (const { path, state } of [...gone!, ...written!]) {
+  const isBlocked = changes.some(
+    ({ path, state }) => state === 'A' && (brokenParent(repo, path)?.exists || look(repo, path)),
+  )
+  const turnOf = ({ state }: RawChange): number => (isBlocked ? 'DAMT' : 'AMTD').indexOf(state)
+  for (const { path, state } of changes.toSorted((one, other) => turnOf(one) - turnOf(other))) {
     const file = join(repo, path)
-    if (before.get(path)) {
+    const old = before.get(path)
+    let stays = false
+    if (old) {
       const aside = places.get(path) ?? join(workFolder(repo), `old-${asides.length}`)
-      renameSync(file, aside)
+      stays = state !== 'D' && old.isFile() && addName(file, aside)
+      if (!stays) renameSync(file, aside)
       steps.push(() => restore(repo, path, aside))
       asides.push([path, aside])
       check([path, aside])
@@ -331,8 +340,11 @@ function exchange(
     else {
       mkdirSync(dirname(file), { recursive: true })
       const written = join(workFolder(repo), 'new', path)
-      keepPrivate(written, before.get(path))
-      placeNew(written, file, path)
+      keepPrivate(written, old)
+      if (stays) {
+        check([path, file])
+        renameSync(written, file)
+      } else placeNew(written, file, path)
       const placed = stateOf(repo, path)
       steps.push(() => {
         if (!isSameState(placed, stateOf(repo, path))) return
@@ -368,6 +380,16 @@ function restore(repo: string, path: string, aside: string): void {
   if (look(repo, path)) return
   mkdirSync(dirname(join(repo, path)), { recursive: true })
   renameSync(aside, join(repo, path))
+}
+
+/** Whether the file has one more name now. Not every disk knows hard links, and systems refuse them for the files of others. */
+function addName(file: string, name: string): boolean {
+  try {
+    linkSync(file, name)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Fails when something stands there. */
