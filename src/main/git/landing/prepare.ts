@@ -1,7 +1,7 @@
 import { shellWord } from '../../base/shellQuote.ts'
 import { NO_ROOM } from '../../../shared/texts.ts'
 import type { LandingRefusal } from '../../../shared/types.ts'
-import { brokenParent, closedFolder, isGarbled, look } from '../checkoutFiles.ts'
+import { brokenParent, closedFolder, isGarbled, look, lookInside } from '../checkoutFiles.ts'
 import { commitAll } from '../commitAll.ts'
 import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
 import {
@@ -165,8 +165,15 @@ export async function prepareMain(
       `The task brings files into ${nameSome(others)}, which is a git repository of its own. Have the task put them elsewhere, or run it in a project for that folder.`,
     )
   }
-  if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
   const touched = [...new Set([...changes.map(({ path }) => path), ...merge.conflicts])]
+  // SQLite keeps the latest changes there, and git sees none. With another file beside them the database would be broken.
+  const inUse = touched.filter((path) => lookInside(repo, `${path}-wal`))
+  if (inUse.length > 0) {
+    return refusal(
+      `The task changes ${nameSome(inUse)}, a database that a program has open in the main checkout. Tell the task to leave it as it is on ${mainBranch}, or quit that program first.`,
+    )
+  }
+  if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
   const [untracked, files, bytes] = await Promise.all([
     untrackedInTheWay(repo, brought),
     changedAmong(repo, touched),

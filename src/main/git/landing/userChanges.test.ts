@@ -70,6 +70,15 @@ test('an ignored file in place of a folder is not lost to new files of the task 
   expect(repo.read('log')).toBe('mine')
 })
 
+test('a database that a program has open stays whole', async () => {
+  const [repo, tree] = withTask({ 'data/app.db': 'old', '.gitignore': '*-wal' }, { 'data/app.db': 'new', a: '' })
+  repo.write({ 'data/app.db-wal': 'mine' })
+  expect(await apply(repo, tree)).toMatchObject({ message: expect.stringContaining('data/app.db, a database that') })
+  expect(repo.read('data/app.db')).toBe('old')
+  tree.commit('Leave it', { 'data/app.db': 'old' })
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+})
+
 test.each<readonly [string, string, (repo: TestRepo) => void]>([
   ['an ignored file in place of a file', 'F/x.ignored', ({ write }) => write({ F: null, 'F/x.ignored': 'mine' })],
   ['a repository in place of a file', 'F/.git/HEAD', (repo) => (repo.write({ F: null }), makeInnerRepo(repo, 'F'))],
