@@ -248,6 +248,33 @@ test('tasks that ask at once how a check ends without them run it once, also whe
   expect(readFileSync(notes, 'utf8')).toBe('x\nx\n')
 })
 
+test('a check that another task’s has disturbed runs again alone, on the same files', async () => {
+  const database = join(makeFolder(), 'database')
+  const repo = makeRepo({
+    'use.sh': `mkdir ${database} || { touch ${database}-used; exit 1; }
+until test -e ${database}-used; do sleep 0.05; done
+rmdir ${database}`,
+    'mend.sh': 'grep -q bad stand-in.txt || exit 0; echo good > stand-in.txt; exit 1',
+  })
+  const write = (text: string): Rule => ({
+    when: { role: 'worker' },
+    times: 1,
+    do: [{ write: { path: 'stand-in.txt', text } }],
+  })
+  core.agents.play({ rules: [write('bad'), write('bad'), write('1'), write('2')] })
+  const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh use.sh\nsh mend.sh' } })
+  const ids = ['One', 'Two'].map((title) => createTask({ projectId, title, description: 'Do it.' }).id)
+  await Promise.all(ids.map((id) => tasks.start(id)))
+  for (const id of ids) {
+    await core.settled(id)
+    const notes = core.timeline(id).flatMap((run) => run.notes)
+    expect(notes.filter((note) => note.startsWith('Verification'))).toEqual([
+      expect.stringMatching(/✓ sh use.sh .*✗ sh mend.sh/),
+      expect.stringMatching(/✓ sh use.sh .*✓ sh mend.sh/),
+    ])
+  }
+})
+
 test('a worker that can do nothing about a failure hears of it once', async () => {
   const repo = makeRepo({ 'check.sh': 'true\n' })
   core.agents.play({

@@ -15,6 +15,7 @@ import {
   localizeDependencies,
   type ReturnDependencies,
 } from '../../git/worktrees/lent/dependencies.ts'
+import { alone, besideOthers } from './sideBySide.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>
@@ -22,6 +23,8 @@ export type ProjectRuby = Omit<RubyToolchain, 'env'>
 interface VerifyRunOptions {
   /** Where the checks run: the task's worktree. */
   readonly cwd: string
+  /** The repository whose other checks can disturb these. Absent: none can. */
+  readonly repo?: string
   readonly commands: readonly VerifyCommandSpec[]
   readonly signal?: AbortSignal
   /** The only folder that the checks may write. Absent: they run without a sandbox. */
@@ -50,16 +53,24 @@ export type EndsByCommand = ReadonlyMap<string, CheckEnd>
 /** For each command, unless the caller says otherwise. */
 const VERIFY_TIMEOUT_MS = 600_000
 export const MAX_CHECKS = 6
-/** Of all checks together, each of which can run once more without the task. */
-export const LONGEST_GATE_MS = 2 * MAX_CHECKS * VERIFY_TIMEOUT_MS
+/** Of all checks together, each of which can run twice, and as often without the task. */
+export const LONGEST_GATE_MS = 4 * MAX_CHECKS * VERIFY_TIMEOUT_MS
 const RUBY_LIMIT_MS = 10_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
 /** Runs the checks one after another. A check that fails is a result; the run itself fails when it is aborted. */
 export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
-  const { commands, beside = (work) => work() } = options
-  const ran = await beside(() => runPrepared(options))
+  const { cwd, repo = cwd, signal, beside = (work) => work() } = options
+  const run = (): Promise<readonly RanCheck[]> => beside(() => runPrepared(options))
+  const [ran, isDisturbed] = await besideOthers(repo, signal, run)
+  const results = await judgeAll(options, ran)
+  const isInDoubt = isDisturbed && results.some(({ status }) => status === 'failed')
+  return isInDoubt ? judgeAll(options, await alone(repo, signal, run)) : results
+}
+
+async function judgeAll(options: VerifyRunOptions, ran: readonly RanCheck[]): Promise<readonly VerifyResult[]> {
+  const { commands } = options
   const hasFailed = ran.some(({ end }) => isInQuestion(end))
   const without = hasFailed ? await options.withoutTask?.(ran) : undefined
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))

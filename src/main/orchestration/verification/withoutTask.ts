@@ -83,6 +83,7 @@ async function runWithout(asker: Asker, asked: readonly RanCheck[]): Promise<End
     giveBack = await prepareForChecks(repo, cwd, guarded, worktree)
     await runVerifyCommands({
       cwd,
+      repo,
       commands: asked.map(({ check }) => check),
       signal,
       ...(guarded ? { sandboxRoot: cwd } : {}),
