@@ -44,8 +44,8 @@ export interface TaskRun extends TaskStart {
   readonly systemAppendFor: SystemAppend
   /** The project's checks run after each worker turn. */
   readonly gate: boolean
-  /** There are some, whatever the plan may add. */
-  readonly hasChecks: boolean
+  /** Those that are known, whatever the plan may add. */
+  readonly checks: readonly string[]
 }
 
 export type SystemAppend = (agent: AgentConfig, mode: PromptMode, includeContract?: boolean) => string

@@ -72,10 +72,10 @@ export function assignReview(run: TaskRun): Assignment | undefined {
 }
 
 function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, landedNote, repoCtx, repoDesc, hasChecks, repoPath: checkout } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, checks, repoPath: checkout } = run
   const followUp = { text: wordsOf(request.said), answered: request.answered, ...files.followUp }
   return (mode) =>
-    workerPrompt(getTask(task.id), { plan, followUp, landedNote, repoCtx, repoDesc, mode, hasChecks, checkout })
+    workerPrompt(getTask(task.id), { plan, followUp, landedNote, repoCtx, repoDesc, mode, checks, checkout })
 }
 
 /** For a worker that is to go on with what it or another one has done. */
@@ -156,7 +156,7 @@ async function askOrchestrator(run: TaskRun, previous: PreviousWorker | null): P
       landedNote: run.landedNote,
       repoDesc,
       mode,
-      hasChecks: run.hasChecks,
+      checks: run.checks,
     })
   const { res } = await runAgent(control, task, 'orchestrator', orchestrator, {
     pinnedAgent: true,

@@ -135,13 +135,13 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
     wantTools: projectToolsEnabled(project),
     systemAppendFor,
     gate,
-    hasChecks: gate && knowsChecks(project, repo, cwd),
+    checks: gate ? knownChecks(project, repo, cwd) : [],
   }
 }
 
-function knowsChecks({ settings }: Project, repo: string, cwd: string): boolean {
+function knownChecks({ settings }: Project, repo: string, cwd: string): readonly string[] {
   const configured = getVerifyCommands(settings.verifyCommands, repo)
-  return configured.length > 0 || detectDefaultVerifyCommands(cwd, []).length > 0
+  return configured.length > 0 ? configured : detectDefaultVerifyCommands(cwd, []).map(({ command }) => command)
 }
 
 async function findEarlierWork(

@@ -260,3 +260,8 @@ export function bullets(items: readonly string[]): string {
 export function numbered(items: readonly string[], prefix = ''): string {
   return items.map((item, index) => `${prefix}${index + 1}. ${item}`).join('\n')
 }
+
+/** Commands in a sentence. */
+export function inCode(commands: readonly string[]): string {
+  return commands.map((command) => `\`${command}\``).join(', ')
+}

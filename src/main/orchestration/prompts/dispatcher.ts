@@ -25,7 +25,7 @@ import {
   ORCHESTRATOR_ASK,
   REVIEW_DISABLED,
   SCOPE_PLANNING,
-  VERIFICATION_PLANNING,
+  verificationPlanning,
 } from './rules.ts'
 
 type RepoDescriptions = ProjectSettingsData['repoDescriptions']
@@ -67,7 +67,7 @@ export function dispatchPrompt(task: PromptTask, input: DispatchPromptInput): st
     'The instructions of each assignment must be independently executable (files, decisions, edge cases, verification commands) and must repeat identical shared contracts (endpoints, schemas, types, events, environment variables) in every dependent assignment.',
     SCOPE_PLANNING,
     `${CRITERIA_PLANNING} Per assignment.`,
-    `${VERIFICATION_PLANNING} Per assignment. A repository without defaults, such as one with nothing but a Makefile, is built and tested by its worker alone: say how.`,
+    `${verificationPlanning("the settings' commands, else a typecheck and the test script where there are such")} Per assignment. A repository without defaults, such as one with nothing but a Makefile, is built and tested by its worker alone: say how.`,
     `${ANCHOR_PLANNING} Paths relative to that repo.`,
     `${IMAGE_PLANNING} List images per assignment using that worktree's paths.`,
     'New repo: only when clearly requested, with newRepo true and a short kebab-case folder directly under the project. kIVO creates an initial commit on main with no remote; the instructions include the scaffolding. Ask through "question" when unclear.',

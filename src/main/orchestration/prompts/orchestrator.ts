@@ -9,6 +9,7 @@ import {
   followUpParagraph,
   formatRoster,
   formatTiers,
+  inCode,
   type PromptTask,
   taskBlock,
 } from './blocks.ts'
@@ -21,7 +22,7 @@ import {
   OWN_CHECKS_PLANNING,
   REVIEW_DISABLED,
   SCOPE_PLANNING,
-  VERIFICATION_PLANNING,
+  verificationPlanning,
 } from './rules.ts'
 
 interface OrchestratorPromptInput {
@@ -33,13 +34,13 @@ interface OrchestratorPromptInput {
   readonly landedNote?: string
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
-  /** kIVO runs checks of the project after each worker turn. */
-  readonly hasChecks: boolean
+  /** The project's own, which kIVO runs after each worker turn. */
+  readonly checks: readonly string[]
 }
 
 /** Asks for the plan of a task in one repository. */
 export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptInput): string {
-  const { workers, followUp, earlierWork, landedNote = '', repoDesc, mode, hasChecks } = input
+  const { workers, followUp, earlierWork, landedNote = '', repoDesc, mode, checks } = input
   const request = followUpBlock(followUp)
   return [
     'Role: read-only orchestrator. Investigate, write independently executable instructions, and pick the cheapest capable worker.',
@@ -60,7 +61,7 @@ export function orchestratorPrompt(task: PromptTask, input: OrchestratorPromptIn
     'Instructions: give decisions, shared contracts, edge cases, risks and verification commands; do not restate the request.',
     SCOPE_PLANNING,
     CRITERIA_PLANNING,
-    hasChecks ? VERIFICATION_PLANNING : OWN_CHECKS_PLANNING,
+    checks.length > 0 ? verificationPlanning(inCode(checks)) : OWN_CHECKS_PLANNING,
     ANCHOR_PLANNING,
     IMAGE_PLANNING,
     ORCHESTRATOR_ASK,

@@ -90,7 +90,7 @@ test('an orchestrator hears of earlier work only with a follow-up', () => {
     workers: [],
     earlierWork: { place: 'in place', landedNote: '', discarded: false } as const,
     mode,
-    hasChecks: true,
+    checks: ['npm test'],
   }
   expect(orchestratorPrompt({ ...task, skipReview: true }, { ...input, followUp: {} })).toMatch(
     /true otherwise\.\nAI review is disabled by the user; review is ignored\.\n/,
@@ -101,10 +101,13 @@ test('an orchestrator hears of earlier work only with a follow-up', () => {
 
 test('a worker is told its place, its checks and its plan', () => {
   const prompt = (change: object): string =>
-    workerPrompt(task, { followUp: {}, mode, hasChecks: true, checkout: '/home/me/shop', plan, ...change })
+    workerPrompt(task, { followUp: {}, mode, checks: ['npm test'], checkout: '/home/me/shop', plan, ...change })
   expect(prompt({})).toMatch(/^Role: coding agent in a dedicated git worktree\. Implement, and verify with targeted/)
   expect(prompt({})).not.toContain('<plan')
-  expect(prompt({ hasChecks: false })).toContain('worktree. Implement and verify: kIVO runs no checks here, so')
+  // Nobody runs tests that no check is known to run.
+  const planned = { ...plan, verificationCommands: ['npm run lint'] }
+  expect(prompt({ plan: planned })).toContain(': `npm test`, `npm run lint`. Only if none of these runs the tests')
+  expect(prompt({ checks: [] })).toContain('worktree. Implement and verify: kIVO runs no checks here, so')
   const workspace = prompt({ repoCtx: { repo: '@workspace', branch: null, others: ['web'] } })
   expect(workspace).toMatch(/^Role: workspace coding agent\./)
   expect(workspace).toContain('<changed_files>["path"]</changed_files>')

@@ -55,11 +55,12 @@ export const SCOPE_PLANNING =
 export const CRITERIA_PLANNING =
   'acceptanceCriteria: 2 to 8 checkable items (behaviour, edge cases, tests) that the reviewer verifies; an empty list for trivial tasks.'
 
-export const VERIFICATION_PLANNING = [
-  'verificationCommands: 0 to 4 fast shell commands, only for checks that the project defaults miss (build, lint, a separate test script; exit status 0 means pass), usually none.',
-  "kIVO always runs the defaults after each worker turn (the settings' commands, else typecheck and the full test script), so never repeat the typecheck, the full suite or subsets of it.",
-  "For JS/TS or Ruby repos, each worker's instructions must say to run only a few targeted tests of the changed code (single test files or examples), never the whole suite, because kIVO runs it before review.",
-].join(' ')
+export const verificationPlanning = (defaults: string): string =>
+  [
+    'verificationCommands: 0 to 4 fast shell commands, only for checks that the project defaults miss (build, lint, a separate test script; exit status 0 means pass), usually none.',
+    `kIVO always runs the defaults after each worker turn (${defaults}), so never repeat them or subsets of them. Only if none of them runs the project's tests, the worker's instructions must say to run all of these.`,
+    "Otherwise, for JS/TS or Ruby repos, each worker's instructions must say to run only a few targeted tests of the changed code (single test files or examples), never the whole suite, because kIVO runs it before review.",
+  ].join(' ')
 
 /** In place of the above where there are no defaults. */
 export const OWN_CHECKS_PLANNING =

@@ -11,6 +11,7 @@ import {
   followUpBlock,
   FOLLOWUP_FILES,
   hasUrl,
+  inCode,
   numbered,
   partitionAttachmentPaths,
   planBlock,
@@ -37,8 +38,8 @@ interface WorkerPromptInput {
   readonly repoCtx?: RepoContext | undefined
   readonly repoDesc?: RepoDescription | undefined
   readonly mode: PromptMode
-  /** kIVO runs checks of the project after the turn. */
-  readonly hasChecks: boolean
+  /** The project's own, which kIVO runs after the turn. */
+  readonly checks: readonly string[]
   /** The user's own, for a worker in a worktree. */
   readonly checkout: string
 }
@@ -46,11 +47,12 @@ interface WorkerPromptInput {
 const WORKSPACE_ROLE =
   'Role: workspace coding agent. Edit files in place without git; the changes are reviewed directly.'
 
-const TARGETED_CHECKS = [
-  'Implement, and verify with targeted checks only (a few related tests, a typecheck when types changed); never run the whole test suite.',
-  'In JS/TS or Ruby projects run only specific test files or examples, such as "npx vitest run test/foo.test.ts", "npx jest path/to/file", "bundle exec rspec spec/foo_spec.rb:42" or "bin/rails test test/foo_test.rb".',
-  'kIVO runs the project checks (typecheck and full tests) after your turn, before review, and returns failures.',
-].join(' ')
+const targetedChecks = (checks: readonly string[]): string =>
+  [
+    'Implement, and verify with targeted checks only (a few related tests, a typecheck when types changed); never run the whole test suite.',
+    'In JS/TS or Ruby projects run only specific test files or examples, such as "npx vitest run test/foo.test.ts", "npx jest path/to/file", "bundle exec rspec spec/foo_spec.rb:42" or "bin/rails test test/foo_test.rb".',
+    `kIVO runs the project checks after your turn, before review, and returns failures: ${inCode(checks)}. Only if none of these runs the tests, run all tests yourself.`,
+  ].join(' ')
 
 const OWN_CHECKS = 'Implement and verify: kIVO runs no checks here, so build and test it yourself.'
 
@@ -64,9 +66,10 @@ const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence o
 
 /** The first turn of a worker, with everything there is to know. */
 export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string {
-  const { plan, followUp, landedNote = '', repoCtx, repoDesc, mode, hasChecks, checkout } = input
+  const { plan, followUp, landedNote = '', repoCtx, repoDesc, mode, checkout } = input
+  const checks = input.checks.length > 0 ? [...input.checks, ...(plan?.verificationCommands ?? [])] : []
   return [
-    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(hasChecks, checkout),
+    repoCtx?.repo === WORKSPACE_TARGET ? WORKSPACE_ROLE : worktreeRole(checks, checkout),
     repoBlock(repoCtx),
     taskBlock(task, followUp.text) +
       descriptionBlock(repoDesc, mode) +
@@ -80,9 +83,9 @@ export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string
   ].join('\n')
 }
 
-function worktreeRole(hasChecks: boolean, checkout: string): string {
+function worktreeRole(checks: readonly string[], checkout: string): string {
   return [
-    `Role: coding agent in a dedicated git worktree. ${hasChecks ? TARGETED_CHECKS : OWN_CHECKS}`,
+    `Role: coding agent in a dedicated git worktree. ${checks.length > 0 ? targetedChecks(checks) : OWN_CHECKS}`,
     'Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.',
     `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there, nor in a database that its settings lead to.`,
     'What the tests need of it to run, such as settings or a build, make anew in your folder.',

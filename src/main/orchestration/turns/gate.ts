@@ -25,9 +25,9 @@ export async function runGate(
   progress: Progress,
   review: ReviewContext,
 ): Promise<readonly VerifyResult[]> {
-  const { control, task, cwd, repoPath, hasChecks } = run
+  const { control, task, cwd, repoPath, checks } = run
   assertActive(control)
-  if (plan && !hasChecks) noteChecks(task.id, plan.verificationCommands)
+  if (plan && checks.length === 0) noteChecks(task.id, plan.verificationCommands)
   if (chooseChecks(run, plan, review).commands.length === 0) {
     if (!progress.noChecksReported) logOnLatestRun(task.id, 'Verification: no checks configured or detected')
     progress.noChecksReported = true
@@ -63,13 +63,13 @@ export async function runGate(
  * nothing of what the task is to reach, and hold for follow-ups and merges with main, which often have no plan.
  */
 function chooseChecks(
-  { task, project, cwd, hasChecks }: TaskRun,
+  { task, project, cwd, checks }: TaskRun,
   plan: Assignment['plan'],
   review: ReviewContext,
 ): ReturnType<typeof dedupeVerifyCommands> {
   const changed = review.files.map(({ path }) => path)
   const configured = getVerifyCommands(project.settings.verifyCommands, task.repo ?? '.')
-  const named = (command: string): VerifyCommandSpec => ({ command, source: hasChecks ? 'plan' : 'settings' })
+  const named = (command: string): VerifyCommandSpec => ({ command, source: checks.length > 0 ? 'plan' : 'settings' })
   const { commands, dropped } = dedupeVerifyCommands(cwd, [
     ...configured.map((command) => ({ command, source: 'settings' as const })),
     ...(configured.length > 0 ? [] : detectDefaultVerifyCommands(cwd, changed)).map(asDefault),

@@ -187,7 +187,7 @@ async function letWork(
 
 /** The whole task, for a worker that takes over in the middle of it. */
 function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): string {
-  const { task, request, files, landedNote, repoCtx, repoDesc, hasChecks } = run
+  const { task, request, files, landedNote, repoCtx, repoDesc, checks } = run
   return workerPrompt(getTask(task.id), {
     plan: plan?.instructions ? plan : undefined,
     followUp: {
@@ -200,7 +200,7 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
     repoCtx,
     repoDesc,
     mode,
-    hasChecks,
+    checks,
     checkout: run.repoPath,
   })
 }
