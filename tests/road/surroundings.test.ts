@@ -78,3 +78,18 @@ test('a hook that the user writes or removes while a task runs is not lost, nor 
     'old',
   ])
 })
+
+test('agents know of a file that the user has just made and not committed', async () => {
+  const repo = makeRepo()
+  repo.write({ 'bell.svg': '<svg/>' })
+  core.agents.play({})
+  await core.run(repo.path, 'Show the bell')
+  const told = core.played(repo.path).flatMap(({ role, args }) => {
+    return args.some((arg) =>
+      arg.includes(`bell.svg. If the task needs one, read it in the user's checkout, ${repo.path}`),
+    )
+      ? [role]
+      : []
+  })
+  expect(told).toEqual(['orchestrator', 'worker'])
+})

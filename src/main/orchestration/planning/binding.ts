@@ -7,6 +7,7 @@ import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets, USUAL_DEPTH } from '../../git/repos.ts'
 import { settleLanded } from '../../git/landing/mergeMain.ts'
+import { dirtyFiles } from '../../git/mainCheckout.ts'
 import { isRepositoryRoot, readGit } from '../../git/run.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
 import { validateWorktree } from '../../git/worktrees/validate.ts'
@@ -18,7 +19,7 @@ import { untilRepositoryOpens } from './assistantAtWork.ts'
 import { dispatchTask } from './dispatch.ts'
 import { isFreshRepo } from './newRepositories.ts'
 import { loadProjectContext, projectInstructions, toolsInstructions } from '../../launch/projectContext.ts'
-import { innerReposRule } from '../prompts/rules.ts'
+import { innerReposRule, uncommittedRule } from '../prompts/rules.ts'
 import { askUser } from '../question.ts'
 import { landedNote } from '../prompts/blocks.ts'
 import { hasResult, lostSinceLanding } from '../request.ts'
@@ -110,11 +111,12 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   const folderContext = await loadProjectContext(folder)
   const repoContext = repoPath === folder ? folderContext : await loadProjectContext(repoPath)
   const others = innerReposRule(isWorkspace ? [] : await innerRepos(repoPath, repoScanDepth(settings)))
+  const uncommitted = uncommittedRule(repoPath, isWorkspace ? [] : await dirtyFiles(repoPath))
   const systemAppendFor: SystemAppend = ({ provider }, { tools }, includeContract = false) => {
     const instructions = tools
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
-    return [instructions, others].filter(Boolean).join('\n\n')
+    return [instructions, others, uncommitted].filter(Boolean).join('\n\n')
   }
   const repo = task.repo ?? '.'
   const gate = !isWorkspace && settings.verifyGates !== false

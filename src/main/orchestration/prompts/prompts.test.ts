@@ -108,10 +108,13 @@ test('a worker is told its place, its checks and its plan', () => {
   const planned = { ...plan, verificationCommands: ['npm run lint'] }
   expect(prompt({ plan: planned })).toContain(': `npm test`, `npm run lint`. Only if none of these runs the tests')
   expect(prompt({ checks: [] })).toContain('worktree. Implement and verify: kIVO runs no checks here, so')
+  expect(prompt({})).toContain('start your own on a free port')
   const workspace = prompt({ repoCtx: { repo: '@workspace', branch: null, others: ['web'] } })
   expect(workspace).toMatch(/^Role: workspace coding agent\./)
   expect(workspace).toContain('<changed_files>["path"]</changed_files>')
   expect(workspace).not.toContain('targeted checks')
+  // There the user's own servers show what it changes.
+  expect(workspace).not.toContain('free port')
 })
 
 test('a worker that remembers the task hears only what is new', () => {

@@ -1,4 +1,5 @@
 import { NEEDS_INPUT_TAG, PERMISSION_ALLOW_ANSWER } from '../../../shared/needsInput.ts'
+import { nameSome } from '../../git/landing/prepare.ts'
 import { CREATE_TASKS_TAG, RESULT_FILES_TAG } from '../replies.ts'
 
 // Rules that several prompts share, each in one wording.
@@ -27,12 +28,22 @@ export const WORKER_SCOPE =
 export const WORKER_PROCESSES =
   'What you leave running ends with your turn, also with nohup or setsid: wait for whatever the task needs to finish.'
 
+/** Test runners take whatever server they find on the project's port, and then pass whatever the task has done. */
+export const WORKER_SERVERS =
+  "A server that already runs shows the code of another folder, and so do tests that use it: start your own on a free port and lead such tests there. While the project's own port is taken, run all such tests yourself, for kIVO can't."
+
 export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder. What git doesn't ignore is committed as your change: take back what is merely a by-product of your builds and tests, such as a compiled document or program, new or rewritten. Generated files that the project keeps in step with their sources belong to the change.`
 
 /** Nobody would look for them in a folder that is not there. */
 export function innerReposRule(repos: readonly string[]): string {
   if (repos.length === 0) return ''
   return `The user's checkout holds other git repositories, which are projects of their own: ${repos.join(', ')}. Their files are not in your working folder, and none may be created in their places. If the task is about one of them, ask the user to run it in a project for that folder.`
+}
+
+/** What the user has made just now is often what the task is about. */
+export function uncommittedRule(checkout: string, files: readonly string[]): string {
+  if (files.length === 0) return ''
+  return `The user has not committed these yet, so your working folder lacks them or has them as they were: ${nameSome(files)}. If the task needs one, read it in the user's checkout, ${checkout}, and change nothing there.`
 }
 
 export const WORKER_CREATE_TASKS = [

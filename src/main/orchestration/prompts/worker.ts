@@ -27,6 +27,7 @@ import {
   WORKER_PROCESSES,
   WORKER_RESULTS,
   WORKER_SCOPE,
+  WORKER_SERVERS,
 } from './rules.ts'
 
 interface WorkerPromptInput {
@@ -51,6 +52,7 @@ const targetedChecks = (checks: readonly string[]): string =>
   [
     'Implement, and verify with targeted checks only (a few related tests, a typecheck when types changed); never run the whole test suite.',
     'In JS/TS or Ruby projects run only specific test files or examples, such as "npx vitest run test/foo.test.ts", "npx jest path/to/file", "bundle exec rspec spec/foo_spec.rb:42" or "bin/rails test test/foo_test.rb".',
+    'Update the snapshots, also pictures, of what the task changes on purpose.',
     `kIVO runs the project checks after your turn, before review, and returns failures: ${inCode(checks)}. Only if none of these runs the tests, run all tests yourself.`,
   ].join(' ')
 
@@ -59,7 +61,13 @@ const OWN_CHECKS = 'Implement and verify: kIVO runs no checks here, so build and
 /** What holds for every turn that does the task's own work. */
 function workRules(repoCtx: RepoContext | undefined): readonly string[] {
   const inWorktree = repoCtx?.repo !== WORKSPACE_TARGET
-  return [WORKER_SCOPE, WORKER_PROCESSES, WORKER_ASK, WORKER_CREATE_TASKS, ...(inWorktree ? [WORKER_RESULTS] : [])]
+  return [
+    WORKER_SCOPE,
+    WORKER_PROCESSES,
+    WORKER_ASK,
+    WORKER_CREATE_TASKS,
+    ...(inWorktree ? [WORKER_SERVERS, WORKER_RESULTS] : []),
+  ]
 }
 
 const FOLLOW_UP_CLOSING = 'Apply the follow-up and reply with concise evidence of the changes and their verification.'
