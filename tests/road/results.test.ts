@@ -138,3 +138,23 @@ test('a notebook whose results git does not store keeps them, also where a task 
   expect(repo.read('a.nb')).toMatch(/^mine\n[^]*# most\n$/)
   expect(repo.read(`${/\.kivo\/undone\/[\w-]+/.exec(note)![0]}/a.nb`)).toBe(mine)
 })
+
+test('a drawn figure that the user has drawn anew as well is the task’s, and theirs is kept', async () => {
+  const repo = makeRepo({ 'a.pdf': '%\0old', notes: '1\n2\n3\n' })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker' }, do: [{ run: "printf '%%\\0task' > a.pdf; sed -i.x s/1/0/ notes; rm notes.x" }] },
+    ],
+  })
+  const { id } = await core.run(repo.path, 'Draw')
+  repo.write({ 'a.pdf': '%\0mine', notes: '1\n2\n4\n' })
+  const result = await tasks.apply(id, { stash: true })
+  expect(result).toMatchObject({ ok: true, note: expect.stringContaining('a.pdf') })
+  const [folder] = /\.kivo\/undone\/[\w-]+/.exec((result as { note: string }).note)!
+  expect([repo.read('a.pdf'), repo.read(`${folder}/a.pdf`), repo.read('notes')]).toEqual([
+    '%\0task',
+    '%\0mine',
+    '0\n2\n4\n',
+  ])
+  expect([repo.git('status', '--porcelain'), repo.git('stash', 'list')]).toEqual([' M notes', ''])
+})

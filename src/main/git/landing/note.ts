@@ -15,6 +15,8 @@ export interface LandingNote {
   readonly trees?: readonly string[]
   /** A copy of the user's changes that git's list got because they collide with the landing's. */
   readonly stash?: string | undefined
+  /** Files of the user's that git can't join with the landing's, and whose place these take. */
+  readonly unjoined?: readonly string[] | undefined
   /** What the git commands of that core carry. */
   readonly mark?: string
 }

@@ -18,6 +18,8 @@ export interface Joined {
   readonly conflicts: readonly string[]
   /** Files that the landing itself has left in conflict, without the user's changes. */
   readonly left: readonly string[]
+  /** Files that can't hold both, such as a picture: the landing's takes the place of the user's. */
+  readonly unjoined: readonly string[]
   readonly entries: readonly string[]
   /** The user's changes as git stashes them, where some collide. */
   readonly stash: string | undefined
@@ -58,18 +60,31 @@ export async function joinOwn(
       joined = await join(await commit(merge.tree, base), await commit(from, base))
     }
   }
-  const stagedCommit = isStaged || joined.conflicts.length > 0 ? await commit(staged, head) : head
   const left = joined.conflicts.filter((path) => merge.conflicts.includes(path))
-  const entries = [...merge.entries, ...joined.entries.filter((entry) => !left.includes(pathOf(entry)))]
+  const unjoined = (await unmarked(repo, joined)).filter((path) => !left.includes(path))
+  const conflicts = joined.conflicts.filter((path) => !left.includes(path) && !unjoined.includes(path))
+  const collides = conflicts.length + left.length > 0
+  const stagedCommit = isStaged || collides ? await commit(staged, head) : head
+  const entries = [...merge.entries, ...joined.entries.filter((entry) => conflicts.includes(pathOf(entry)))]
   return {
     from,
     to: left.length === 0 ? joined.tree : await withFilesOf(repo, joined.tree, merge.tree, left),
     staged: [staged, isStaged ? await joinStaged(repo, head, merge.tree, landed, stagedCommit) : merge.tree],
-    conflicts: joined.conflicts.filter((path) => !left.includes(path)),
+    conflicts,
     left,
+    unjoined,
     entries,
-    stash: joined.conflicts.length > 0 ? await commit(from, head, stagedCommit) : undefined,
+    stash: collides ? await commit(from, head, stagedCommit) : undefined,
   }
+}
+
+/** Files in which no markers can stand: git has left the landing's as they are. */
+async function unmarked(repo: string, { tree, conflicts, entries }: Merge): Promise<readonly string[]> {
+  if (conflicts.length === 0) return []
+  const listing = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', tree, '--', ...conflicts])
+  const written = splitNul(listing).map((entry) => entry.replace(' blob ', ' ').replace('\t', ' 2\t'))
+  const own = new Set(entries.flatMap((entry) => (/^100\d+ \w+ 3\t/.test(entry) ? pathOf(entry) : [])))
+  return written.filter((entry) => entries.includes(entry) && own.has(pathOf(entry))).map(pathOf)
 }
 
 /** Where the user has moved those of the files that the landing keeps: its changes follow them there. */

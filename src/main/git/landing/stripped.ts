@@ -8,14 +8,16 @@ import { interruptedLanding } from './note.ts'
 import { placesToKeep } from './originals.ts'
 
 /**
- * Files that a landing has replaced and git can't give back, because a filter stores only a part of them: a notebook without
- * its results. By path, where the whole file lies until the landing is forgotten.
+ * Files that a landing has replaced and git can't give back: it could join nothing of them, or a filter stores only a part, such
+ * as a notebook without its results. By path, where the whole file lies until the landing is forgotten.
  */
 export async function strippedOriginals(repo: string): Promise<ReadonlyMap<string, string>> {
-  const [from] = interruptedLanding(repo)?.trees ?? []
+  const { trees: [from] = [], unjoined = [] } = interruptedLanding(repo) ?? {}
   const replaced = new Map([...placesToKeep(repo)].filter(([, copy]) => existsSync(copy)))
-  const paths = from === undefined ? [] : await filteredFiles(repo, [...replaced.keys()])
-  if (paths.length === 0) return new Map()
+  const stripped = new Map([...replaced].filter(([path]) => unjoined.includes(path)))
+  const others = [...replaced.keys()].filter((path) => !stripped.has(path))
+  const paths = from === undefined ? [] : await filteredFiles(repo, others)
+  if (paths.length === 0) return stripped
   const folder = makePrivateTemp('filtered')
   try {
     const env = { GIT_INDEX_FILE: join(folder, 'index') }
@@ -23,7 +25,6 @@ export async function strippedOriginals(repo: string): Promise<ReadonlyMap<strin
     const write = ['checkout-index', `--prefix=${folder}/files/`, '-z', '--stdin']
     // A filter that fails gives nothing back.
     await git(repo, write, { env, input: paths.join('\0') }).catch(() => undefined)
-    const stripped = new Map<string, string>()
     for (const path of paths) {
       const [given, original] = [join(folder, 'files', path), replaced.get(path)!]
       const isAlike = existsSync(given) && statSync(given).size === statSync(original).size

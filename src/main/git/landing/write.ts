@@ -110,7 +110,8 @@ export async function writeLanding(
     const { conflicts: marked = [], left = [], stash } = joined ?? {}
     const paths = new Set([...replaced.map(({ path }) => path), ...own])
     keepOriginals(repo, [...paths], index)
-    noteLanding(repo, { ...note, trees: [from, to, ...(joined?.staged ?? [])], stash })
+    const trees = [from, to, ...(joined?.staged ?? [])]
+    noteLanding(repo, { ...note, trees, stash, unjoined: joined?.unjoined })
     if (stash !== undefined) await storeStash(repo, { commit: stash, subject })
     const refreshed = `${next}-refreshed`
     let undoFiles: (() => void) | undefined

@@ -217,7 +217,7 @@ async function keepStripped(task: Task): Promise<string> {
   const folder = undoneFolder(Date.now())
   const { keep } = keepUndone(getProject(task.projectId).path, folder, () => undefined)
   for (const [path, file] of stripped) keep(join(repo, path), file)
-  return `Git’s filter leaves out a part of ${nameSome([...stripped.keys()])}, such as results. Your whole version is kept in ${folder}.`
+  return `Git can’t join all that you had in ${nameSome([...stripped.keys()])} with what has landed. Your version is kept in ${folder}.`
 }
 
 /** Without a commit, the task had only results to bring. */
