@@ -120,12 +120,15 @@ test('what an agent decides on conflicts lands, and it is asked again only for t
   ])
 })
 
-test('what an agent leaves of the old text between the markers does not land', async () => {
-  const repo = makeRepo({ text: 'text\n' })
+test('what an agent leaves of the old text between the markers does not land, however large the file', async () => {
+  const rest = 'as before\n'.repeat(250_000)
+  const repo = makeRepo({ text: `text\n${rest}` })
   repo.git('config', 'merge.conflictStyle', 'zdiff3')
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo task > text' }] }] })
+  core.agents.play({
+    rules: [{ when: { role: 'worker' }, do: [{ run: "sed -i.old '1s/text/task/' text; rm text.old" }] }],
+  })
   const task = await core.run(repo.path, 'Clash')
-  repo.commit('Meanwhile', { text: 'main\n' })
+  repo.commit('Meanwhile', { text: `main\n${rest}` })
   const partly = String.raw`sed -i.old -e '/^<<<<<<< /d' -e '/^=======$/d' -e '/^>>>>>>> /d' text; rm text.old`
   for (const run of [partly, 'git add -A']) {
     expect(await resolve(task, run, 'Both sides stay.')).toMatchObject({ runState: 'needs_input' })
