@@ -470,6 +470,17 @@ test('the changes are those that git tells, whatever the files are called and th
   for (const path of ['a.sql', 'from.txt → to.txt', 'data.bin']) expect(shown).toContain(path)
 })
 
+test('of changes that no page could hold, those are drawn that are looked at', async () => {
+  await openProject({ 'a.txt': Array.from({ length: 30_000 }, (_, at) => `line ${at} of many\n`).join('') })
+  await reviewed('Change all', "sed -i.old 's/$/ more/' a.txt; rm a.txt.old")
+  await tab(/^Changes/).click()
+  const lines = drawer().locator('pre code')
+  await lines.getByText('-line 0 of many').waitFor()
+  expect((await lines.textContent())!.length).toBeLessThan(100_000)
+  await lines.locator('> span').last().scrollIntoViewIfNeeded()
+  await lines.getByText('+line 29999 of many more').waitFor()
+})
+
 test('what was typed is saved when a key takes the drawer away, and belongs to its own task', async () => {
   const { path } = await openProject({ 'README.md': 'Hello\n' })
   const [first, second] = await app.kivo(async (kivo) => {

@@ -384,7 +384,7 @@ function Reading() {
   return (
     <Spec title="Reading">
       {parseDiff(diff).map((file) => (
-        <FileDiffCard key={file.path} file={file} />
+        <FileDiffCard key={file.path} file={file} whole />
       ))}
       <Markdown>{text}</Markdown>
     </Spec>

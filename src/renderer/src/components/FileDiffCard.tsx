@@ -1,14 +1,21 @@
-import { memo } from 'react'
+import { memo, useRef } from 'react'
 import { PathText } from '../kit/PathText.tsx'
 import type { DiffFile } from '../lib/diff.ts'
+import { useOnceNear } from '../lib/useOnceNear.ts'
 
 /** In pixels. Every line is as high, so that blocks out of sight take their exact room. */
 export const LINE_HEIGHT = 18
 const LINES_IN_BLOCK = 200
 const TAB = ' '.repeat(8)
 
+interface FileDiffCardProps {
+  readonly file: DiffFile
+  /** All lines are in the page from the start, where the browser's search finds them. */
+  readonly whole: boolean
+}
+
 /** One file of a patch, its name in sight while the lines scroll past. */
-export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file: DiffFile }) {
+export const FileDiffCard = memo(function FileDiffCard({ file, whole }: FileDiffCardProps) {
   return (
     <section className="min-w-0 rounded-md bg-sunken inset-ring inset-ring-line">
       <header
@@ -19,36 +26,42 @@ export const FileDiffCard = memo(function FileDiffCard({ file }: { readonly file
       </header>
       {file.lines.length > 0 && (
         <pre className="overflow-x-auto py-1.5 font-mono text-mono/[18px] text-muted select-text [font-variant-ligatures:none]">
-          <Lines {...file} />
+          <Lines {...file} whole={whole} />
         </pre>
       )}
     </section>
   )
 })
 
+type LinesProps = Pick<DiffFile, 'lines' | 'signs'> & Pick<FileDiffCardProps, 'whole'>
+
 /** The browser lays out only the blocks in sight. The others have no width, so the longest line gives it to them all. */
-function Lines({ lines, signs }: Pick<DiffFile, 'lines' | 'signs'>) {
+function Lines({ lines, signs, whole }: LinesProps) {
   const blocks = Array.from({ length: Math.ceil(lines.length / LINES_IN_BLOCK) }, (_, at) =>
     lines.slice(at * LINES_IN_BLOCK, (at + 1) * LINES_IN_BLOCK),
   )
   return (
     <code className="block w-max" style={{ minWidth: `max(100%, ${longest(lines)}ch + 24px)` }}>
       {blocks.map((block, at) => (
-        // A block keeps nothing of its own, so that its place is its name.
+        // A block keeps nothing of its text, so that its place is its name.
         // oxlint-disable-next-line react/no-array-index-key
-        <Block key={at} lines={block} signs={signs} lazy={blocks.length > 1} />
+        <Block key={at} lines={block} signs={signs} whole={whole} lazy={blocks.length > 1} />
       ))}
     </code>
   )
 }
 
-interface BlockProps extends Pick<DiffFile, 'lines' | 'signs'> {
+interface BlockProps extends LinesProps {
   /** Drawn a frame after it comes into sight, which a file of one block has no need of. */
   readonly lazy: boolean
 }
 
 /** Neighbouring lines of one kind are one text: an element for each line would be too many in a large file. */
-function Block({ lines, signs, lazy }: BlockProps) {
+function Block({ lines, signs, whole, lazy }: BlockProps) {
+  const block = useRef<HTMLSpanElement>(null)
+  const drawn = useOnceNear(block, whole)
+  const height = lines.length * LINE_HEIGHT
+  if (!drawn) return <span ref={block} className="block" style={{ height }} />
   const runs: { readonly style: string; readonly lines: string[] }[] = []
   for (const line of lines) {
     const style = lineStyle(line, signs)
@@ -58,9 +71,7 @@ function Block({ lines, signs, lazy }: BlockProps) {
   return (
     <span
       className="block"
-      style={
-        lazy ? { contentVisibility: 'auto', containIntrinsicHeight: `${lines.length * LINE_HEIGHT}px` } : undefined
-      }
+      style={lazy ? { contentVisibility: 'auto', containIntrinsicHeight: `${height}px` } : undefined}
     >
       {runs.map((run, at) => (
         // oxlint-disable-next-line react/no-array-index-key

@@ -4,6 +4,8 @@ import { FileDiffCard, LINE_HEIGHT } from '../FileDiffCard.tsx'
 
 const HEADER_HEIGHT = 32
 const BODY_PADDING = 12
+/** In characters. Of a longer patch the page could not hold all lines at once: they are drawn as they come near. */
+const MAX_WHOLE = 1_000_000
 
 interface DiffViewProps {
   /** In git's format. */
@@ -29,7 +31,7 @@ export function DiffView({ patch, empty }: DiffViewProps) {
             containIntrinsicHeight: `auto ${HEADER_HEIGHT + (file.lines.length && BODY_PADDING + file.lines.length * LINE_HEIGHT)}px`,
           }}
         >
-          <FileDiffCard file={file} />
+          <FileDiffCard file={file} whole={patch.length <= MAX_WHOLE} />
         </div>
       ))}
     </div>

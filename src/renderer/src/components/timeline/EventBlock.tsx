@@ -1,10 +1,9 @@
-import { memo, useEffect, useRef, useState, type RefObject } from 'react'
+import { memo, useRef } from 'react'
 import type { RunEvent } from '../../../../shared/types.ts'
+import { useOnceNear } from '../../lib/useOnceNear.ts'
 import { EventRow } from './EventRow.tsx'
 
 const ROW_HEIGHT = 24
-/** How far from sight rows are drawn, so that a quick scroll finds them there. */
-const AHEAD = '1000px'
 
 interface EventBlockProps {
   readonly rows: readonly RunEvent[]
@@ -32,17 +31,3 @@ export const EventBlock = memo(
   },
   ({ rows: before }, { rows: now }) => before.length === now.length && before.every((row, at) => row === now[at]),
 )
-
-/** Becomes true when the element comes near what can be seen, and stays so. */
-function useOnceNear(element: RefObject<HTMLElement | null>, fromStart: boolean): boolean {
-  const [near, setNear] = useState(fromStart)
-  useEffect(() => {
-    if (near || !element.current) return
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setNear(true), {
-      scrollMargin: AHEAD,
-    })
-    observer.observe(element.current)
-    return () => observer.disconnect()
-  }, [element, near])
-  return near
-}
