@@ -1,5 +1,5 @@
 import { withFilesOf } from './indexCopy.ts'
-import { commitFiles, type MergeBase, mergedTree, UNION } from './mergeFrom.ts'
+import { commitFiles, type MergeBase, mergedTree } from './mergeFrom.ts'
 import { gitWithoutHooks as git, PLAIN_PATCH, READ_ONLY_ENV, readGit, splitNul } from './run.ts'
 
 // How much of a task's work the user's branch has taken in since the task began, whichever way it went: people squash, rebase,
@@ -168,7 +168,7 @@ async function withTaken(
   const open = between(user, landed, between(user, task, changed))
   let taken = changed.filter((path) => user.versions.get(path) === task.versions.get(path))
   if (open.length > 0) {
-    const { tree } = await mergedTree(repo, before, [user.commit, task.commit], UNION)
+    const { tree } = await mergedTree(repo, before, [user.commit, task.commit], { union: true })
     const [left, whole] = await Promise.all([
       changedLines(repo, user.tree, tree, open),
       changedLines(repo, before.commit, task.commit, open),

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { type GitOptions, gitWithoutHooks as git, readGit, runGit } from './run.ts'
+import { type GitOptions, gitWithoutHooks as git, readGit, runGit, splitNul } from './run.ts'
+import { readSetting } from './settings.ts'
 
 /** The commit from which two histories are merged, whatever they have in common. */
 export interface MergeBase {
@@ -31,16 +32,23 @@ export async function mergeFrom<T>(
   }
 }
 
-/** Lets lines right beside each other both stand, in place of a conflict. */
-export const UNION = ['-c', 'merge.default=union']
-
-/** The files that a merge gives, and whether it has no conflicts. */
+/**
+ * The files that a merge gives, and whether it has no conflicts; with `union`, lines right beside each other both stand. It is
+ * only looked at, and often made for each commit of main. Programs that users have for merges can take seconds or install
+ * packages, so git merges their files by itself.
+ */
 export async function mergedTree(
   folder: string,
   base: MergeBase,
   ends: readonly [string, string],
-  settings: readonly string[] = [],
+  { union = false } = {},
 ): Promise<{ readonly tree: string; readonly ok: boolean }> {
+  const names = splitNul(await readSetting(folder, ['config', '--list', '-z'])).map((entry) => entry.split('\n', 1)[0]!)
+  const drivers = names.filter((name) => /^merge\..+\.driver$/.test(name))
+  const settings = [
+    ...(union ? ['merge.default=union'] : []),
+    ...drivers.map((name) => `${name}=git merge-file --quiet ${union ? '--union' : ''} %A %O %B`),
+  ].flatMap((setting) => ['-c', setting])
   const merge = [...settings, 'merge-tree', '--write-tree', '--no-messages', '--allow-unrelated-histories', ...ends]
   const { ok, stdout } = await mergeFrom(folder, base, ends, (options) => runGit(folder, merge, options))
   return { tree: stdout.split('\n', 1)[0]!, ok }
