@@ -4,6 +4,7 @@ import { withCheckoutGems } from './gems.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
 import { withOwnPythonSources, withProjectPython } from './python.ts'
 import { type RubyToolchain, withProjectRuby } from './ruby.ts'
+import { withOwnSearchLists } from './searchLists.ts'
 
 /** The environment for whatever runs in the folder by itself, with the tools as the project there needs them. */
 export function withProjectTools(folder: string, env: Env): RubyToolchain {
@@ -18,9 +19,12 @@ export function agentProjectEnv(folder: string): Env {
   return withToolsFor(folder, agentEnv()).env
 }
 
+/** In this order. */
+const PREPARATIONS = [withOwnDuneRoot, withOwnGoWorkspace, withOwnSearchLists, withOwnPythonSources, withCheckoutGems]
+
 function withToolsFor(folder: string, env: Env): RubyToolchain {
   return withProjectRuby(
     folder,
-    withCheckoutGems(folder, withOwnPythonSources(folder, withOwnGoWorkspace(folder, withOwnDuneRoot(folder, env)))),
+    PREPARATIONS.reduce((prepared, prepare) => prepare(folder, prepared), env),
   )
 }

@@ -55,6 +55,17 @@ describe('runVerifyCommands', () => {
     expect(results[7]!.output).toHaveLength(Math.floor(8000 / 8))
   })
 
+  it('tries out the task’s own libraries, also where the user’s environment names theirs', async () => {
+    const repo = makeRepo({ 'My/Util.pm': 'package My::Util; 1;\n', 'lib/util.lua': '' })
+    const { path: cwd, write } = makeWorktree(repo)
+    write({ 'My/Util.pm': 'package My::Util; sub own { 1 } 1;\n' })
+    vi.stubEnv('PERL5LIB', `/other:${repo.path}`)
+    vi.stubEnv('LUA_PATH', `${repo.path}/lib/?.lua;;`)
+    const commands = specs('perl -MMy::Util -e "My::Util::own()"', `test "$LUA_PATH" = "$PWD/lib/?.lua;;"`)
+    const results = await runVerifyCommands({ cwd, commands })
+    expect(results.map(({ status }) => status)).toEqual(['passed', 'passed'])
+  })
+
   it('ends what checks leave running, and never waits for what escapes', async () => {
     const { path: cwd } = worktreeOf({ 'a.txt': 'a\n' })
     const notes = makeFolder()
