@@ -97,6 +97,18 @@ test('a neighbour that is a link is lent like others, and a path that leads thro
   expect([worktree.read('../rules/a.mk'), await strayFolders(orders.path)]).toEqual(['', []])
 })
 
+test('a neighbour to which only a tracked link leads is lent', async () => {
+  const code = makeFolder()
+  makeEmptyRepo(join(code, 'common')).commit('Files', { 'trim.lua': 'trim' })
+  const site = makeEmptyRepo(join(code, 'site'))
+  site.write({ 'lib/site.lua': 'require("lib.trim")' })
+  symlinkSync('../../common/trim.lua', join(site.path, 'lib/trim.lua'))
+  site.commit('Files')
+  const worktree = makeWorktree(site)
+  expect(await lendNeighbours(site.path, worktree.path)).toEqual([join(worktree.path, '../common')])
+  expect(worktree.read('lib/trim.lua')).toBe('trim')
+})
+
 test('whatever a tracked text names beside the repository is lent, with what it is built with itself', async () => {
   const code = makeFolder({
     'tsconfig.base.json': '{}',

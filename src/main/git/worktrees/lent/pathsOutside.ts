@@ -1,13 +1,16 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readlinkSync, statSync } from 'node:fs'
 import { basename, dirname, join, normalize, resolve } from 'node:path'
 import { namesIn } from '../../../base/files.ts'
-import { headCommit, readGit, resolveGitDir, splitNul } from '../../run.ts'
+import { headCommit, pathOf, readGit, resolveGitDir, splitNul } from '../../run.ts'
 
 /** Whatever begins like a path that leaves its folder, up to what no such path holds. */
 const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
 
 /** Text for people: what it names is not needed to build anything. */
 const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
+
+/** How git begins an entry of an index that is a link. */
+const LINK = '120000 '
 
 /** Of some thousand files. */
 const LARGE_INDEX = 300_000
@@ -24,8 +27,8 @@ interface Mention {
 }
 
 /**
- * What exists outside of a checkout and is named by its tracked text, as that stands in `state`: the checkout itself or a
- * worktree of it. Such a path begins in its file's folder, or else in the repository's.
+ * What exists outside of a checkout and is named by its tracked text or links, as those stand in `state`: the checkout itself
+ * or a worktree of it. Such a path begins in its file's folder, or else in the repository's.
  */
 export async function pathsOutside(checkout: string, state = checkout): Promise<readonly string[]> {
   const standing = remember(standingAt)
@@ -61,7 +64,7 @@ async function mentionsIn(checkout: string, state: string): Promise<readonly Men
     const isLarge = statSync(join(resolveGitDir(state), 'index')).size > LARGE_INDEX
     // With few files git takes longer to start its threads than to search.
     const look = (places: readonly string[]): Promise<readonly Mention[]> =>
-      search(state, new Set(around.flatMap(spellings)), isLarge ? places : ['--threads=1', ...places])
+      search(state, new Set(around.flatMap(spellings)), places, isLarge ? [] : ['--threads=1'])
     const before = isLarge ? known.get(keyOf(last)) : undefined
     if (!before) return look(['--', '.'])
     const changed = splitNul(await readGit(state, ['diff', '--name-only', '-z', '--diff-filter=d', last, commit]))
@@ -82,11 +85,18 @@ async function mentionsIn(checkout: string, state: string): Promise<readonly Men
 async function search(
   state: string,
   around: ReadonlySet<string>,
+  places: readonly string[],
   options: readonly string[],
 ): Promise<readonly Mention[]> {
-  const args = ['grep', '-I', '-o', '--null', '--no-color', '-E', '-e', RELATIVE_PATH]
-  // Git fails where it finds nothing.
-  const lines = (await readGit(state, [...args, ...options, ...FOR_PEOPLE]).catch(() => '')).split('\n')
+  const args = ['grep', '-I', '-o', '--null', '--no-color', '-E', '-e', RELATIVE_PATH, ...options]
+  const [texts, entries] = await Promise.all([
+    // Git fails where it finds nothing.
+    readGit(state, [...args, ...places, ...FOR_PEOPLE]).catch(() => ''),
+    readGit(state, ['ls-files', '--stage', '-z', ...places]),
+  ])
+  // It passes over links.
+  const links = splitNul(entries).flatMap((entry) => (entry.startsWith(LINK) ? pathOf(entry) : []))
+  const lines = [...texts.split('\n'), ...links.map((link) => `${link}\0${targetOf(state, link)}`)]
   const found = new Map<string, Mention>()
   for (const line of lines) {
     const [file = '', text = ''] = splitNul(line)
@@ -95,6 +105,15 @@ async function search(
     if (around.has(name)) found.set(`${dirname(file)}\0${path}`, { folder: dirname(file), path })
   }
   return [...found.values()]
+}
+
+function targetOf(state: string, link: string): string {
+  try {
+    return readlinkSync(join(state, link))
+  } catch {
+    // Something else stands there now.
+    return ''
+  }
 }
 
 function remember<T>(ask: (path: string) => T): (path: string) => T {
