@@ -5,6 +5,7 @@ import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
 import { readRawChanges } from '../git/rawChanges.ts'
 import { isRepositoryRoot, readGit, splitNul } from '../git/run.ts'
+import { ignoreHidden, showHidden } from '../git/settings.ts'
 import { rootOf } from './bundle.ts'
 import { belongsTo, databaseChanges, databaseOf, keepDatabase, keptDatabases, releaseDatabases } from './databases.ts'
 import { keptMarks } from './filtered.ts'
@@ -74,7 +75,10 @@ export async function diffSinceCheckpoint(
     const modes = changedModes(checkpoint).filter((path) => !seen.has(path))
     const changed = [...contents, ...modes.map((path) => ({ repo, path, status: 'modified' }) as const)]
     const hasNewRules = changed.some(({ path }) => basename(path) === '.gitignore')
-    const hidden = hasNewRules ? await hiddenSince(checkpoint, now.ignored) : []
+    const hidesNew = (await ignoreHidden(repoPath)).length > 0
+    const hidden = hasNewRules || hidesNew ? await hiddenSince(checkpoint, now.ignored) : []
+    // The next turn may change them, too.
+    if (hidesNew) showHidden(repoPath, hidden)
     const told = new Set([...hidden, ...collectPreExistingDirs(hidden)].map((path) => resolve(repoPath, path)))
     const appeared = newUncoveredPaths(bundle, checkpoint, now).filter((path) => !told.has(path))
     if (appeared.length > 0) {

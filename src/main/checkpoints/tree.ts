@@ -6,6 +6,7 @@ import { filtersOf } from '../git/filters.ts'
 import { withIndexCopy } from '../git/indexCopy.ts'
 import { isNested } from '../git/repos.ts'
 import { gitWithoutHooks, runGit, splitNul } from '../git/run.ts'
+import { ignoreHidden } from '../git/settings.ts'
 import { resolveGitState } from './gitState.ts'
 import { belongsTo, findDatabases } from './databases.ts'
 import { filteredFiles, type Marks, markFiles } from './filtered.ts'
@@ -71,7 +72,8 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     // Git would read a database whole, each time that a server has written a row, and start filters, which can ask for a password.
     const known = await findFiltered(paths)
     await index.passOver([...tracked, ...known])
-    const [state, status] = await Promise.all([resolveGitState(repo), index.git(STATUS)])
+    const hidden = await ignoreHidden(repo)
+    const [state, status] = await Promise.all([resolveGitState(repo), index.git([...hidden, ...STATUS])])
     const changed = parseStatus(status)
     const untracked = changed.flatMap((entry) => (entry.state === '??' ? entry.path : []))
     const databases = [...tracked, ...(await findDatabases(repo, untracked))]

@@ -357,6 +357,25 @@ test('Undo takes back what only the turn’s own ignore rules hide', async () =>
   expect(snapshot(repo.path)).toEqual({ ...before, 'target/a': '644 ', 'theirs.log': '644 ' })
 })
 
+test('a home folder’s other files are out of reach, and what a turn has made among them is not', async () => {
+  const home = makeRepo({ '.bashrc': '1', '.ssh/config': '1' })
+  home.git('config', 'status.showUntrackedFiles', 'no')
+  home.write({ '.ssh/id': 'secret', 'Mail/1': 'mine', '.bashrc': 'mine' })
+  const project = newProject(home.path)
+  const make = (text: string) => (): void => home.write({ '.bashrc': text, '.ssh/new [1]': text, 'bin/new': text })
+  const first = await turn(project, () => {
+    make('1')()
+    home.write({ 'Mail/2': 'mine' })
+  })
+  expect(first.changes.map(({ path }) => path)).toEqual(['.bashrc', '.ssh/new [1]', 'bin/'])
+  expect(first.checkpoints[0]?.uncoveredPaths).toEqual(['.ssh/id', 'Mail'].map((path) => join(home.path, path)))
+  const second = await turn(project, make('2'))
+  expect(second.changes.map(({ path }) => path)).toEqual(['.bashrc', '.ssh/new [1]', 'bin/new'])
+  for (const { id } of [second, first]) expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(home.read('.bashrc')).toBe('mine')
+  expect(home.git('ls-files', '--others', '--exclude=.kivo').split('\n')).toEqual(['.ssh/id', 'Mail/1', 'Mail/2'])
+})
+
 test('Undo leaves the database that a server goes on writing into', async () => {
   const root = makeFolder()
   const repo = makeEmptyRepo(join(root, 'a'))

@@ -4,6 +4,7 @@ import { isGitFolder } from '../base/gitFolders.ts'
 import { assertReadableFolder, composedName } from '../base/paths.ts'
 import { git, isRepositoryRoot } from '../git/run.ts'
 import { isNested, nestedRepos, SKIP_DIRS } from '../git/repos.ts'
+import { ignoreHidden } from '../git/settings.ts'
 
 const MAX_FILES = 50_000
 const MAX_DEPTH = 8
@@ -58,7 +59,8 @@ async function addRepositoryFiles(
   nested: readonly string[],
 ): Promise<void> {
   const args = ['--no-optional-locks', 'ls-files', '-z', '--cached', '--others', '--exclude-standard']
-  const output = await git(join(projectPath, repo), args).catch(() => null)
+  const folder = join(projectPath, repo)
+  const output = await git(folder, [...(await ignoreHidden(folder)), ...args]).catch(() => null)
   if (output === null) return
   const prefix = repo === '.' ? '' : `${repo}/`
   if (prefix) files.add(prefix)

@@ -9,6 +9,7 @@ export const OWN_FILES = {
   hookCheck: 'kivo-hook-check',
   keptHooks: 'kivo-hooks',
   stagedBefore: 'index.before-commit',
+  hidden: 'kivo-hidden',
   // In the folder that git keeps for a worktree. Most have something more behind their names.
   drafts: 'kivo-drafts-',
   editsBeforeChecks: 'kivo-edits-',

@@ -2,7 +2,9 @@ import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { readStatuses } from './readStatuses.ts'
 import { commit, deploy, discard, fileDiff, push, stage, unstage } from './repoActions.ts'
+import { repoStatus } from './repos.ts'
 
 beforeAll(() => {
   process.env['KIVO_USER_DATA'] = makeFolder()
@@ -22,6 +24,17 @@ test('staging everything leaves registered nested repositories out, ignored or n
   await unstage(repo.path, ['b*', 'a'])
   expect(status(repo)).toEqual([' D a', 'A  bc', '?? b*', '?? "nested [1]/"'])
   await expect(stage(join(repo.path, 'none'), 'all')).rejects.toThrow('not a git repository root.')
+})
+
+test('what the user has git hide is neither shown nor staged', async () => {
+  const home = makeRepo({ '.bashrc': '1' })
+  home.git('config', 'status.showUntrackedFiles', 'no')
+  home.write({ '.bashrc': '2', '.ssh/id': 'secret' })
+  const [known] = await readStatuses([home.path, makeRepo().path])
+  expect((await repoStatus(home.path, '.', [], known)).files.map(({ path }) => path)).toEqual(['.bashrc'])
+  makeEmptyRepo(join(home.path, 'notes')).commit('First')
+  await stage(home.path, 'all', ['notes'])
+  expect(status(home)).toEqual(['M  .bashrc', '?? .ssh/id', '?? notes/'])
 })
 
 test('unstaging before the first commit keeps the files', async () => {

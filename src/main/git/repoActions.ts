@@ -20,7 +20,7 @@ import {
   runGit,
   splitNul,
 } from './run.ts'
-import { commitArgs } from './settings.ts'
+import { commitArgs, ignoreHidden } from './settings.ts'
 import { sparseArgs, stageLinks } from './sparse.ts'
 import { exclude, linksIn } from './submodules.ts'
 
@@ -35,9 +35,10 @@ export async function stage(folder: string, files: FileSelection, nested: readon
   const chosen = links.filter((path) => (files === 'all' ? !isNested(path, nested) : files.includes(path)))
   if (files === 'all') {
     // Git fails on being told to leave out what it ignores anyway.
-    const ignored = await ignoredPaths(folder, nested)
+    const hidden = await ignoreHidden(folder)
+    const ignored = await ignoredPaths(folder, nested, hidden)
     const others = [...new Set([...nested.filter((path) => !ignored.includes(path)), ...links])]
-    await git(folder, ['add', ...sparseArgs(folder), '-A', '--', '.', ...others.map(exclude)])
+    await git(folder, [...hidden, 'add', ...sparseArgs(folder), '-A', '--', '.', ...others.map(exclude)])
   } else if (chosen.length < files.length) {
     await git(folder, ['--literal-pathspecs', 'add', ...sparseArgs(folder), '-A', ...PATHS_FROM_INPUT], {
       input: files.filter((path) => !chosen.includes(path)).join('\0'),
@@ -195,8 +196,12 @@ async function renamedFrom(folder: string, files: readonly string[]): Promise<re
   return pieces.filter((_, index) => index % 3 === 1 && files.includes(pieces[index + 1] ?? ''))
 }
 
-async function ignoredPaths(folder: string, paths: readonly string[]): Promise<readonly string[]> {
+async function ignoredPaths(
+  folder: string,
+  paths: readonly string[],
+  hidden: readonly string[],
+): Promise<readonly string[]> {
   if (paths.length === 0) return []
-  const { stdout } = await runGit(folder, ['check-ignore', '-z', '--stdin'], { input: paths.join('\0') })
+  const { stdout } = await runGit(folder, [...hidden, 'check-ignore', '-z', '--stdin'], { input: paths.join('\0') })
   return splitNul(stdout)
 }
