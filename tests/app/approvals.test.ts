@@ -75,6 +75,9 @@ async function tell(app: App, steps: readonly Step[], status = 'completed'): Pro
   return (await vi.waitUntil(find, PATIENCE))!
 }
 
+const latest = async (app: App): Promise<ChatMessage> =>
+  (await app.kivo(async (kivo) => kivo.chat.history((await kivo.projects.list())[0]!.id))).messages.at(-1)!
+
 const ask = (action: object, continueAfter = false): Step => ({
   mcp: {
     server: 'kivo_agent',
@@ -161,6 +164,7 @@ test('what an agent asks for happens once, as the user has read it', async () =>
   await vi.waitUntil(goesOn, PATIENCE)
   const followUps = await app.kivo((kivo, id) => kivo.chat.schedules(id), projectId)
   expect(followUps).toMatchObject([{ approvalId: interrupted.id, status: 'finished' }])
+  await vi.waitUntil(async () => (await latest(app)).status === 'completed', PATIENCE)
   expect(readFileSync(deployed, 'utf8')).toBe('run\n')
   expect(agents.runs().filter(({ prompt }) => prompt.includes(TOKEN))).toEqual([])
 
