@@ -90,18 +90,20 @@ test('a result replaces nothing, also where it is all that the task has made', a
 
 test('an agent’s link to the user’s data is no part of the task', async () => {
   const repo = makeRepo({ '.gitignore': RULES })
-  repo.write({ 'data/table.csv': '1' })
+  repo.write({ 'data/table.csv': '1', 'model/data/input.csv': '1', 'runs/notes': '' })
+  // On another disk, and git's rule is for folders alone.
+  symlinkSync(makeFolder({ result: '1' }), join(repo.path, 'runs/data'))
   const commit = 'git add -A; git -c user.name=a -c user.email=a commit -qm Mine'
-  const command = `ln -s ${repo.path}/data data; ln -s a b; echo > a; ${commit}`
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: command }] }] })
-  const checks = { verifyCommands: { '.': 'cat data/table.csv' } }
+  const link = `mkdir model runs; for data in data model/data runs/data; do ln -s ${repo.path}/$data $data; done`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: `${link}; ln -s a b; echo > a; ${commit}` }] }] })
+  const checks = { verifyCommands: { '.': 'cat data/table.csv model/data/input.csv runs/data/result' } }
   const { id, worktreePath, statusText } = await core.run(repo.path, 'Read', checks)
   expect(statusText).toBe('Reviewer approved: Looks good')
   expect((await tasks.diffSummary(id)).files.map(({ path }) => path)).toEqual(['a', 'b'])
   // The next turn needs it, too.
   expect(lstatSync(join(worktreePath!, 'data')).isSymbolicLink()).toBe(true)
-  expect(await tasks.apply(id)).toMatchObject({ ok: true })
-  expect([repo.read('data/table.csv'), repo.git('status', '--porcelain')]).toEqual(['1', ''])
+  expect(await tasks.apply(id, { stash: true })).toMatchObject({ ok: true })
+  expect([repo.read('data/table.csv'), repo.git('status', '--porcelain')]).toEqual(['1', '?? runs/'])
 })
 
 test('a notebook whose results git does not store keeps them, also where a task changes it', async () => {

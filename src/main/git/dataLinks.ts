@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { look } from './checkoutFiles.ts'
+import { isFolder } from '../base/paths.ts'
+import { brokenParent, look } from './checkoutFiles.ts'
 import {
   type GitOptions,
   gitWithoutHooks,
@@ -19,15 +20,25 @@ import {
 /** How an index writes the mode of a link. */
 const LINK_MODE_BYTES = Buffer.from([0, 0, 0xa0, 0])
 
-/** Those of the paths in a task's worktree that are links where git would ignore a folder. */
+/**
+ * Those of the paths in a task's worktree that are links where git would ignore a folder, or where the user has such a link
+ * themselves, which that rule doesn't hide either.
+ */
 export async function dataLinksAmong(worktree: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
   const repo = taskRepository(worktree)
   const links = paths.filter((path) => look(worktree, path)?.isSymbolicLink())
   if (repo === undefined || links.length === 0) return new Set()
-  // Git judges nothing behind a link, but the folder itself stands in the main checkout.
-  const input = links.map((path) => `${path}/`).join('\0')
-  const { stdout } = await runGit(repo, [...NO_HOOKS, 'check-ignore', '-z', '--stdin'], { env: READ_ONLY_ENV, input })
-  return new Set(splitNul(stdout).map((path) => path.slice(0, -1)))
+  const ask = async (args: readonly string[], input: string): Promise<readonly string[]> =>
+    splitNul((await runGit(repo, [...NO_HOOKS, ...args], { env: READ_ONLY_ENV, input })).stdout)
+  // Git judges nothing behind a link, and then nothing else either. The folder itself stands in the main checkout.
+  const own = links.filter((path) => look(repo, path)?.isSymbolicLink())
+  const others = links.filter((path) => !own.includes(path) && !brokenParent(repo, path)?.exists)
+  const ignored = await ask(['check-ignore', '-z', '--stdin'], others.map((path) => `${path}/`).join('\0'))
+  const tracked = own.length === 0 ? [] : await ask(['--literal-pathspecs', 'ls-files', '-z', '--', ...own], '')
+  return new Set([
+    ...ignored.map((path) => path.slice(0, -1)),
+    ...own.filter((path) => isFolder(join(repo, path)) && !tracked.includes(path)),
+  ])
 }
 
 /** Those in the worktree's index that are new. Whoever works there may have committed them already. */

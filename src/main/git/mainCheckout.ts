@@ -123,7 +123,7 @@ export function hasRoomFor(
 
 /** What a worktree holds that is not committed and would go with it. */
 export async function unsavedFiles(worktree: string): Promise<readonly string[]> {
-  const files = await dirtyFiles(worktree, '--untracked-files=normal')
+  const files = await dirtyFiles(worktree, '--untracked-files=all')
   // Git can't go through submodules that nothing names any more.
   const named = existsSync(join(worktree, '.gitmodules'))
   const submodules = await (named ? unsavedSubmodules(worktree) : linkedRepositories(worktree, {}))

@@ -513,10 +513,10 @@ exec "$GIT" "$@"`)
   })
 
   test.each([
-    ['a submodule', '*untracked-files=normal*', { ok: true }],
+    ['a submodule', '*=dirty?--untracked-files=all*', { ok: true }],
     [
       'anything',
-      '*untracked-files=normal*|*ignore-submodules=all*',
+      '*=dirty?--untracked-files=all*|*ignore-submodules=all*',
       {
         ok: false,
         message: expect.stringMatching(/^Changes were applied, but the task worktree can’t be read/) as string,
