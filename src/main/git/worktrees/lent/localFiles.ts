@@ -1,8 +1,9 @@
 import { constants, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { copyFile, lstat, mkdir, opendir, readFile, utimes } from 'node:fs/promises'
+import { copyFile, lstat, mkdir, opendir, readFile, readlink, symlink, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isBinary } from '../../../base/files.ts'
 import { canonicalPath, inside, isFolder } from '../../../base/paths.ts'
+import { brokenParent, look } from '../../checkoutFiles.ts'
 import { readGit, runGit, splitNul } from '../../run.ts'
 
 /** Larger ones are data or logs. */
@@ -40,29 +41,49 @@ export async function lendLocalFiles(worktree: string, source: string, withSecre
  * For want of them its tests would fail in another way, and old failures would count as the task's.
  */
 export async function copyBuiltFolders(place: string, repoPath: string, task: string): Promise<void> {
-  const isMissing = (name: string): boolean => !existsSync(join(place, name)) && hasRoomFor(place, name)
+  const isMissing = (name: string): boolean => !existsSync(join(place, name)) && !brokenParent(place, name)?.exists
   const built = (await ignoredIn(task)).filter(
     (name) => name.endsWith('/') && isFolder(join(repoPath, name)) && isMissing(name),
   )
   for (const name of await alsoIgnoredIn(place, built)) {
     const folder = join(repoPath, name)
     for (const file of (await withinReach(() => filesToCopy(folder, repoPath))) ?? []) {
+      if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) continue
       await withinReach(() => copyAsOld(file, join(place, name, relative(folder, file))))
     }
   }
 }
 
-/** Nothing of a folder that is large, or has notes made for that one place. */
-async function filesToCopy(folder: string, repoPath: string): Promise<readonly string[]> {
+/** Gives it the task's links to what lies elsewhere as well, such as the user's data, or a cache of installed packages. */
+export async function copyLinksOutside(place: string, task: string): Promise<void> {
+  const others = splitNul(await readGit(task, ['ls-files', '-z', '--others', '--exclude-standard']).catch(() => ''))
+  const files: string[] = []
+  for (const name of [...others, ...(await ignoredIn(task))]) {
+    const path = join(task, name)
+    files.push(...(name.endsWith('/') ? ((await withinReach(() => filesToCopy(path, task))) ?? []) : [path]))
+  }
+  for (const file of files) {
+    const path = relative(task, file)
+    const isOutside = look(task, path)?.isSymbolicLink() && !inside(canonicalPath(task), canonicalPath(file))
+    if (!isOutside || look(place, path) || brokenParent(place, path)?.exists) continue
+    await mkdir(dirname(join(place, path)), { recursive: true })
+    await symlink(await readlink(file), join(place, path))
+  }
+}
+
+/** With links. Nothing of a folder that is large, or has notes made for that one place. */
+async function filesToCopy(folder: string, home: string): Promise<readonly string[]> {
   const files: string[] = []
   for await (const entry of await opendir(folder, { recursive: true })) {
-    if (entry.isFile()) files.push(join(entry.parentPath, entry.name))
+    if (!entry.isDirectory()) files.push(join(entry.parentPath, entry.name))
     if (files.length > MOST_BUILT_FILES) return []
   }
   let room = MOST_BUILT_BYTES
   for (const file of files) {
-    room -= (await lstat(file)).size
-    if (room < 0 || (await readFile(file)).includes(repoPath)) return []
+    const entry = await lstat(file)
+    if (!entry.isFile()) continue
+    room -= entry.size
+    if (room < 0 || (await readFile(file)).includes(home)) return []
   }
   return files
 }

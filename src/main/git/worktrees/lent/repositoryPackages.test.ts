@@ -79,15 +79,38 @@ test('a worktree is lent what a project is set up with, and what is missing in t
   expect([task.read('.env'), task.read('.venv/bin/python3')]).toEqual(['TOKEN=none', ''])
 })
 
-test('a place without the task has the folders that the task has built, as the user has built them', async () => {
+test('a place without the task has the folders that the task has built, as the user has built them, and its links to data', async () => {
   const main = makeRepo({ '.gitignore': 'build\ncache\nother\nnode_modules\n', 'web/package.json': '{}' })
   const [place, task] = [makeWorktree(main, 'kivo/place'), makeWorktree(main, 'kivo/task')]
   const tool = 'web/node_modules/tool'
-  const files = ['web/build/assets/app.js', 'web/cache/settings', 'web/other/app.js', `${tool}/index.js`]
+  const files = [
+    'web/build/assets/app.js',
+    'web/cache/settings',
+    'web/other/app.js',
+    `${tool}/index.js`,
+    'data/cache/x',
+  ]
   main.write({ [files[0]!]: 'before', [files[1]!]: `made in ${main.path}`, [files[2]!]: 'before', [files[3]!]: 'lent' })
-  task.write({ [files[0]!]: 'after', [files[1]!]: 'after', [files[3]!]: 'installed' })
+  main.write({ [files[4]!]: 'data' })
+  task.write({
+    [files[0]!]: 'after',
+    [files[1]!]: 'after',
+    [files[3]!]: 'installed',
+    [files[4]!]: 'data',
+    'model/x': '',
+  })
+  task.write({ 'model/other/activate': `cd ${task.path}`, 'build/notes': '' })
+  const links = {
+    'model/data': makeFolder(),
+    'build/package': makeFolder(),
+    'model/other/python': makeFolder(),
+    latest: join(task.path, 'web/build'),
+  }
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(task.path, name))
   const giveBack = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
-  expect(files.map(place.read)).toEqual(['before', null, null, 'lent'])
+  const present = Object.keys(links).filter((name) => existsSync(join(place.path, name)))
+  expect(present).toEqual(['model/data', 'build/package'])
+  expect(files.map(place.read)).toEqual(['before', null, null, 'lent', 'data'])
   // A copy of packages lacks their programs.
   expect(lstatSync(join(place.path, tool)).isSymbolicLink()).toBe(true)
   await giveBack()

@@ -5,7 +5,7 @@ import { readGit, runGit, splitNul } from '../../run.ts'
 import { copyComposerPackages } from './composerPackages.ts'
 import { lendEnvironment } from '../../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
-import { copyBuiltFolders, lendLocalFiles } from './localFiles.ts'
+import { copyBuiltFolders, copyLinksOutside, lendLocalFiles } from './localFiles.ts'
 
 /** The descriptions of all packages of the repository. */
 export async function packageFiles(worktree: string): Promise<readonly string[]> {
@@ -26,7 +26,10 @@ export async function borrowAllDependencies(
     lendSettings(worktree, repoPath, another),
   ])
   // Last: packages that are not there yet would be taken for such folders.
-  if (another !== undefined) await copyBuiltFolders(worktree, repoPath, another)
+  if (another !== undefined) {
+    await copyBuiltFolders(worktree, repoPath, another)
+    await copyLinksOutside(worktree, another)
+  }
   return async () => {
     removeSettings()
     await givePackagesBack()
