@@ -20,8 +20,9 @@ const TESTS_RE =
 const MESSAGE_RE =
   /(?:error|exception|panic|failed)(?=:| ?\[| \w+:)|panicked at|\bthreshold\b|^\S+?[:(]\d+[:,]\d+\)?:? +(?!\w*(?:warning|info|note))\S/i
 
-/** No words, a mere place, or a letter for each test, often after the name of their file. */
-const PROGRESS_RE = /^[^\p{L}]*$|^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘CEFIRSWsxXp ]+[\d /%()[\]]*$/u
+/** No words, a mere place, a wheel that turns, or a letter for each test, often after the name of their file. */
+const PROGRESS_RE =
+  /^[^\p{L}]*$|^[\u2800-\u28ff] |^\S+[:(]\d+[\d:]*\)?:?$|^(?=.*[.·•])(?:\S+ )?[.·•✘CEFIRSWsxXp ]+[\d /%()[\]]*$/u
 
 /** How long something took, a row of figures, or source or a call near a failure. */
 const NEAR_RE =

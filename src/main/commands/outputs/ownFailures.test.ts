@@ -110,6 +110,14 @@ test.each([
     [['  ● shop', '  ● Console\n\n    console.log\n      charging the card\n\n  ● shop']],
   ],
   ['a test that takes longer, with Jest', '  ✕ old (1 ms)', [[' (1 ms)', '']]],
+  [
+    'another measurement',
+    'FAIL scaling: speedup 1.83 on 8 cores, wanted 3.50\nFAIL means: difference 3.21E+02',
+    [
+      ['1.83', '0.97'],
+      ['3.21E+02', '1.4E-3'],
+    ],
+  ],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
   [
     'one more package where none is installed',
@@ -228,6 +236,14 @@ ${passed.map((name) => `[ RUN      ] Shop.${name}\n[       OK ] Shop.${name} (0 
 ${failed.map((name) => `[ RUN      ] Shop.${name}\nshop_test.cpp:19: Failure\n[  FAILED  ] Shop.${name} (1 ms)`).join('\n')}
 [  PASSED  ] ${passed.length} tests.
 [  FAILED  ] ${failed.length} test, listed below:`,
+  testthat: ({ passed, failed }) => `
+${'⠋⠙⠹⠸'[passed.length]} | ${failed.length}       ${passed.length} | shop
+✖ | ${failed.length}       ${passed.length} | shop${passed.length > 2 ? ' [0.2s]' : ''}
+${failed.map((name) => `Failure (test-shop.R:${passed.length}:3): ${name}\ntotal(1) not equal to 3.\n1/1 mismatches`).join('\n')}
+Duration: 0.${passed.length} s
+
+[ FAIL ${failed.length} | WARN 0 | SKIP 0 | PASS ${passed.length} ]
+Error: Test failures`,
   Maven: ({ passed, failed }) => `
 [ERROR] Tests run: ${passed.length + failed.length}, Failures: ${failed.length}, Errors: 0, Time elapsed: 0.${passed.length}64 s <<< FAILURE!
 ${failed.map((name) => `[ERROR] ${name}(ShopTest)  Time elapsed: ${passed.length > 2 ? '0' : '0.039'} s  <<< FAILURE!\njava.lang.AssertionError: expected:<2> but was:<3>`).join('\n')}`,

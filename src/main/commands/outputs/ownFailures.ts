@@ -12,9 +12,9 @@ export interface FailedRun {
   readonly printed: string
 }
 
-/** Durations, and places in files. Whole seconds can belong to a name: "waits 5s". */
+/** What was measured, places in files, and cells of mere figures. Whole numbers can belong to a name: "waits 5s". */
 const PLACE_RE =
-  /\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|us)\b|(?:\d{0,9}\.|(?<=\b(?:in|took|time|elapsed):? +))\d{1,9}\s?(?:s|sec|seconds?)\b|(?<=\w\(|[:,]|\bline:? |@ )\d+/gi
+  /\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|us)\b|(?<![\w.-])-?\d{0,9}\.\d{1,9}(?:e[-+]?\d+)?(?:\s?(?:s|sec|seconds?))?\b(?!\.)|(?<=\b(?:in|took|time|elapsed):? +)\d{1,9}\s?(?:s|sec|seconds?)\b|(?<=\w\(|[:,]|\bline:? |@ )\d+|(?<=\|[\d ]{0,20})\d+(?=[\d ]{0,20}\|)/gi
 
 const withoutPlaces = (line: string): string => line.replaceAll(PLACE_RE, '#')
 
@@ -28,8 +28,8 @@ function withoutCounts(text: string): string {
   const words = line
     .replaceAll(/[\w.-]+/g, (word) => (!/\d/.test(word) || NAME_RE.test(word) ? word : '#'))
     .replaceAll(/#(?:, ?#)+/g, '#')
-    .replaceAll(/s\b| \(#\)$/g, '')
-  return `${words} ${failedName(line).replace(/ \(?#\)?$/, '')}`
+    .replaceAll(/s\b| [([]#[)\]]$/g, '')
+  return `${words} ${failedName(line).replace(/ [([]?#[)\]]?$/, '')}`
 }
 
 /** What a failed check has printed and doesn't print without the task. Empty when it fails in the same way. */
