@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fakeGit } from '../../../../../tests/support/fakeGit.ts'
@@ -51,13 +51,16 @@ test('a worktree gets read-only copies of the neighbours that its build names, a
   expect(await strays()).toEqual(['billing', expect.stringMatching(/^common\.written-/), 'libs'])
 })
 
-test('a neighbour in which files come and go is lent all the same', async () => {
+test('a neighbour in which files come and go is lent all the same, without its data', async () => {
   const common = makeEmptyRepo(join(makeFolder(), 'common'))
   common.commit('Files', { 'money.go': 'old\n', '.gitignore': 'built\n' })
+  common.write({ data: '', 'new.go': '' })
+  truncateSync(join(common.path, 'data'), 1_000_000_000)
   const orders = makeEmptyRepo(join(common.path, '../orders'))
   orders.commit('Files', { 'go.mod': 'replace x => ../common\n' })
   const { path } = makeWorktree(orders)
   const [copy = ''] = await lendNeighbours(orders.path, path)
+  expect(readdirSync(copy)).toEqual(['.git', '.gitignore', 'money.go', 'new.go'])
   openRepo(copy).write({ built: '' })
   // Asked for after the files are listed, and before they are copied.
   fakeGit(`case "$*" in *check-ignore*) rm -f '${common.path}/passing';; esac; exec "$GIT" "$@"`)

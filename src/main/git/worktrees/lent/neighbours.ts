@@ -138,20 +138,35 @@ async function looseFiles(path: string): Promise<readonly string[]> {
   return [...new Set(found)]
 }
 
-/** With those of filled submodules, and ".git" for each repository itself; nothing outside of one. */
+/** With those of filled submodules, and ".git" for each repository itself; nothing outside of one, and no data beside it. */
 async function projectFiles(folder: string): Promise<readonly string[]> {
   const root = repositoryOf(folder)
   if (root === undefined) return []
   const within = relative(root, folder)
-  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--', `:(literal)${within || '.'}`]
+  const list = [
+    'ls-files',
+    '-z',
+    '-t',
+    '--cached',
+    '--others',
+    '--exclude-standard',
+    '--',
+    `:(literal)${within || '.'}`,
+  ]
   const listed = await readGit(root, list).catch(() => undefined)
   if (listed === undefined) return []
-  const names = splitNul(listed).map((name) => relative(within, name))
   const files = within === '' ? ['.git'] : []
-  for (const name of new Set(names)) {
+  let room = MOST_BYTES
+  // "? <path>" for what git doesn't keep, another letter for the rest.
+  for (const record of new Set(splitNul(listed))) {
     // The core goes on meanwhile.
     if (files.length % 1000 === 999) await setImmediate()
+    const name = relative(within, record.slice(2))
     const entry = look(join(folder, name))
+    if (record.startsWith('?') && entry?.isFile()) {
+      if (entry.size > room) continue
+      room -= entry.size
+    }
     if (entry?.isFile() || entry?.isSymbolicLink()) files.push(name)
     else if (existsSync(join(folder, name, '.git'))) {
       files.push(...(await projectFiles(join(folder, name))).map((file) => join(name, file)))
