@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type PendingChanges, pendingChanges } from './conflicts.ts'
 import { newDataLinks } from './dataLinks.ts'
 import { OWN_FILES } from './ownFiles.ts'
-import { refreshedIndex, withIndexCopy } from './indexCopy.ts'
+import { refreshIndex, withIndexCopy } from './indexCopy.ts'
 import { operationInProgress } from './mainCheckout.ts'
 import { openConflicts } from './openConflicts.ts'
 import {
@@ -123,18 +123,15 @@ export async function withTempIndex<T>(
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir(worktree), 'objects')),
   }
   try {
-    return await withIndexCopy(
-      worktree,
-      async (index) => {
-        const env = { ...index, ...copyOnly }
-        await stageAll(worktree, { env }).catch(async (error: unknown) => {
-          await refuseEmbeddedRepositories(worktree)
-          throw error
-        })
-        return fn({ ...env, ...READ_ONLY_ENV })
-      },
-      await refreshedIndex(worktree),
-    )
+    await refreshIndex(worktree)
+    return await withIndexCopy(worktree, async (index) => {
+      const env = { ...index, ...copyOnly }
+      await stageAll(worktree, { env }).catch(async (error: unknown) => {
+        await refuseEmbeddedRepositories(worktree)
+        throw error
+      })
+      return fn({ ...env, ...READ_ONLY_ENV })
+    })
   } finally {
     rmSync(contents, { recursive: true, force: true })
   }

@@ -1,8 +1,10 @@
-import { utimesSync } from 'node:fs'
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { pendingChanges } from './conflicts.ts'
 import { applyToMain } from './landing/landing.ts'
+import { repoStatus } from './repos.ts'
 import { fullDiff } from './taskDiff.ts'
 import { createWorktree } from './worktrees/worktrees.ts'
 
@@ -104,4 +106,26 @@ test('a submodule that was not updated since a pull is in the way only of tasks 
 
   const { brought } = await land(repo, {}, (tree) => tree.git('update-index', '--cacheinfo', `160000,${older},lib`))
   expect(brought).toMatchObject({ message: expect.stringContaining('git submodule update') as string })
+})
+
+test('a large file that a program has touched is not read at every look', async () => {
+  const read = join(makeFolder(), 'read')
+  const repo = makeRepo({ '.gitattributes': '*.png filter=large\n', 'a.png': '1' })
+  repo.git('config', 'filter.large.clean', `echo >> ${read}; sleep 0.4; cat`)
+  const tree = openRepo((await createWorktree(repo.path, 'task1', 'Work')).path)
+  const touch = ({ path }: TestRepo): void => utimesSync(join(path, 'a.png'), 1e9, 1e9)
+  const looks = [
+    [repo, () => repoStatus(repo.path)],
+    [tree, () => pendingChanges(tree.path)],
+  ] as const
+  for (const [checkout, look] of looks) {
+    touch(checkout)
+    writeFileSync(read, '')
+    for (const _ of [1, 2, 3, 4]) await look()
+    expect(readFileSync(read, 'utf8')).toBe('\n\n')
+  }
+  touch(repo)
+  repo.write({ '.git/index.lock': 'of another git' })
+  expect(await repoStatus(repo.path)).toMatchObject({ files: [] })
+  expect(repo.read('.git/index.lock')).toBe('of another git')
 })

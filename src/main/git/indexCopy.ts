@@ -1,9 +1,7 @@
-import { randomUUID } from 'node:crypto'
-import { constants, copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { constants, copyFileSync, existsSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { OWN_FILES } from './ownFiles.ts'
-import { gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit } from './run.ts'
+import { git, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
 
 /**
  * Gives `fn` the environment in which git reads and writes a copy of the checkout's index. The copy starts with what
@@ -12,8 +10,8 @@ import { gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, runGit } from './run
 export async function withIndexCopy<T>(
   checkout: string,
   fn: (env: Readonly<Record<string, string>>) => Promise<T>,
-  original = join(resolveGitDir(checkout), 'index'),
 ): Promise<T> {
+  const original = join(resolveGitDir(checkout), 'index')
   const folder = makePrivateTemp('index')
   try {
     const index = join(folder, 'index')
@@ -40,29 +38,67 @@ export async function withFilesOf(
   })
 }
 
+/** What git has learned sooner it can learn again: even the shortest lock can meet a command of the user's. */
+const WORTH_KEEPING_MS = 300
+
+/** Indexes with which the last look took long. */
+const slow = new Set<string>()
+
 /**
- * The index of a linked worktree as git would have it a moment later. Git doubts each file that was written in the same
- * second as the index, which is most of a new worktree, and reads them all again; what it learns stands in this copy.
- * It lies beside the index, so that it goes with the worktree, and a changed index gets a new one.
+ * Runs a command of git that looks for changes. After one that took long, the next keeps what git learns of unchanged files: it
+ * doubts those that were written in the same second as the index or touched since, as git-lfs touches each large one after a
+ * checkout, and would read them all again at every look.
  */
-export async function refreshedIndex(worktree: string): Promise<string> {
-  const gitDir = resolveGitDir(worktree)
-  const index = join(gitDir, 'index')
-  const { mtimeMs, size } = statSync(index, { throwIfNoEntry: false }) ?? { mtimeMs: Infinity, size: 0 }
-  const linked = existsSync(join(gitDir, 'commondir'))
-  if (!linked || Date.now() < mtimeMs + 1000) return index
-  const refreshed = join(gitDir, `${OWN_FILES.refreshedIndex}${mtimeMs}-${size}`)
-  if (existsSync(refreshed)) return refreshed
-  for (const name of readdirSync(gitDir))
-    if (name.startsWith(OWN_FILES.refreshedIndex)) rmSync(join(gitDir, name), { force: true })
-  const making = `${refreshed}-${randomUUID()}`
-  copyIndex(index, making)
-  const { ok } = await runGit(worktree, [...NO_HOOKS, 'update-index', '-q', '--refresh'], {
-    env: { GIT_INDEX_FILE: making },
+export async function lookForChanges(checkout: string, args: readonly string[]): Promise<string> {
+  const index = join(resolveGitDir(checkout), 'index')
+  if (slow.delete(index)) return lookAndKeep(checkout, index, args)
+  const start = performance.now()
+  const output = await readGit(checkout, args)
+  if (performance.now() - start > WORTH_KEEPING_MS) slow.add(index)
+  return output
+}
+
+/** Git's own commands keep the index locked while they look, and a commit of the user's would fail. */
+async function lookAndKeep(checkout: string, index: string, args: readonly string[]): Promise<string> {
+  const known = stateOf(index)
+  return withIndexCopy(checkout, async (env) => {
+    const copy = env['GIT_INDEX_FILE']!
+    const copied = stateOf(copy)
+    const output = await git(checkout, [...NO_HOOKS, ...args], { env })
+    if (stateOf(copy) !== copied) replaceIndex(index, known, copy)
+    return output
   })
-  if (ok) renameSync(making, refreshed)
-  else rmSync(making, { force: true })
-  return ok ? refreshed : index
+}
+
+/** As each index was when it was last refreshed. */
+const refreshed = new Map<string, string>()
+
+/** For whoever copies an index that nobody may have looked at since a moment ago, when the files were written. */
+export async function refreshIndex(checkout: string): Promise<void> {
+  const index = join(resolveGitDir(checkout), 'index')
+  const { mtimeMs = Infinity } = statSync(index, { throwIfNoEntry: false }) ?? {}
+  if (Date.now() < mtimeMs + 1000 || refreshed.get(index) === stateOf(index)) return
+  // With open conflicts it fails.
+  await lookAndKeep(checkout, index, ['update-index', '-q', '--refresh']).catch(() => undefined)
+  refreshed.set(index, stateOf(index))
+}
+
+/** Unless somebody else has written it meanwhile, or is about to. */
+function replaceIndex(index: string, known: string, copy: string): void {
+  const lock = `${index}.lock`
+  try {
+    copyIndex(copy, lock)
+    if (stateOf(index) === known) renameSync(lock, index)
+    else rmSync(lock)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return
+    rmSync(lock, { force: true })
+  }
+}
+
+function stateOf(file: string): string {
+  const { ino, size, mtimeNs } = statSync(file, { bigint: true, throwIfNoEntry: false }) ?? {}
+  return `${ino} ${size} ${mtimeNs}`
 }
 
 /**

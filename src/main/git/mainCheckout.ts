@@ -4,7 +4,7 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import { unchangedFiles } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { dataLinksAmong } from './dataLinks.ts'
-import { withIndexCopy } from './indexCopy.ts'
+import { lookForChanges, withIndexCopy } from './indexCopy.ts'
 import type { RawChange } from './rawChanges.ts'
 import { git, gitWithoutHooks, NOT_IN_SUBMODULES, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
 import { FEW_PATHS } from './sparse.ts'
@@ -41,7 +41,7 @@ interface Uncommitted {
 }
 
 async function uncommitted(repo: string, options: readonly string[] = []): Promise<readonly Uncommitted[]> {
-  const status = await readGit(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
+  const status = await lookForChanges(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
   const changes = status
     .split('\n')
     .map((line) => ({ path: unquoteNames(line.slice(3)), isEdited: line.startsWith(' M') }))
@@ -86,7 +86,7 @@ export async function changedAmong(repo: string, paths: readonly string[]): Prom
   const few = paths.length > FEW_PATHS ? [] : paths
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=no', NOT_IN_SUBMODULES]
   // "XY <path>"
-  const entries = splitNul(await readGit(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
+  const entries = splitNul(await lookForChanges(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
   const known = new Set(paths)
   const changed = entries.filter((entry) => known.has(entry.slice(3)))
   const unchanged = await unchangedFiles(

@@ -15,6 +15,5 @@ export const OWN_FILES = {
   editsBeforeChecks: 'kivo-edits-',
   settingsBefore: 'kivo-settings',
   unfinishedResults: 'kivo-results-',
-  refreshedIndex: 'kivo-index-refreshed-',
   replacedRepository: 'kivo-replaced-',
 } as const

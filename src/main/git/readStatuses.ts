@@ -1,5 +1,6 @@
 import { inEach } from './inEach.ts'
-import { NOT_IN_SUBMODULES, readGit } from './run.ts'
+import { lookForChanges } from './indexCopy.ts'
+import { NOT_IN_SUBMODULES } from './run.ts'
 import { ignoreHidden, readSetting } from './settings.ts'
 
 /** What git answers about a repository. */
@@ -13,7 +14,7 @@ const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '-uall', NOT_IN_SU
 
 export async function readStatus(folder: string): Promise<StatusAnswer> {
   const args = [...(await ignoreHidden(folder)), ...STATUS]
-  const [status, remotes] = await Promise.all([readGit(folder, args), readSetting(folder, ['remote'])])
+  const [status, remotes] = await Promise.all([lookForChanges(folder, args), readSetting(folder, ['remote'])])
   return { status, remotes }
 }
 

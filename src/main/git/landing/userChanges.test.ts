@@ -276,6 +276,13 @@ test('what git can’t stash stays while a task lands beside it', async () => {
   expect(statSync(join(repo.path, 'locked/own')).ino).toBe(ino)
 })
 
+test('a file that nobody may write before they have locked it stays so, and private', async () => {
+  const [repo, tree] = withTask({ 'a.png': '1' }, { 'a.png': '2' })
+  chmodSync(join(repo.path, 'a.png'), 0o400)
+  expect(await apply(repo, tree)).toMatchObject({ ok: true })
+  expect([repo.read('a.png'), statSync(join(repo.path, 'a.png')).mode & 0o777]).toEqual(['2', 0o400])
+})
+
 test('a new file stays in its folder when the task has renamed that', async () => {
   const files = { a: '1\n2\n3\n', b: '4\n5\n6\n' }
   const [repo, tree] = withTask({ 'd/a': files.a, 'd/b': files.b }, { d: null, 'e/a': files.a, 'e/b': files.b })

@@ -341,7 +341,7 @@ function exchange(
     else {
       mkdirSync(dirname(file), { recursive: true })
       const written = join(workFolder(repo), 'new', path)
-      keepPrivate(written, old)
+      keepAccess(written, old)
       if (stays) {
         check([path, file])
         renameSync(written, file)
@@ -360,11 +360,11 @@ function exchange(
 
 type State = BigIntStats | undefined
 
-/** Git knows nothing of who may read a file. */
-function keepPrivate(written: string, before: State): void {
+/** Git knows nothing of who may read a file, or that it can't be written until somebody has locked it for all. */
+function keepAccess(written: string, before: State): void {
   const entry = lstatSync(written)
-  const others = 0o066
-  if (before?.isFile() && entry.isFile()) chmodSync(written, (entry.mode & ~others) | (Number(before.mode) & others))
+  const access = 0o266
+  if (before?.isFile() && entry.isFile()) chmodSync(written, (entry.mode & ~access) | (Number(before.mode) & access))
 }
 
 function stateOf(repo: string, path: string): State {
