@@ -161,6 +161,26 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   expect(repo.git('stash', 'list')).toBe('')
 })
 
+test('a check that fails only beside another one, or by chance, costs no turn', async () => {
+  const shared = makeFolder()
+  const [used, database] = [join(shared, 'used'), join(shared, 'database')]
+  const check = [
+    'case $PWD in *-base) exit;; esac',
+    `mkdir ${database} || { touch ${used}; echo "FAILED orders: the database is in use"; exit 1; }`,
+    `until test -e ${used}; do sleep 0.1; done`,
+    `rmdir ${database}`,
+  ]
+  const repo = makeRepo({ 'check.sh': check.join('\n') })
+  const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
+  const ids = ['One', 'Two'].map((title) => createTask({ projectId, title, description: 'Do it.' }).id)
+  await Promise.all(ids.map((id) => tasks.start(id)))
+  for (const id of ids) expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const runs = core.played(repo.path)
+  expect(runs.filter(({ role }) => role === 'worker')).toHaveLength(2)
+  const told = ' · failed at first, and not again: FAILED orders: the database is in use'
+  expect(runs.filter(({ role, prompt }) => role === 'reviewer' && prompt.includes(told))).toHaveLength(1)
+})
+
 test('checks that need each other are asked together, and once for all tasks that begin on a commit', async () => {
   const notes = join(makeFolder(), 'notes')
   const build = `mkdir -p out; cp test.sh out; case $PWD in *-base) echo built >> ${notes};; esac`
@@ -229,50 +249,25 @@ test('where only a plan names checks, an old failure costs no turn, and a follow
 
 test('tasks that ask at once how a check ends without them run it once, also when the first is stopped', async () => {
   const [notes, go] = [join(makeFolder(), 'notes'), join(makeFolder(), 'go')]
-  const wait = `case $PWD in *-base) echo x >> ${notes}; while ! test -e ${go}; do sleep 0.1; done;; esac`
+  const wait = `case $PWD in *-base) pwd >> ${notes}; while ! test -e ${go}; do sleep 0.1; done;; esac`
   const repo = makeRepo({ 'check.sh': `${wait}; echo "No module named shop"; exit 1` })
   core.agents.play({})
   const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
-  const ids: string[] = []
-  for (const title of ['One', 'Two', 'Three']) {
-    const { id } = createTask({ projectId, title, description: 'Do it.' })
-    await tasks.start(id)
-    await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying without this task') ?? false)
-    ids.push(id)
-  }
-  await expect.poll(() => existsSync(notes)).toBe(true)
-  await tasks.cancel(ids[0]!)
-  await core.settled(ids[0]!)
-  writeFileSync(go, '')
-  for (const id of ids.slice(1)) expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
-  expect(readFileSync(notes, 'utf8')).toBe('x\nx\n')
-})
-
-test('a check that another task’s has disturbed runs again alone, on the same files', async () => {
-  const database = join(makeFolder(), 'database')
-  const repo = makeRepo({
-    'use.sh': `mkdir ${database} || { touch ${database}-used; exit 1; }
-until test -e ${database}-used; do sleep 0.05; done
-rmdir ${database}`,
-    'mend.sh': 'grep -q bad stand-in.txt || exit 0; echo good > stand-in.txt; exit 1',
-  })
-  const write = (text: string): Rule => ({
-    when: { role: 'worker' },
-    times: 1,
-    do: [{ write: { path: 'stand-in.txt', text } }],
-  })
-  core.agents.play({ rules: [write('bad'), write('bad'), write('1'), write('2')] })
-  const { id: projectId } = core.project(repo.path, { verifyCommands: { '.': 'sh use.sh\nsh mend.sh' } })
-  const ids = ['One', 'Two'].map((title) => createTask({ projectId, title, description: 'Do it.' }).id)
+  const ids = ['One', 'Two', 'Three'].map((title) => createTask({ projectId, title, description: 'Do it.' }).id)
   await Promise.all(ids.map((id) => tasks.start(id)))
   for (const id of ids) {
-    await core.settled(id)
-    const notes = core.timeline(id).flatMap((run) => run.notes)
-    expect(notes.filter((note) => note.startsWith('Verification'))).toEqual([
-      expect.stringMatching(/✓ sh use.sh .*✗ sh mend.sh/),
-      expect.stringMatching(/✓ sh use.sh .*✓ sh mend.sh/),
-    ])
+    await core.when(id, ({ statusText }) => statusText?.startsWith('Verifying without this task') ?? false)
   }
+  await expect.poll(() => existsSync(notes)).toBe(true)
+  const places = readFileSync(notes, 'utf8')
+  const first = ids.find((id) => places.includes(id.slice(0, -5)))!
+  await tasks.cancel(first)
+  await core.settled(first)
+  writeFileSync(go, '')
+  for (const id of ids.filter((each) => each !== first)) {
+    expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  }
+  expect(readFileSync(notes, 'utf8').trim().split('\n')).toHaveLength(2)
 })
 
 test('a worker that can do nothing about a failure hears of it once', async () => {

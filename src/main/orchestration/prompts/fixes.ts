@@ -85,6 +85,10 @@ export function mayNeedNote(repositories: string): string {
   return `may need this task's part in ${repositories}, which has not landed yet and may have to be installed then`
 }
 
+export function chanceNote({ chance }: VerifyResult): string {
+  return chance === undefined ? '' : ` · failed at first, and not again: ${chance}`
+}
+
 /** What the task has broken or not reached yet, for the worker whose turn it followed. Others fail without the task, too. */
 export function verificationFailurePrompt(checks: readonly VerifyResult[], files: PromptFiles = {}): string {
   const withStatus = (wanted: VerifyResult['status']): readonly VerifyResult[] =>

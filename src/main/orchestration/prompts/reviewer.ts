@@ -16,7 +16,7 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import { type ChangedFile, mayNeedNote } from './fixes.ts'
+import { type ChangedFile, chanceNote, mayNeedNote } from './fixes.ts'
 
 const REVIEW_PLAN_LIMIT = 4000
 
@@ -145,9 +145,11 @@ export function reviewerFixPrompt(input: FixReviewInput): string {
 /** What kIVO itself found out by running the project's checks. */
 export function harnessVerification(checks: readonly VerifyResult[]): string {
   if (checks.length === 0) return ''
-  return ['Commands executed by kIVO (harness-verified, trusted):', ...checks.map(checkLine), checkRule(checks)].join(
-    '\n',
-  )
+  return [
+    'Commands executed by kIVO (harness-verified, trusted):',
+    ...checks.map((check) => checkLine(check) + chanceNote(check)),
+    checkRule(checks),
+  ].join('\n')
 }
 
 function checkLine({ command, status, exitCode, durationMs, summary, before, mayNeed }: VerifyResult): string {

@@ -49,7 +49,7 @@ export function isInQuestion({ status, printed }: CheckEnd): boolean {
   return status === 'failed' || (status === 'timeout' && namesFailures(printed))
 }
 
-type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
+export type CheckOutcome = Omit<VerifyResult, 'command' | 'source'>
 
 /** What the worker, the reviewer and the user are told. `without` is how the same check has ended without the task. */
 export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {

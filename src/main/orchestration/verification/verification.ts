@@ -9,30 +9,27 @@ import { withProjectTools } from '../../toolchain/projectTools.ts'
 import { withSandboxTools } from '../../toolchain/sandboxTools.ts'
 import type { RubyToolchain } from '../../toolchain/ruby.ts'
 import type { VerifyResult } from '../types.ts'
-import { type CheckEnd, isInQuestion, judge, runCheck } from './check.ts'
+import { type CheckEnd, type CheckOutcome, isInQuestion, judge, runCheck } from './check.ts'
 import {
   hasLentDependencies,
   localizeDependencies,
   type ReturnDependencies,
 } from '../../git/worktrees/lent/dependencies.ts'
-import { alone, besideOthers } from './sideBySide.ts'
-import type { VerifyCommandSpec } from './verificationCommands.ts'
+import { preparesOthers, type VerifyCommandSpec } from './verificationCommands.ts'
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>
 
 interface VerifyRunOptions {
   /** Where the checks run: the task's worktree. */
   readonly cwd: string
-  /** The repository whose other checks can disturb these. Absent: none can. */
-  readonly repo?: string
   readonly commands: readonly VerifyCommandSpec[]
   readonly signal?: AbortSignal
   /** The only folder that the checks may write. Absent: they run without a sandbox. */
   readonly sandboxRoot?: string
   /** For each command. */
   readonly timeoutMs?: number
-  /** Runs them, and sets right what they have done. Absent: they may write whatever they like. */
-  readonly beside?: (work: () => Promise<readonly RanCheck[]>) => Promise<readonly RanCheck[]>
+  /** Runs them, some alone, and sets right what they have done. Absent: they may write whatever they like. */
+  readonly beside?: (work: () => Promise<readonly RanCheck[]>, isAlone: boolean) => Promise<readonly RanCheck[]>
   /** Called with each command before it runs or is skipped. */
   readonly onProgress?: (command: string) => void
   /** Tells how the checks end without the task, when some have failed and that can be found out. */
@@ -53,35 +50,58 @@ export type EndsByCommand = ReadonlyMap<string, CheckEnd>
 /** For each command, unless the caller says otherwise. */
 const VERIFY_TIMEOUT_MS = 600_000
 export const MAX_CHECKS = 6
-/** Of all checks together, each of which can run twice, and as often without the task. */
-export const LONGEST_GATE_MS = 4 * MAX_CHECKS * VERIFY_TIMEOUT_MS
+/** Of all checks together, each of which can run once more without the task, and again with it. */
+export const LONGEST_GATE_MS = 3 * MAX_CHECKS * VERIFY_TIMEOUT_MS
 const RUBY_LIMIT_MS = 10_000
 const MAX_EXCERPT = 3000
 const MAX_EXCERPTS = 8000
 
 /** Runs the checks one after another. A check that fails is a result; the run itself fails when it is aborted. */
 export async function runVerifyCommands(options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
-  const { cwd, repo = cwd, signal, beside = (work) => work() } = options
-  const run = (): Promise<readonly RanCheck[]> => beside(() => runPrepared(options))
-  const [ran, isDisturbed] = await besideOthers(repo, signal, run)
-  const results = await judgeAll(options, ran)
-  const isInDoubt = isDisturbed && results.some(({ status }) => status === 'failed')
-  return isInDoubt ? judgeAll(options, await alone(repo, signal, run)) : results
-}
-
-async function judgeAll(options: VerifyRunOptions, ran: readonly RanCheck[]): Promise<readonly VerifyResult[]> {
-  const { commands } = options
+  const { commands, beside = (work) => work() } = options
+  const ran = await beside(() => runPrepared(options), false)
   const hasFailed = ran.some(({ end }) => isInQuestion(end))
   const without = hasFailed ? await options.withoutTask?.(ran) : undefined
+  const again = without ? await runAgain(options, ran, without) : []
   const excerptLimit = Math.min(MAX_EXCERPT, Math.floor(MAX_EXCERPTS / Math.max(1, commands.length)))
   return commands.map((check) => {
     const { command, source, reason = refusalOf(options) ?? '' } = check
     const about = { command, ...(source ? { source } : {}) }
     const end = ran.find((one) => one.check === check)?.end
     if (!end) return { ...about, status: 'skipped', exitCode: null, durationMs: 0, summary: reason, output: '' }
-    const outcome = judge(end, isInQuestion(end) ? without?.get(command) : undefined)
-    return { ...about, ...outcome, output: clipExcerpt(outcome.output, excerptLimit) }
+    const first = judgeAgainst(without, check, end)
+    const second = again.find((one) => one.check === check)?.end
+    const outcome = first.status === 'failed' && second ? judgeAgainst(without, check, second) : first
+    const chance = outcome.status === first.status ? {} : { chance: first.summary }
+    return { ...about, ...outcome, ...chance, output: clipExcerpt(outcome.output, excerptLimit) }
   })
+}
+
+function judgeAgainst(without: EndsByCommand | undefined, { command }: VerifyCommandSpec, end: CheckEnd): CheckOutcome {
+  return judge(end, isInQuestion(end) ? without?.get(command) : undefined)
+}
+
+/** Some tests fail by chance, and some only beside others: what a task is blamed for has failed once more, and alone. */
+async function runAgain(
+  options: VerifyRunOptions,
+  ran: readonly RanCheck[],
+  without: EndsByCommand,
+): Promise<readonly RanCheck[]> {
+  const { cwd, beside = (work) => work() } = options
+  const blamed = ran.filter(
+    ({ check, end }) => end.status === 'failed' && judgeAgainst(without, check, end).status === 'failed',
+  )
+  if (blamed.length === 0) return []
+  const commands = leadingTo(blamed, ran, cwd).map(({ check }) => check)
+  const again = await beside(() => runPrepared({ ...options, commands }), true)
+  return again.filter(({ end }) => end.status !== 'timeout')
+}
+
+/** Some checks, and those before them that write what they may need. */
+export function leadingTo(some: readonly RanCheck[], ran: readonly RanCheck[], cwd: string): readonly RanCheck[] {
+  return ran
+    .slice(0, ran.indexOf(some.at(-1)!) + 1)
+    .filter((one) => some.includes(one) || preparesOthers(cwd, one.check))
 }
 
 /** Only macOS has the sandbox. The task goes on without its checks, or no guarded one would ever reach its reviewer. */

@@ -2,9 +2,9 @@ import { addBasePlace, baseBranch, removeBasePlace } from '../../git/worktrees/b
 import { type Beside, besideRepository } from '../../git/worktrees/besideRepository.ts'
 import { type CheckEnd, isInQuestion } from './check.ts'
 import { failsLike } from '../../commands/outputs/ownFailures.ts'
+import { besideOthers } from './besideOthers.ts'
 import { prepareForChecks } from './place.ts'
-import { type EndsByCommand, type RanCheck, runVerifyCommands } from './verification.ts'
-import { preparesOthers } from './verificationCommands.ts'
+import { type EndsByCommand, leadingTo, type RanCheck, runVerifyCommands } from './verification.ts'
 
 interface Asker {
   /** How the checks run in the task's worktree. */
@@ -38,9 +38,7 @@ const MAX_ANSWERS = 20
 export async function endsWithoutTask(asker: Asker, ran: readonly RanCheck[]): Promise<EndsByCommand> {
   const { beside, commit, guarded, run, signal, onProgress } = asker
   const failed = ran.filter(({ end }) => isInQuestion(end))
-  const asked = ran
-    .slice(0, ran.indexOf(failed.at(-1)!) + 1)
-    .filter((one) => failed.includes(one) || preparesOthers(beside.worktree, one.check))
+  const asked = leadingTo(failed, ran, beside.worktree)
   const commands = asked.map(({ check }) => check.command)
   const about = JSON.stringify([beside.repo, commit, guarded])
   onProgress(commands[0]!)
@@ -83,11 +81,14 @@ async function runWithout(asker: Asker, asked: readonly RanCheck[]): Promise<End
     giveBack = await prepareForChecks(repo, cwd, guarded, worktree)
     await runVerifyCommands({
       cwd,
-      repo,
       commands: asked.map(({ check }) => check),
       signal,
       ...(guarded ? { sandboxRoot: cwd } : {}),
-      beside: (work) => besideRepository({ ...beside, worktree: cwd, branch: baseBranch(taskId) }, work),
+      // What others spoil here would excuse the task.
+      beside: (work) =>
+        besideOthers(repo, true, signal, () =>
+          besideRepository({ ...beside, worktree: cwd, branch: baseBranch(taskId) }, work),
+        ),
       onProgress,
       onEnd: ({ check, end }) => void ends.set(check.command, end),
     })
