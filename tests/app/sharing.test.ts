@@ -36,7 +36,8 @@ test(
         (task) => task.id === id,
       )!
     for (let kill = 0; kill < kills; kill += 1) {
-      await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+      // Without a word, a worker that had finished would not work again.
+      await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Again'), id)
       // The worker, the check, and the check without the task.
       const stage = ['Worker', 'Verifying ·', 'Verifying without'][kill % 3]!
       await vi.waitUntil(async () => (await find()).statusText?.startsWith(stage), PATIENCE)

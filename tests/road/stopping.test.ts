@@ -115,6 +115,27 @@ test('a task can be stopped while its checks run without it', async () => {
   expect(repo.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 
+test('a worker that has finished need not work again when its checks or its review were stopped', async () => {
+  const repo = makeRepo({ 'check.sh': 'test -e ../begun || { touch ../begun; sleep 600; }' })
+  core.agents.play({ rules: [{ when: { role: 'reviewer' }, times: 1, do: [{ hang: true }] }] })
+  const project = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
+  const { id } = createTask({ projectId: project.id, title: 'Slow', description: 'Do it.' })
+  const stages = [
+    () => existsSync(join(repo.path, '.kivo/worktrees/begun')),
+    () => here(repo.path).some(({ event }) => event === 'hang'),
+  ]
+  for (const isReached of stages) {
+    await tasks.start(id)
+    await vi.waitUntil(isReached, PATIENCE)
+    await tasks.cancel(id)
+    await core.settled(id)
+  }
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+  const roles = core.played(repo.path).map(({ role }) => role)
+  expect(roles).toEqual(['orchestrator', 'worker', 'reviewer', 'reviewer'])
+})
+
 test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {
   const { task } = await startStuck()
   const moved = await tasks.move(task.id, 'review', [task.id])

@@ -17,7 +17,7 @@ interface SavedRequest {
   readonly open: OpenRequest | null
   /** The latest work that the user has thrown away. */
   readonly discarded?: DiscardedWork
-  /** Work whose review has failed, or did not count. */
+  /** Work that nobody has reviewed yet, or whose review has failed or did not count. */
   readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined; readonly text?: string }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
@@ -112,10 +112,16 @@ export function notePlan(task: Task, plan: OrchestratorPlan): void {
   if (saved.open) save(task.id, { ...saved, open: { ...saved.open, planned: { plan, text: textOf(task) } } })
 }
 
-/** The next start has nothing to do but to have this reviewed, unless the user asks for more or another agent runs before. */
+/**
+ * Whatever ends the task's run from here on, the next start has nothing to do but to have this checked and reviewed, unless the
+ * user asks for more or another agent works before.
+ */
 export function noteUnreviewed(task: Task, work: UnreviewedWork): void {
-  const lastRun = latestRun(task.id)?.id
-  save(task.id, { ...load(task.id), unreviewed: { ...work, lastRun, text: textOf(task) } })
+  save(task.id, { ...load(task.id), unreviewed: { ...work, lastRun: lastWork(task.id), text: textOf(task) } })
+}
+
+function lastWork(taskId: string): string | undefined {
+  return listRuns(taskId).findLast(({ role }) => role !== 'reviewer')?.id
 }
 
 /** All that the user can change on the card itself. */
@@ -125,14 +131,14 @@ function textOf({ title, description, attachments }: Task): string {
 
 export function unreviewedWork(taskId: string): UnreviewedWork | undefined {
   const { unreviewed } = load(taskId)
-  return unreviewed?.lastRun === latestRun(taskId)?.id ? unreviewed : undefined
+  return unreviewed?.lastRun === lastWork(taskId) ? unreviewed : undefined
 }
 
 /** A run has come to its own end. One that asks has not finished yet; the last messages came too late for it. */
 export function settleRequest(taskId: string, unheard: number, { resolveConflicts }: RunRequest): void {
-  const saved = load(taskId)
+  const saved = { ...load(taskId), unreviewed: undefined }
   const { done, open } = saved
-  if (!open) return
+  if (!open) return save(taskId, saved)
   const said = open.said.slice(0, open.said.length - unheard)
   // Who resolves conflicts does nothing else, but a reviewer after that has looked for all that was asked.
   const untouched = resolveConflicts && latestRun(taskId)?.role !== 'reviewer'

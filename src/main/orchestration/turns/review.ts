@@ -15,7 +15,7 @@ import {
 import { reviewerFixPrompt, reviewerPrompt } from '../prompts/reviewer.ts'
 import { parseReview } from '../replies.ts'
 import { REVIEW_SCHEMA } from '../replySchemas.ts'
-import { allThatWasSaid, noteUnreviewed } from '../request.ts'
+import { allThatWasSaid } from '../request.ts'
 import { canReuseReviewer, reviewInlinePatch, validateReviewContext } from '../../review/reviewContext.ts'
 import {
   type EscalationPick,
@@ -125,26 +125,13 @@ async function findVerdict(
     if (turn.review) await validateReviewContext(turn.review)
     return { attempt, verdict }
   } catch (error) {
-    if (!run.control.cancelled) leaveUnreviewed(run, assignment, progress, turn, errorText(error))
+    const last = run.control.cancelled ? undefined : latestRun(run.task.id)
+    if (last?.role === 'reviewer' && last.status === 'succeeded') {
+      logOnLatestRun(run.task.id, errorText(error))
+      updateRun(last.id, { status: 'failed' })
+    }
     throw error
   }
-}
-
-/** The worker need not do its work again only because the review has come to nothing. */
-function leaveUnreviewed(
-  { control, task }: TaskRun,
-  { plan, byHand, byOrchestrator }: Assignment,
-  { report }: Progress,
-  { worker, sessionId }: FinishedTurn,
-  reason: string,
-): void {
-  const last = latestRun(task.id)
-  if (last?.role === 'reviewer' && last.status === 'succeeded') {
-    logOnLatestRun(task.id, reason)
-    updateRun(last.id, { status: 'failed' })
-  }
-  if (control.steering.length > 0) return
-  noteUnreviewed(task, { worker, sessionId, plan, byHand, byOrchestrator, report })
 }
 
 async function judge(

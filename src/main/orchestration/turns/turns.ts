@@ -20,7 +20,7 @@ import { extractResults, extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
-import { namedResults, noteResults, noteUnchecked, wordsOf } from '../request.ts'
+import { namedResults, noteResults, noteUnchecked, noteUnreviewed, wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
@@ -114,6 +114,10 @@ async function examine(
   report: string,
 ): Promise<Turn | undefined> {
   const { control, task } = run
+  assertActive(control)
+  const { worker, sessionId } = next
+  const { plan, byHand, byOrchestrator } = assignment
+  noteUnreviewed(task, { worker, sessionId, plan, byHand, byOrchestrator, report: progress.report })
   const review = run.isWorkspace
     ? undefined
     : await captureReviewContext(run.repoPath, run.cwd, progress.previousReview, progress.findings)
