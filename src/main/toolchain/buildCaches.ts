@@ -8,7 +8,8 @@ import { findProgram } from '../base/findProgram.ts'
 /** Where Go may keep what it builds under any sandbox. */
 export const sandboxGoCache = (): string => agentCache('kivo-go-cache')
 
-const cacheFolder = (): string =>
+/** Of the user's programs. */
+export const cacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library/Caches')
     : process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache')

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import { withOwnDuneRoot } from './duneRoot.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
+import { withOwnPlaces } from './ownPlaces.ts'
 
 const folder = makeFolder({
   'go.work': '',
@@ -46,4 +47,12 @@ test('Dune takes a task’s worktree for a project of its own where it would bui
     undefined,
     undefined,
   ])
+})
+
+test('variables that lead into the main checkout lead a task to what it has of that itself', () => {
+  const checkout = makeFolder({ 'chip/.kivo/worktrees/task/rtl/fifo.v': '', 'chip/data/x': '', 'chip/rtl/fifo.v': '' })
+  const [chip, task] = ['chip', 'chip/.kivo/worktrees/task'].map((path) => join(checkout, path))
+  const env = { ROOT: `${chip}/`, LIBRARIES: `/lib:${chip}/rtl`, DATA: `${chip}/data`, OTHER: `${chip}-2`, PATH: chip }
+  expect(withOwnPlaces(`${task}/rtl`, env)).toEqual({ ...env, ROOT: `${task}/`, LIBRARIES: `/lib:${task}/rtl` })
+  expect(withOwnPlaces(chip!, env)).toEqual(env)
 })

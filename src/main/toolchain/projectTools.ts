@@ -2,9 +2,9 @@ import { agentEnv, type Env } from '../base/env.ts'
 import { withOwnDuneRoot } from './duneRoot.ts'
 import { withCheckoutGems } from './gems.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
-import { withOwnPythonSources, withProjectPython } from './python.ts'
+import { withEnvironmentInWorktree, withOwnPythonSources, withProjectPython } from './python.ts'
 import { type RubyToolchain, withProjectRuby } from './ruby.ts'
-import { withOwnSearchLists } from './searchLists.ts'
+import { withOwnPlaces } from './ownPlaces.ts'
 
 /** The environment for whatever runs in the folder by itself, with the tools as the project there needs them. */
 export function withProjectTools(folder: string, env: Env): RubyToolchain {
@@ -20,7 +20,14 @@ export function agentProjectEnv(folder: string): Env {
 }
 
 /** In this order. */
-const PREPARATIONS = [withOwnDuneRoot, withOwnGoWorkspace, withOwnSearchLists, withOwnPythonSources, withCheckoutGems]
+const PREPARATIONS = [
+  withOwnPlaces,
+  withOwnDuneRoot,
+  withOwnGoWorkspace,
+  withEnvironmentInWorktree,
+  withOwnPythonSources,
+  withCheckoutGems,
+]
 
 function withToolsFor(folder: string, env: Env): RubyToolchain {
   return withProjectRuby(

@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeFolder } from '../../../tests/support/repos.ts'
 import { withOwnPythonSources, withProjectPython } from './python.ts'
 
@@ -10,8 +12,12 @@ const checkout = makeFolder({
   '.kivo/worktrees/plain/src/shop.py': '',
   '.kivo/worktrees/plain/libs/money/money.py': '',
   '.kivo/worktrees/plain/libs/dates/src/dates.py': '',
+  '.venv/lib/python3.12/site-packages/pytest-8.dist-info/METADATA': '',
+  '.kivo/worktrees/new/.venv/bin/python3': '',
+  '.kivo/worktrees/new/.venv/lib/python3.12/site-packages/pip-25.dist-info/METADATA': '',
   '.kivo/worktrees/own/shop.py': '',
   '.kivo/worktrees/own/.venv/bin/python3': '',
+  '.kivo/worktrees/own/.venv/lib/python3.12/site-packages/pytest-9.dist-info/METADATA': '',
 })
 const installed = (project: string): string =>
   JSON.stringify({ url: pathToFileURL(join(checkout, project)).href, dir_info: { editable: true } })
@@ -38,7 +44,23 @@ test('Python in a task’s worktree finds the task’s sources before those of t
 
 test('checks in a worktree run with its own Python environment, or else with that of the main checkout', () => {
   const path = (folder: string): string | undefined => withProjectPython(folder, { PATH: '/bin' })['PATH']
-  expect(path(worktree('plain'))).toBe(`${checkout}/.venv/bin:/bin`)
+  for (const name of ['plain', 'new']) expect(path(worktree(name))).toBe(`${checkout}/.venv/bin:/bin`)
   expect(path(worktree('own'))).toBe(`${worktree('own')}/.venv/bin:/bin`)
   expect(path(checkout)).toBe('/bin')
+})
+
+test('an environment that Poetry keeps in the user’s cache is the project’s, too', () => {
+  const home = makeFolder()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_CACHE_HOME', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const shop = makeFolder({ '.kivo/worktrees/task/pyproject.toml': '' })
+  const digest = createHash('sha256').update(realpathSync(shop)).digest('base64url').slice(0, 8)
+  const cache = join(home, process.platform === 'darwin' ? 'Library/Caches' : '.cache', 'pypoetry/virtualenvs')
+  for (const name of ['other-Nd9fRk2_-py3.12', `shop-${digest}-py3.12`]) {
+    mkdirSync(join(cache, name, 'bin'), { recursive: true })
+    writeFileSync(join(cache, name, 'bin/python3'), '')
+  }
+  const { PATH } = withProjectPython(join(shop, '.kivo/worktrees/task'), { PATH: '/bin' })
+  expect(PATH).toBe(`${cache}/shop-${digest}-py3.12/bin:/bin`)
 })

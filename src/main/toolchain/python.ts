@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -5,11 +6,14 @@ import type { Env } from '../base/env.ts'
 import { namesIn, readIfExists } from '../base/files.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { probe } from '../base/processes.ts'
+import { cacheFolder } from './buildCaches.ts'
 import { taskWorktreeOf } from './taskWorktree.ts'
 
 const ENVIRONMENTS = ['.venv', 'venv']
 /** Tells where an installed project came from. */
 const SOURCE = 'direct_url.json'
+/** What every new environment has is there to install others. */
+const INSTALLED = /\/(?!pip-|setuptools-|wheel-)[^/]*\.dist-info$/
 const IMPORT_RULE = /\.(?:pth|egg-link)$|\/__editable__[^/]*\.py$/
 const PROJECT_FILES = ['pyproject.toml', 'setup.py', 'setup.cfg']
 const PYTHON_LIMIT_MS = 10_000
@@ -38,13 +42,21 @@ export function withOwnPythonSources(folder: string, env: Env): Env {
   return { ...env, PYTHONPATH: [...new Set(sources), ...chosen].join(':') }
 }
 
+/** Poetry keeps an environment for each folder in the user's cache. A task's lies in its worktree, and goes with it. */
+export function withEnvironmentInWorktree(folder: string, env: Env): Env {
+  if (!taskWorktreeOf(folder)) return env
+  return { ...env, POETRY_VIRTUALENVS_IN_PROJECT: 'true' }
+}
+
 /** Git ignores the project's environment, so a task's worktree has none until somebody sets it up there. */
 export function withProjectPython(folder: string, env: Env): Env {
   const worktree = taskWorktreeOf(folder)
-  const programs = [worktree?.path, worktree?.checkout]
-    .flatMap((place) => (place === undefined ? [] : ENVIRONMENTS.map((name) => join(place, name, 'bin'))))
-    .find((path) => existsSync(join(path, 'python3')))
-  return programs === undefined ? env : { ...env, PATH: `${programs}:${env['PATH'] ?? ''}` }
+  const found = [worktree?.path, worktree?.checkout]
+    .flatMap((place) => (place === undefined ? [] : ownEnvironments(place)))
+    .filter((path) => existsSync(join(path, 'bin/python3')))
+  // "poetry run" makes an empty one where it finds none.
+  const environment = found.find((path) => packagesIn(path).some((name) => INSTALLED.test(name))) ?? found[0]
+  return environment === undefined ? env : { ...env, PATH: `${join(environment, 'bin')}:${env['PATH'] ?? ''}` }
 }
 
 /** Lends a worktree the environment that was set up in `another` one, where the main checkout has none. Gives what removes it. */
@@ -59,7 +71,19 @@ export function lendEnvironment(worktree: string, checkout: string, another: str
 
 function environmentsOf(checkout: string, env: Env): readonly string[] {
   const active = [env['VIRTUAL_ENV'], env['CONDA_PREFIX']].filter((path) => path !== undefined)
-  return [...ENVIRONMENTS.map((name) => join(checkout, name)), ...active]
+  return [...ownEnvironments(checkout), ...active]
+}
+
+/** Poetry names one in the user's cache after the project and a digest of its folder. */
+function ownEnvironments(place: string): readonly string[] {
+  const kept = join(cacheFolder(), 'pypoetry/virtualenvs')
+  const digest = createHash('sha256').update(canonicalPath(place)).digest('base64url').slice(0, 8)
+  return [
+    ...ENVIRONMENTS.map((name) => join(place, name)),
+    ...namesIn(kept)
+      .filter((name) => name.includes(`-${digest}-py`))
+      .map((name) => join(kept, name)),
+  ]
 }
 
 const bases = new Map<string, Promise<readonly string[]>>()
@@ -92,16 +116,19 @@ export function localInstalls(
   env: Env = process.env,
   others: readonly string[] = [],
 ): readonly LocalInstall[] {
-  return [...new Set([...environmentsOf(checkout, env), ...others])]
-    .map((environment) => join(environment, 'lib'))
-    .flatMap((libraries) => namesIn(libraries).map((version) => join(libraries, version, 'site-packages')))
+  return [...new Set([...environmentsOf(checkout, env), ...others])].flatMap(packagesIn).flatMap((path) => {
+    if (IMPORT_RULE.test(path)) return [{ source: path, files: [path], inPlace: true }]
+    const source = join(path, SOURCE)
+    const text = path.endsWith('.dist-info') ? readIfExists(source) : null
+    return text === null ? [] : [{ source, files: recordedIn(path), inPlace: placeOf(text).length > 0 }]
+  })
+}
+
+function packagesIn(environment: string): readonly string[] {
+  const libraries = join(environment, 'lib')
+  return namesIn(libraries)
+    .map((version) => join(libraries, version, 'site-packages'))
     .flatMap((packages) => namesIn(packages).map((name) => join(packages, name)))
-    .flatMap((path) => {
-      if (IMPORT_RULE.test(path)) return [{ source: path, files: [path], inPlace: true }]
-      const source = join(path, SOURCE)
-      const text = path.endsWith('.dist-info') ? readIfExists(source) : null
-      return text === null ? [] : [{ source, files: recordedIn(path), inPlace: placeOf(text).length > 0 }]
-    })
 }
 
 /** Each line is a path, its digest and its size. */
