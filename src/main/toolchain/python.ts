@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, rmSync, symlinkSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Env } from '../base/env.ts'
 import { namesIn, readIfExists } from '../base/files.ts'
@@ -131,10 +131,10 @@ function packagesIn(environment: string): readonly string[] {
     .flatMap((packages) => namesIn(packages).map((name) => join(packages, name)))
 }
 
-/** Each line is a path, its digest and its size. */
+/** Each line is a path, its digest and its size. Poetry writes whole paths. */
 function recordedIn(notes: string): readonly string[] {
   const paths = (readIfExists(join(notes, 'RECORD')) ?? '').match(/^[^,\n]+/gm) ?? []
-  return paths.filter((path) => !path.endsWith('.pyc')).map((path) => join(dirname(notes), path))
+  return paths.filter((path) => !path.endsWith('.pyc')).map((path) => resolve(dirname(notes), path))
 }
 
 function placeOf(source: string): readonly string[] {
