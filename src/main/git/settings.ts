@@ -24,8 +24,9 @@ function settingsFiles(gitDir: string): readonly string[] {
 }
 
 /**
- * What git answers about a setting that every task asks for; nothing when it is not set. Read anew when the settings have
- * changed: also the answers about tasks that are gone go then.
+ * What git answers about a setting that every task asks for; nothing when it is not set. One answer is for all worktrees, so it
+ * may name no place as seen from the folder. Read anew when the settings have changed: also the answers about tasks that are gone
+ * go then.
  */
 export function readSetting(folder: string, args: readonly string[]): Promise<string> {
   const common = commonGitDir(folder)

@@ -163,6 +163,12 @@ export async function linksToNowhere(worktree: string, brought: readonly RawChan
   return links.filter((path) => !registered.includes(path))
 }
 
+/** The names of those that the user has left empty, for want of access or of room. */
+export async function unfilledSubmodules(checkout: string): Promise<readonly string[]> {
+  const modules = await registeredModules(checkout)
+  return modules.filter(({ path }) => !existsSync(join(checkout, path, '.git'))).map(({ name }) => name)
+}
+
 async function registeredModules(
   worktree: string,
 ): Promise<readonly { readonly name: string; readonly path: string }[]> {

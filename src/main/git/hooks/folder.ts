@@ -5,7 +5,8 @@ import { commonGitDir, NO_HOOKS } from '../run.ts'
 import { readSetting } from '../settings.ts'
 
 export async function hooksFolder(repo: string): Promise<string> {
-  return resolve(repo, (await readSetting(repo, ['rev-parse', '--git-path', 'hooks'])).replace(/\n$/, ''))
+  const named = (await readSetting(repo, ['config', '--type=path', 'core.hooksPath'])).replace(/\n$/, '')
+  return named === '' ? join(commonGitDir(repo), 'hooks') : resolve(repo, named)
 }
 
 /**

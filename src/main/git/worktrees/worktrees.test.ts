@@ -15,6 +15,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../../tests/support/repos.ts'
+import { unattendedHooks } from '../hooks/folder.ts'
 import { git } from '../run.ts'
 import { commitAll, withTempIndex } from '../commitAll.ts'
 import { removeWorktree } from './remove.ts'
@@ -96,6 +97,13 @@ describe('creation', () => {
     chmodSync(join(repo.path, folder, 'post-checkout'), 0o755)
     const { tree } = await taskIn(repo)
     expect(tree.read('ran')).toBe(ran)
+  })
+
+  test('finds the same hooks from each checkout of a repository', async () => {
+    const [repo, beside] = [makeRepo(), join(makeFolder(), 'beside')]
+    repo.git('worktree', 'add', '--quiet', '--detach', beside)
+    const hooks = await unattendedHooks(repo.path)
+    expect(await unattendedHooks(beside)).toEqual(hooks)
   })
 
   test('works in a checkout whose .git is a file', async () => {

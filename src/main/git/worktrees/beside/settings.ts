@@ -4,6 +4,7 @@ import { sha256 } from '../../../base/digest.ts'
 import { readIfExists } from '../../../base/files.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
 import { commonGitDir, git, resolveGitDir, splitNul } from '../../run.ts'
+import { unfilledSubmodules } from '../../submodules.ts'
 import { namesPlace } from '../validate.ts'
 
 // "git config" in a worktree writes the settings of all. The user writes some as well meanwhile, and waiting tasks keep their bases
@@ -38,10 +39,14 @@ export async function returnSettings(
     .filter((command) => /\bconfig\b/.test(command))
     .join('\n')
     .toLowerCase()
+  // Once registered, "git submodule update" wants these in the user's checkout too. One that can't be had keeps it from all others.
+  const unfilled = (await unfilledSubmodules(repo)).map((submodule) => `submodule.${submodule}.`)
   for (const name of new Set([...before.keys(), ...now.keys()])) {
     const [old = [], values = []] = [before.get(name), now.get(name)]
     if (JSON.stringify(old) === JSON.stringify(values)) continue
-    if (!written.includes(name.toLowerCase()) && !values.some((value) => namesPlace(worktree, value))) continue
+    const isRegistration = old.length === 0 && unfilled.some((section) => name.startsWith(section))
+    const isNamed = written.includes(name.toLowerCase()) || values.some((value) => namesPlace(worktree, value))
+    if (!isNamed && !isRegistration) continue
     if (values.length > 0) await git(repo, ['config', '--local', '--unset-all', name])
     for (const value of old) await git(repo, ['config', '--local', '--add', name, value])
   }
