@@ -18,6 +18,10 @@ test.each([
     "thread 'main' panicked at src/lib.rs:9:5:\nno orders\nstack backtrace:\n   1: core::panicking::panic_fmt",
     "thread 'main' panicked at src/lib.rs:9:5: no orders",
   ],
+  [
+    'fifo.v:3: warning: no timescale\n** Fatal: no licence available\nmake: *** [rules.mk:14: run-fifo] Error 1',
+    '** Fatal: no licence available',
+  ],
   ["api test: if (!add) throw new Error('wrong')\napi test: Error: add is wrong", 'api test: Error: add is wrong'],
 ])('the reason says what has failed: %j', (printed, reason) => {
   expect(failureReason(printed)).toBe(reason)

@@ -12,7 +12,7 @@ export function failureReason(printed: string): string {
     failed.find((line) => line.includes(' - ')) ??
     telling.find(tellsReason) ??
     failed[0] ??
-    telling.find((line) => /fail|error/i.test(line)) ??
+    telling.find((line) => /fail|fatal|error/i.test(line)) ??
     telling.at(-1) ??
     ''
   // A heading says what follows.
