@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -47,6 +48,14 @@ test('the user’s checkout follows a submodule that a task has moved', async ()
     note: expect.stringContaining('git submodule update'),
   })
   expect([checkout.git('rev-parse', 'HEAD'), checkout.read('f')]).toEqual([next, 'mine'])
+})
+
+test('a submodule that the user has left empty stays so when a task fills its own', async () => {
+  const { repo, lib } = withSubmodule()
+  repo.git('submodule', '--quiet', 'deinit', 'lib')
+  expect(await move(repo, lib.commit('Next'))).toMatchObject({ ok: true })
+  repo.git(...LOCAL, 'update')
+  expect(readdirSync(join(repo.path, 'lib'))).toEqual([])
 })
 
 test('who has another commit of a submodule checked out is told how to go on', async () => {

@@ -32,7 +32,7 @@ export const WORKER_PROCESSES =
 export const WORKER_SERVERS =
   "A server that already runs shows the code of another folder, and so do tests that use it: start your own on a free port and lead such tests there. While the project's own port is taken, run all such tests yourself, for kIVO can't."
 
-export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder. What git doesn't ignore is committed as your change: take back what is merely a by-product of your builds and tests, such as a compiled document or program, new or rewritten. Generated files that the project keeps in step with their sources belong to the change.`
+export const WORKER_RESULTS = `If the task has made something that git ignores and the user wants to have, such as a trained model or drawn figures, name these files or folders in <${RESULT_FILES_TAG}>…</${RESULT_FILES_TAG}> in your reply, one path a line: all else that git ignores is deleted with your folder. So are new sources that an ignore rule matches by chance: look for them with "git status --short --ignored", and except them in the ignore file. What git doesn't ignore is committed as your change: take back mere by-products of your builds and tests, such as a compiled document, or a file in which a tool has only renewed dates and paths. Generated files that the project keeps in step with their sources belong to the change.`
 
 /** Nobody would look for them in a folder that is not there. */
 export function innerReposRule(repos: readonly string[]): string {
