@@ -204,6 +204,23 @@ test('a push sets the upstream of a new branch and passes on a refusal', async (
   expect((await push(repo.path)).message).toBe('Detached HEAD: check out a branch before pushing.')
 })
 
+test('a pull request from a fork goes back there, also from its main branch', async () => {
+  const repo = makeRepo()
+  const [origin, fork] = [makeFolder(), makeFolder()]
+  for (const server of [origin, fork]) repo.git('clone', '--quiet', '--bare', repo.path, server)
+  repo.git('remote', 'add', 'origin', origin)
+  repo.git('checkout', '--quiet', '-b', 'pr/7')
+  repo.git('config', 'branch.pr/7.remote', fork)
+  repo.git('config', 'branch.pr/7.merge', 'refs/heads/main')
+  repo.git('config', 'push.default', 'upstream')
+  const corrected = repo.commit('Corrected')
+  expect(await push(repo.path)).toMatchObject({ ok: true })
+  expect([origin, fork].map((server) => repo.git('ls-remote', server, 'main').startsWith(corrected))).toEqual([
+    false,
+    true,
+  ])
+})
+
 test('a deployment runs once at a time for each repository', async () => {
   const repo = makeRepo()
   const run = (path: string, command: string): ReturnType<typeof deploy> =>

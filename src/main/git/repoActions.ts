@@ -131,23 +131,41 @@ export async function commit(
   }
 }
 
+interface PushDestination {
+  /** A name or, of a pull request from a fork, often its address. */
+  readonly remote: string
+  /** What "push" has to be told: nothing where git knows the branch's place on a server. */
+  readonly args: readonly string[]
+}
+
+/** By the user's settings: a branch can have its place on a server without a copy here that git would compare it with. */
+export async function pushDestination(folder: string, branch: string): Promise<PushDestination> {
+  const setting = async (key: string): Promise<string> =>
+    (await readGit(folder, ['config', '--get', key]).catch(() => '')).trim()
+  // Git asks these in the same order.
+  const remote =
+    (await setting(`branch.${branch}.pushRemote`)) ||
+    (await setting('remote.pushDefault')) ||
+    (await setting(`branch.${branch}.remote`)) ||
+    'origin'
+  const hasPlace = (await setting(`branch.${branch}.merge`)) !== ''
+  // A tag may have the same name.
+  return { remote, args: hasPlace ? [] : ['-u', remote, `refs/heads/${branch}`] }
+}
+
 export async function push(folder: string, env: GitOptions['env'] = {}): Promise<RepoActionResult> {
   const status = await repoStatus(folder)
   if (status.error !== undefined) return { ok: false, message: status.error }
   if (!status.hasCommits) return { ok: false, message: 'Nothing to push: no commits yet.' }
-  const args = ['push']
-  if (status.upstream === null) {
-    if (!status.hasOrigin) {
-      return {
-        ok: false,
-        message: 'No "origin" remote configured. Add one with `git remote add origin <url>`.',
-      }
+  if (status.branch === null) return { ok: false, message: 'Detached HEAD: check out a branch before pushing.' }
+  const { remote, args } = await pushDestination(folder, status.branch)
+  if (remote === 'origin' && !status.hasOrigin) {
+    return {
+      ok: false,
+      message: 'No "origin" remote configured. Add one with `git remote add origin <url>`.',
     }
-    if (status.branch === null) return { ok: false, message: 'Detached HEAD: check out a branch before pushing.' }
-    // A tag may have the same name.
-    args.push('-u', 'origin', `refs/heads/${status.branch}`)
   }
-  const { ok, stdout, stderr, failure } = await runGit(folder, args, { env, maxOutput: MAX_PUSH_OUTPUT })
+  const { ok, stdout, stderr, failure } = await runGit(folder, ['push', ...args], { env, maxOutput: MAX_PUSH_OUTPUT })
   return { ok, message: (stdout + stderr).trim() || (ok ? 'Pushed.' : failure) }
 }
 

@@ -1,5 +1,6 @@
 import { errorText } from '../../../shared/texts.ts'
 import { projectPath } from '../../base/paths.ts'
+import { pushDestination } from '../../git/repoActions.ts'
 import { repoStatus } from '../../git/repos.ts'
 import { git, GitError, NO_HOOKS, READ_ONLY_ENV, readGit, runGit } from '../../git/run.ts'
 
@@ -53,11 +54,11 @@ async function makePlan(folder: string): Promise<PushPlan> {
   const { error, branch, upstream } = await repoStatus(folder)
   if (error !== undefined) throw new Error(error)
   if (branch === null) throw new Error('Push requires a checked-out branch')
-  const remote = upstream === null ? 'origin' : await configuredRemote(folder, branch)
+  const { remote, args } = await pushDestination(folder, branch)
   if (remote === '.') throw new Error('Push requires a remote repository')
-  const urls = lines(await readGit(folder, ['remote', 'get-url', '--push', '--all', remote]))
-  const refs = upstream === null ? ['-u', 'origin', `refs/heads/${branch}`] : []
-  const rehearsal = ['push', '--dry-run', '--porcelain', '--no-verify', ...refs]
+  // Git knows no remote by its address.
+  const urls = lines(await readGit(folder, ['remote', 'get-url', '--push', '--all', remote]).catch(() => remote))
+  const rehearsal = ['push', '--dry-run', '--porcelain', '--no-verify', ...args]
   const { ok, stdout, stderr, failure } = await runGit(folder, [...NO_HOOKS, ...rehearsal])
   // A refused update is told on standard output like the others.
   if (!ok && stdout === '') throw new GitError(`git push failed in ${folder}: ${stderr.trim() || failure}`)
@@ -78,15 +79,6 @@ async function makePlan(folder: string): Promise<PushPlan> {
     submodules.push({ path, commits: await listCommits(projectPath(folder, path), ['HEAD', '--not', '--remotes']) })
   }
   return { branch, upstream, remote, urls, updates, submodules }
-}
-
-/** Git asks these settings in the same order. */
-async function configuredRemote(folder: string, branch: string): Promise<string> {
-  for (const key of [`branch.${branch}.pushRemote`, 'remote.pushDefault', `branch.${branch}.remote`]) {
-    const value = await readGit(folder, ['config', '--get', key]).catch(() => '')
-    if (value.trim() !== '') return value.trim()
-  }
-  return 'origin'
 }
 
 type PlannedUpdate = Pick<PushUpdate, 'url' | 'source' | 'target' | 'flag'>
