@@ -114,6 +114,13 @@ test('a git that could not answer is asked for the origin again, one that answer
   expect(await origin()).toBeNull()
 })
 
+test('nothing counts as pushed to a branch that the server does not have', async () => {
+  const clone = openRepo(makeFolder())
+  clone.git('clone', '--quiet', makeEmptyRepo().path, '.')
+  clone.commit('First')
+  expect(await repoStatus(clone.path)).toMatchObject({ upstream: null, hasOrigin: true })
+})
+
 test('the status tells every kind of change and leaves nested repositories out', async () => {
   const repo = makeRepo({ 'old name': '1\n2\n3\n', both: '1\n', é: '1', gone: '1' })
   repo.git('checkout', '--quiet', '-b', 'side')

@@ -362,7 +362,8 @@ export function parseStatus(output: string, exclude: readonly string[]): StatusF
   return {
     branch: branch === undefined || branch === '(detached)' ? null : branch,
     detached: branch === '(detached)',
-    upstream: headers.get('branch.upstream') ?? null,
+    // Git also names one that is not there: yet, as in the clone of an empty repository, or any more.
+    upstream: (headers.has('branch.ab') && headers.get('branch.upstream')) || null,
     ahead: hasCommits ? Number(ahead) : 0,
     behind: Number(behind),
     hasCommits,
