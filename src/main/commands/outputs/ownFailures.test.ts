@@ -105,6 +105,11 @@ test.each([
     ],
   ],
   [
+    'more coverage, where too little was covered before',
+    'ERROR: Coverage for functions (90%) does not meet global threshold (100%)',
+    [['90%', '90.9%']],
+  ],
+  [
     'what a test logs, with Jest',
     'FAIL shop.test.js\n  ● shop › old\nTests: 1 failed, 1 total',
     [['  ● shop', '  ● Console\n\n    console.log\n      charging the card\n\n  ● shop']],

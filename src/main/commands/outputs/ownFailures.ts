@@ -14,7 +14,7 @@ export interface FailedRun {
 
 /** What was measured, places in files, and cells of mere figures. Whole numbers can belong to a name: "waits 5s". */
 const PLACE_RE =
-  /\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|us)\b|(?<![\w.-])-?\d{0,9}\.\d{1,9}(?:e[-+]?\d+)?(?:\s?(?:s|sec|seconds?))?\b(?!\.)|(?<=\b(?:in|took|time|elapsed):? +)\d{1,9}\s?(?:s|sec|seconds?)\b|(?<=\w\(|[:,]|\bline:? |@ )\d+|(?<=\|[\d ]{0,20})\d+(?=[\d ]{0,20}\|)/gi
+  /\d{1,9}(?:\.\d{1,9})?%|\d{1,9}(?:\.\d{1,9})?\s?(?:ms|µs|us)\b|(?<![\w.-])-?\d{0,9}\.\d{1,9}(?:e[-+]?\d+)?(?:\s?(?:s|sec|seconds?))?\b(?!\.)|(?<=\b(?:in|took|time|elapsed):? +)\d{1,9}\s?(?:s|sec|seconds?)\b|(?<=\w\(|[:,]|\bline:? |@ )\d+|(?<=\|[\d ]{0,20})\d+(?=[\d ]{0,20}\|)/gi
 
 const withoutPlaces = (line: string): string => line.replaceAll(PLACE_RE, '#')
 
