@@ -37,6 +37,8 @@ interface StartedCommand {
 }
 
 const NOT_FOUND = 127
+/** On macOS a timer goes on while the computer sleeps, and the command doesn't. Of many short ones only one is lost to that. */
+const LIMIT_STEPS = 20
 
 /** Runs a command in a group of its own, within a time and an amount of output. */
 export function startLimitedCommand(command: LimitedCommand): StartedCommand {
@@ -72,7 +74,11 @@ export function startLimitedCommand(command: LimitedCommand): StartedCommand {
       running.stop()
     }
     const cancel = (): void => end('caller')
-    const timer = timeoutMs > 0 ? setTimeout(end, timeoutMs, 'time') : undefined
+    let timer: NodeJS.Timeout | undefined
+    const wait = (steps: number): void => {
+      timer = setTimeout(() => (steps === 1 ? end('time') : wait(steps - 1)), timeoutMs / LIMIT_STEPS)
+    }
+    if (timeoutMs > 0) wait(LIMIT_STEPS)
     aborted?.addEventListener('abort', cancel)
     if (aborted?.aborted) cancel()
     const ended = running.end.then((processEnd) => {

@@ -42,6 +42,13 @@ test('a command past its time is ended, also when it ignores the signal', async 
   expect(result).toMatchObject({ ok: false, timedOut: true, output: 'Command timed out after 0.2 seconds.' })
 })
 
+test('while the computer sleeps, no time is up', async () => {
+  // For timers that is the same as a thread that stands still.
+  const fallAsleep = (): unknown => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2100)
+  const result = await runShell(folder, 'echo begun; sleep 0.2', 2, fallAsleep)
+  expect(result).toMatchObject({ ok: true, timedOut: false })
+})
+
 test('what a command leaves behind holds up neither its end nor quit', async () => {
   expect(await runShell(folder, 'setsid sleep 60 & echo started', 0)).toMatchObject({ ok: true, output: 'started' })
   const running = runShell(folder, 'setsid sleep 60 & sleep 60', 0)
