@@ -84,6 +84,12 @@ const MAX_TOLD_ARGUMENTS = 500
 /** Names as they are, and no line about a signature before a commit's own, whatever the user has set. */
 const READABLE = ['-c', 'core.quotePath=false', '-c', 'log.showSignature=false']
 
+/**
+ * In a merge, new files go along with their folder when the other side has moved it. Git would call each a conflict, though
+ * there is nothing to decide.
+ */
+const FOLLOW_FOLDERS = ['-c', 'merge.directoryRenames=true']
+
 /** Every git command of this process carries it, so that the next start can end one that a killed core has left. */
 export const GIT_MARK = randomUUID()
 
@@ -208,7 +214,7 @@ export async function runGit(
   await processTurn()
   let running: ReturnType<typeof startProcess>
   try {
-    running = startProcess('git', [...READABLE, ...args], {
+    running = startProcess('git', [...READABLE, ...FOLLOW_FOLDERS, ...args], {
       cwd,
       env: { ...gitEnvironment(cwd), ...env },
       ...(input === undefined ? {} : { stdin: input }),

@@ -168,6 +168,15 @@ describe('applying', () => {
     expect([repo.git('status', '--porcelain'), repo.read('c')]).toEqual(['RM a -> c', 'task\n2\n3\n4\nmine\n'])
   })
 
+  test('takes new files along with the folder that the other side has moved', async () => {
+    const [a, b] = ['1\n2\n3\n', '4\n5\n6\n']
+    const task = { 'a/old': null, 'c/old': a, 'b/task': '' }
+    const [repo, tree] = diverged({ 'a/old': a, 'b/old': b }, task, { 'b/old': null, 'd/old': b, 'a/main': '' })
+    expect(await checkConflicts(repo.path, tree.path, BRANCH)).toEqual({ withMain: [], inWorktree: [] })
+    expect(await apply(repo, tree)).toMatchObject({ ok: true })
+    expect(repo.git('ls-files').split('\n')).toEqual(['c/main', 'c/old', 'd/old', 'd/task'])
+  })
+
   test.each<readonly [string, Files, Files, Files, readonly string[]]>([
     ['content', { a: '1\n' }, { a: '2\n' }, { a: '3\n' }, ['a']],
     ['a deletion', { a: '1\n' }, { a: null }, { a: '3\n' }, ['a']],

@@ -176,7 +176,7 @@ test('hooks that the task brings don’t run before anybody has seen them', asyn
 })
 
 test.each([
-  ['while both are joined', 'merge.directoryRenames'],
+  ['while both are joined', 'merge.directoryRenames=false'],
   ['while the new files are written', 'checkout-index --prefix'],
   ['when all is written', 'update-ref -m'],
 ])('what the user saves %s stays', async (_, moment) => {
