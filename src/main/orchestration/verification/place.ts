@@ -17,20 +17,22 @@ export async function surround(repoPath: string, place: string, guarded: boolean
 }
 
 /**
- * Prepares a worktree for the project's checks. What the main checkout lacks comes from `another`: the worktree of the task whose
- * checks are compared, unless that is guarded. Gives what takes back that which only checks may use.
+ * Prepares a worktree for the project's checks of a task that has `changed` these files. What the main checkout lacks comes from
+ * `another`: the worktree of the task whose checks are compared, unless that is guarded. Gives what takes back that which only
+ * checks may use.
  */
 export async function prepareForChecks(
   repoPath: string,
   place: string,
   guarded: boolean,
+  changed: readonly string[],
   another?: string,
 ): Promise<() => Promise<void>> {
   await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
   const files = packageFiles(place)
-  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files)
+  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, changed)
   // Composer starts what a project brings along.
   if (!guarded) await renewAutoloaders(place, await files).catch(warn)
   return giveBack

@@ -13,6 +13,8 @@ interface Asker {
   /** On which the task began. */
   readonly commit: string
   readonly guarded: boolean
+  /** The task's files. */
+  readonly changed: readonly string[]
   /** The same for all checks of one run of the task. */
   readonly run: object
   readonly signal: AbortSignal
@@ -72,13 +74,13 @@ function clears(without: CheckEnd | undefined, end: CheckEnd): boolean {
 }
 
 async function runWithout(asker: Asker, asked: readonly RanCheck[]): Promise<EndsByCommand> {
-  const { beside, taskId, commit, guarded, signal, onProgress } = asker
+  const { beside, taskId, commit, guarded, changed, signal, onProgress } = asker
   const { repo, worktree } = beside
   const ends = new Map<string, CheckEnd>()
   let giveBack: (() => Promise<void>) | undefined
   try {
     const cwd = await addBasePlace(repo, taskId, commit)
-    giveBack = await prepareForChecks(repo, cwd, guarded, worktree)
+    giveBack = await prepareForChecks(repo, cwd, guarded, changed, worktree)
     await runVerifyCommands({
       cwd,
       commands: asked.map(({ check }) => check),

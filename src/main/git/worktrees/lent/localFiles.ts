@@ -41,17 +41,58 @@ export async function lendLocalFiles(worktree: string, source: string, withSecre
  * For want of them its tests would fail in another way, and old failures would count as the task's.
  */
 export async function copyBuiltFolders(place: string, repoPath: string, task: string): Promise<void> {
-  const isMissing = (name: string): boolean => !existsSync(join(place, name)) && !brokenParent(place, name)?.exists
-  const built = (await ignoredIn(task)).filter(
-    (name) => name.endsWith('/') && isFolder(join(repoPath, name)) && isMissing(name),
-  )
-  for (const name of await alsoIgnoredIn(place, built)) {
-    const folder = join(repoPath, name)
-    for (const file of (await withinReach(() => filesToCopy(folder, repoPath))) ?? []) {
-      if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) continue
-      await withinReach(() => copyAsOld(file, join(place, name, relative(folder, file))))
-    }
+  await copyFolders(place, repoPath, await ignoredIn(task))
+}
+
+/**
+ * Lends a worktree the code that was generated in the main checkout: without it, whatever imports it can't be tested. What lies
+ * beside such a folder can be what it was made of. A task that has `changed` that makes it again. Gives what removes the copies.
+ */
+export async function lendGeneratedFolders(
+  worktree: string,
+  repoPath: string,
+  changed: readonly string[],
+): Promise<() => void> {
+  const isOther = (name: string): boolean => changed.every((path) => !inside(dirname(name), path))
+  const names: string[] = []
+  for (const name of (await ignoredIn(repoPath)).filter((name) => name.endsWith('/') && isOther(name))) {
+    if (await withinReach(() => holdsCode(join(repoPath, name)))) names.push(name)
   }
+  const lent = await copyFolders(worktree, repoPath, names, MOST_BUILT_FILES)
+  return () => {
+    for (const name of lent) rmSync(join(worktree, name), { recursive: true, force: true })
+  }
+}
+
+/** What tools keep for themselves is hidden, or no text. */
+function holdsCode(folder: string): boolean {
+  const entries = readdirSync(folder, { withFileTypes: true })
+  const file = entries.find((entry) => entry.isFile() && !entry.name.startsWith('.'))
+  return !basename(folder).startsWith('.') && (file === undefined || !isBinary(join(folder, file.name)))
+}
+
+/** Gives the names of the copies. */
+async function copyFolders(
+  place: string,
+  repoPath: string,
+  names: readonly string[],
+  limit = Infinity,
+): Promise<readonly string[]> {
+  const isMissing = (name: string): boolean => !existsSync(join(place, name)) && !brokenParent(place, name)?.exists
+  const missing = names.filter((name) => name.endsWith('/') && isFolder(join(repoPath, name)) && isMissing(name))
+  const copied: string[] = []
+  let count = 0
+  for (const name of await alsoIgnoredIn(place, missing)) {
+    const folder = join(repoPath, name)
+    const files = ((await withinReach(() => filesToCopy(folder, repoPath))) ?? []).filter((file) =>
+      lstatSync(file, { throwIfNoEntry: false })?.isFile(),
+    )
+    count += files.length
+    if (files.length === 0 || count > limit) continue
+    copied.push(name)
+    for (const file of files) await withinReach(() => copyAsOld(file, join(place, name, relative(folder, file))))
+  }
+  return copied
 }
 
 /** Gives it the task's links to what lies elsewhere as well, such as the user's data, or a cache of installed packages. */
@@ -71,7 +112,10 @@ export async function copyLinksOutside(place: string, task: string): Promise<voi
   }
 }
 
-/** With links. Nothing of a folder that is large, or has notes made for that one place. */
+/**
+ * With links. Nothing of a folder that is large, or has notes made for that one place. Python and others leave caches among the
+ * files, which name that place, too, and are made again.
+ */
 async function filesToCopy(folder: string, home: string): Promise<readonly string[]> {
   const files: string[] = []
   for await (const entry of await opendir(folder, { recursive: true })) {
@@ -79,13 +123,15 @@ async function filesToCopy(folder: string, home: string): Promise<readonly strin
     if (files.length > MOST_BUILT_FILES) return []
   }
   let room = MOST_BUILT_BYTES
+  const wanted: string[] = []
   for (const file of files) {
     const entry = await lstat(file)
-    if (!entry.isFile()) continue
-    room -= entry.size
-    if (room < 0 || (await readFile(file)).includes(home)) return []
+    room -= entry.isFile() ? entry.size : 0
+    const namesPlace = entry.isFile() && room >= 0 && (await readFile(file)).includes(home)
+    if (room < 0 || (namesPlace && !isBinary(file))) return []
+    if (!namesPlace) wanted.push(file)
   }
-  return files
+  return wanted
 }
 
 async function copyAsOld(file: string, copy: string): Promise<void> {

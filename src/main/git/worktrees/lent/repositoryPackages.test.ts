@@ -116,6 +116,20 @@ test('a place without the task has the folders that the task has built, as the u
   await giveBack()
 })
 
+test('a task is lent the code that was generated in the main checkout, unless it has changed what lies beside it', async () => {
+  const source = { 'api/src/shop.py': '', 'web/src/shop.ts': '' }
+  const main = makeRepo({ '.gitignore': 'generated\n__pycache__\n', ...source })
+  const task = makeWorktree(main)
+  const files = ['api/src/generated/orders.py', 'web/src/generated/orders.ts', 'api/src/__pycache__/shop.pyc']
+  main.write({ [files[0]!]: 'Order', [files[1]!]: 'Order', [files[2]!]: '\0' })
+  // Python's, for example.
+  main.write({ 'api/src/generated/orders.pyc': `\0${main.path}` })
+  const giveBack = await borrowAllDependencies(task.path, main.path, 60_000, undefined, undefined, ['web/src/shop.ts'])
+  expect(files.map(task.read)).toEqual(['Order', null, null])
+  await giveBack()
+  expect(readdirSync(join(task.path, 'api/src'))).toEqual(['shop.py'])
+})
+
 test('packages that lie beside the repository are lent their own', async () => {
   const code = makeFolder({ 'money/node_modules/cents/index.js': 'cents', 'money/index.js': '' })
   const orders = makeEmptyRepo(join(code, 'orders'))

@@ -5,7 +5,7 @@ import { readGit, runGit, splitNul } from '../../run.ts'
 import { copyComposerPackages } from './composerPackages.ts'
 import { lendEnvironment } from '../../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
-import { copyBuiltFolders, copyLinksOutside, lendLocalFiles } from './localFiles.ts'
+import { copyBuiltFolders, copyLinksOutside, lendGeneratedFolders, lendLocalFiles } from './localFiles.ts'
 
 /** The descriptions of all packages of the repository. */
 export async function packageFiles(worktree: string): Promise<readonly string[]> {
@@ -13,13 +13,17 @@ export async function packageFiles(worktree: string): Promise<readonly string[]>
   return splitNul(await readGit(worktree, ['ls-files', '-z', '--', ...patterns]).catch(() => ''))
 }
 
-/** Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. */
+/**
+ * Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there; for
+ * checks also what was generated, unless it can be from what the task has `changed`.
+ */
 export async function borrowAllDependencies(
   worktree: string,
   repoPath: string,
   forMs: number,
   another?: string,
   files = packageFiles(worktree),
+  changed?: readonly string[],
 ): Promise<ReturnDependencies> {
   const [givePackagesBack, removeSettings] = await Promise.all([
     lendPackages(worktree, repoPath, forMs, files, another),
@@ -30,7 +34,9 @@ export async function borrowAllDependencies(
     await copyBuiltFolders(worktree, repoPath, another)
     await copyLinksOutside(worktree, another)
   }
+  const removeGenerated = changed && (await lendGeneratedFolders(worktree, repoPath, changed))
   return async () => {
+    removeGenerated?.()
     removeSettings()
     await givePackagesBack()
   }
