@@ -156,6 +156,8 @@ describe('lent packages', () => {
       'node_modules/.bin/script': script,
       'node_modules/.store/tool.js': 'console.log("the script ran")',
       'node_modules/.yarn-state.yml': 'notes',
+      'node_modules/addon/binding.gyp': '{}',
+      'node_modules/addon/addon.node': 'compiled for the shell',
     })
     chmodSync(join(repo.path, 'node_modules/.bin/script'), 0o755)
     repo.commit('Lock the dependencies')
@@ -183,6 +185,7 @@ describe('lent packages', () => {
         'test "$(node_modules/.bin/tool)" = "the tool ran"',
         'test "$(node_modules/.bin/script)" = "the script ran"',
         'grep -q notes node_modules/.yarn-state.yml && echo new > node_modules/.yarn-state.yml',
+        'echo compiled for Node > node_modules/addon/addon.node',
         "node -e \"process.exit(require('@acme/lib') + require('own') === 'scopedtask' ? 0 : 1)\"",
         `npm uninstall ${install} tool @acme/lib`,
         'git checkout -- package.json package-lock.json',

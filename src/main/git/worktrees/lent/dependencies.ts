@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import {
+  constants,
   copyFileSync,
+  cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -197,8 +199,16 @@ function linkPackages(source: string, target: string): void {
     else if (name.startsWith('@')) {
       mkdirSync(join(target, name))
       linkPackages(entry, join(target, name))
-    } else symlinkSync(packageLink(entry, source, target), join(target, name))
+    } else if (isCompiledInPlace(entry)) cpSync(entry, join(target, name), WHOLE)
+    else symlinkSync(packageLink(entry, source, target), join(target, name))
   }
+}
+
+const WHOLE = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, mode: constants.COPYFILE_FICLONE }
+
+/** Many scripts compile such packages for Node before the tests: the user may have them compiled for the application's own shell. */
+function isCompiledInPlace(entry: string): boolean {
+  return existsSync(join(entry, 'binding.gyp')) && !lstatSync(entry).isSymbolicLink()
 }
 
 /** Programs are links to their packages, or scripts that find these beside themselves: such a script must run where it is. */
