@@ -1,11 +1,13 @@
-import { symlinkSync } from 'node:fs'
+import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { listRuns } from '../../src/main/db/runs.ts'
+import { createTask } from '../../src/main/db/tasks.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Rule } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
-import { makeRepo } from '../support/repos.ts'
+import { PATIENCE } from '../support/patience.ts'
+import { makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -152,6 +154,35 @@ test('what the user changes on the card after a failed review reaches a worker',
   expect(roles.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'reviewer'])
   expect(roles[0]?.prompt).not.toContain('plan only')
   expect(roles[1]?.prompt).toContain('Also add b.txt')
+})
+
+test('a plan holds only for the text that it was made for', async () => {
+  const repo = makeRepo()
+  const [rewritten, again] = [join(makeFolder(), 'rewritten'), join(makeFolder(), 'again')]
+  const plan = (colour: string): object => ({ ...PLAN, instructions: `Paint it ${colour}`, review: false, images: [] })
+  core.agents.play({
+    rules: [
+      { when: { role: 'orchestrator', text: 'In red' }, do: [{ until: rewritten }], reply: plan('red') },
+      { when: { role: 'orchestrator' }, reply: plan('blue') },
+      { when: { role: 'worker' }, do: [{ write: { path: 'paint', text: 'blue' } }, { until: again }] },
+    ],
+  })
+  const { id } = createTask({ projectId: core.project(repo.path).id, title: 'Paint', description: 'In red' })
+  const begun = (role: string): Promise<unknown> =>
+    vi.waitUntil(() => core.played(repo.path).some((run) => run.role === role), PATIENCE)
+  await tasks.start(id)
+  await begun('orchestrator')
+  await tasks.update(id, { description: 'In blue' })
+  writeFileSync(rewritten, '')
+  await begun('worker')
+  await tasks.update(id, { description: 'In green' })
+  writeFileSync(again, '')
+  await core.settled(id)
+  const runs = core.played(repo.path)
+  expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'orchestrator', 'worker', 'reviewer'])
+  expect(runs[2]?.prompt).toMatch(/In blue[^]*Paint it blue/)
+  expect(runs[3]?.prompt).toContain('In green')
+  expect(runs[3]?.prompt).not.toContain('Paint it')
 })
 
 test('what the user says after a review that did not count reaches a worker', async () => {

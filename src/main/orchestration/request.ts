@@ -2,7 +2,7 @@ import { present } from '../../shared/json.ts'
 import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { Run, Task, TaskResult } from '../../shared/types.ts'
 import { attemptMetrics, latestRun, listRuns } from '../db/runs.ts'
-import { findTask, savedRequest, saveRequest } from '../db/tasks.ts'
+import { findTask, getTask, savedRequest, saveRequest } from '../db/tasks.ts'
 import type { Assignment } from './taskRun.ts'
 import type { OrchestratorPlan, RunRequest, SteeringMessage, TaskStartOptions } from './types.ts'
 
@@ -127,6 +127,11 @@ function lastWork(taskId: string): string | undefined {
 /** All that the user can change on the card itself. */
 function textOf({ title, description, attachments }: Task): string {
   return JSON.stringify([title, description, ...attachments.map(({ id }) => id)])
+}
+
+/** Whether the card still says what it said then: a plan holds for nothing else. */
+export function readsLike(then: Task): boolean {
+  return textOf(getTask(then.id)) === textOf(then)
 }
 
 export function unreviewedWork(taskId: string): UnreviewedWork | undefined {

@@ -125,6 +125,8 @@ interface ReviewerSession {
 
 /** How far the worker and the reviewer have come with each other. */
 export interface Progress {
+  /** The card as it was when the first turn began. */
+  readonly read: Task
   /** Fix rounds begun. */
   fixes: number
   /** Turns spent on failed checks since the last review. */

@@ -15,7 +15,7 @@ import { conflictPrompt, humanFeedbackPrompt, workerPrompt } from '../prompts/wo
 import { askUser } from '../question.ts'
 import { parsePlan } from '../replies.ts'
 import { ORCHESTRATOR_SCHEMA } from '../replySchemas.ts'
-import { latestWords, notePlan, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
+import { latestWords, notePlan, readsLike, saidBefore, unreviewedWork, wordsOf } from '../request.ts'
 import { followUpRoute, pickWorker } from '../routing.ts'
 import { type Assignment, isFollowUp, type PromptBuilder, type TaskRun } from '../taskRun.ts'
 import type { OrchestratorPlan, PreviousWorker, RunRequest } from '../types.ts'
@@ -130,9 +130,15 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
 // The orchestrator's plan
 
 async function orchestrate(run: TaskRun, previous: PreviousWorker | null): Promise<Assignment | undefined> {
-  const plan = run.request.plan ?? (await askOrchestrator(run, previous))
-  if (!plan) return undefined
-  notePlan(getTask(run.task.id), plan)
+  let { plan } = run.request
+  let read = run.before
+  // What the user writes on the card meanwhile asks for another plan.
+  while (!plan || !readsLike(read)) {
+    read = getTask(run.task.id)
+    plan = await askOrchestrator(run, previous)
+    if (!plan) return undefined
+  }
+  notePlan(read, plan)
   const work = planned(run, plan)
   if (!isFollowUp(run) || !previous) return { ...work, prompt: firstPrompt(run, plan) }
   const sessionId = agentKey(previous.worker) === agentKey(work.worker) ? previous.sessionId : null

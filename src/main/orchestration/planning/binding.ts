@@ -32,7 +32,7 @@ interface BoundTask {
   readonly task: Task
   readonly targets: TaskTargets
   /** The dispatcher's plan, when it chose the repository just now. */
-  readonly plan?: OrchestratorPlan
+  readonly plan?: OrchestratorPlan | undefined
   readonly isNewRepo: boolean
 }
 

@@ -13,7 +13,7 @@ import { folderInstructions, loadProjectContext } from '../../launch/projectCont
 import { dispatchPrompt, repoTaskDescription } from '../prompts/dispatcher.ts'
 import { assignedPlan, parseDispatch } from '../replies.ts'
 import { dispatchSchema } from '../replySchemas.ts'
-import { dropRequest, notePlan, wordsOf } from '../request.ts'
+import { dropRequest, notePlan, readsLike, wordsOf } from '../request.ts'
 import { pickWorker } from '../routing.ts'
 import { inheritChildAttachments, prepareChildAttachments } from '../taskFiles.ts'
 import type { RunFiles } from '../taskRun.ts'
@@ -40,7 +40,8 @@ type DispatchOutcome =
       readonly split: false
       /** Bound to its repository. */
       readonly task: Task
-      readonly plan: OrchestratorPlan
+      /** Unless the user has changed the card since. */
+      readonly plan: OrchestratorPlan | undefined
       /** The repository was made just now. */
       readonly created: boolean
     }
@@ -82,8 +83,8 @@ export async function dispatchTask(request: DispatchRequest): Promise<DispatchOu
     logOnLatestRun(task.id, `Plan: ${plan.summary}\nRepository ${describe(only)}`)
     const bound = writeTask(task.id, { repo: only.repo, dispatchPlan: null })
     const work = assignedPlan(only)
-    notePlan(bound, work)
-    return { split: false, task: bound, plan: work, created: only.newRepo }
+    notePlan(task, work)
+    return { split: false, task: bound, plan: readsLike(task) ? work : undefined, created: only.newRepo }
   }
   const notes = assignments.map((assignment) => `- ${describe(assignment)}`).join('\n')
   const note = `Plan: ${plan.summary}\nSplit into ${assignments.length} tasks, one per repository:\n${notes}`

@@ -20,7 +20,7 @@ import { extractResults, extractTaskRequests } from '../replies.ts'
 import { reviewTurn } from './review.ts'
 import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
-import { namedResults, noteResults, noteUnchecked, noteUnreviewed, wordsOf } from '../request.ts'
+import { namedResults, noteResults, noteUnchecked, noteUnreviewed, readsLike, wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
@@ -35,6 +35,7 @@ const UNDECIDED =
  */
 export async function runTurns(run: TaskRun, assignment: Assignment, opening: string): Promise<void> {
   const progress: Progress = {
+    read: getTask(run.task.id),
     fixes: 0,
     verifyRetries: 0,
     report: '',
@@ -74,7 +75,7 @@ async function takeTurn(
 ): Promise<Turn | undefined> {
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
-  const { res, agent, interrupted, back } = await letWork(run, assignment, opening, turn)
+  const { res, agent, interrupted, back } = await letWork(run, stillMeant(assignment, progress), opening, turn)
   await settleSurroundings(run)
   if (!isWorkspace) noteResults(task.id, extractResults(res.finalText))
   const sameAgent = agentKey(agent) === agentKey(turn.worker)
@@ -147,7 +148,12 @@ async function examine(
     progress.toldUnreached ||= isUnreached
     return { ...next, prompt: (mode) => verificationFailurePrompt(checks, newFiles(mode)), repairsChecks: true }
   }
-  return reviewTurn(run, assignment, progress, { ...next, report, review, checks })
+  return reviewTurn(run, stillMeant(assignment, progress), progress, { ...next, report, review, checks })
+}
+
+/** Without its plan, once the user has changed what that was made for. */
+function stillMeant(assignment: Assignment, { read }: Progress): Assignment {
+  return readsLike(read) ? assignment : { ...assignment, plan: undefined, review: !read.skipReview }
 }
 
 async function letWork(
