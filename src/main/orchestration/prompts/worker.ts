@@ -94,7 +94,7 @@ export function workerPrompt(task: PromptTask, input: WorkerPromptInput): string
 function worktreeRole(checks: readonly string[], checkout: string): string {
   return [
     `Role: coding agent in a dedicated git worktree. ${checks.length > 0 ? targetedChecks(checks) : OWN_CHECKS}`,
-    'Never commit, stash, switch branches, push or create .git: kIVO commits and reviews.',
+    'Never commit, tag, stash, switch branches, push or create .git: kIVO commits and reviews.',
     `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there, nor in what its settings lead to elsewhere, such as a database or the results of earlier runs.`,
     'What the tests need of it to run, such as settings or a build, make anew in your folder.',
   ].join(' ')
