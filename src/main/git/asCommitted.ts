@@ -38,9 +38,8 @@ export async function filesStoredAlike(checkout: string, paths: readonly string[
 
 /** Those of the changed files in which nothing waits to be committed. */
 export async function unchangedFiles(checkout: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
-  const same = await filesAsCommitted(checkout, paths)
-  const others = paths.filter((path) => !same.has(path))
-  return new Set([...same, ...(await filesStoredAlike(checkout, others))])
+  const both = await Promise.all([filesAsCommitted(checkout, paths), filesStoredAlike(checkout, paths)])
+  return new Set(both.flatMap((files) => [...files]))
 }
 
 function isBlob(checkout: string, path: string, mode: string, id: string, size: number): boolean {
