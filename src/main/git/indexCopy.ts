@@ -1,4 +1,5 @@
-import { constants, copyFileSync, existsSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { constants, copyFileSync, existsSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { git, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
@@ -83,16 +84,22 @@ export async function refreshIndex(checkout: string): Promise<void> {
   refreshed.set(index, stateOf(index))
 }
 
-/** Unless somebody else has written it meanwhile, or is about to. */
+/** Unless somebody else has written it meanwhile, or is about to. It is locked for a moment only: copying a large one takes long. */
 function replaceIndex(index: string, known: string, copy: string): void {
+  const next = `${index}-${randomUUID()}`
   const lock = `${index}.lock`
   try {
-    copyIndex(copy, lock)
-    if (stateOf(index) === known) renameSync(lock, index)
-    else rmSync(lock)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return
-    rmSync(lock, { force: true })
+    copyIndex(copy, next)
+    writeFileSync(lock, '', { flag: 'wx' })
+    try {
+      if (stateOf(index) === known) renameSync(next, index)
+    } finally {
+      rmSync(lock)
+    }
+  } catch {
+    // Git will learn it again.
+  } finally {
+    rmSync(next, { force: true })
   }
 }
 

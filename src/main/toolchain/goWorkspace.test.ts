@@ -52,7 +52,10 @@ test('Dune takes a task’s worktree for a project of its own where it would bui
 test('variables that lead into the main checkout lead a task to what it has of that itself', () => {
   const checkout = makeFolder({ 'chip/.kivo/worktrees/task/rtl/fifo.v': '', 'chip/data/x': '', 'chip/rtl/fifo.v': '' })
   const [chip, task] = ['chip', 'chip/.kivo/worktrees/task'].map((path) => join(checkout, path))
-  const env = { ROOT: `${chip}/`, LIBRARIES: `/lib:${chip}/rtl`, DATA: `${chip}/data`, OTHER: `${chip}-2`, PATH: chip }
-  expect(withOwnPlaces(`${task}/rtl`, env)).toEqual({ ...env, ROOT: `${task}/`, LIBRARIES: `/lib:${task}/rtl` })
+  const key = `/u3+7Q${'A'.repeat(300)}`
+  const others = { DATA: `${chip}/data`, OTHER: `${chip}-2`, PATH: chip, KEY: key, URL: `file:${chip}/a.db?mode=ro` }
+  const env = { ...others, ROOT: `${chip}/`, LIBRARIES: `/lib:${chip}/rtl/?.lua`, SOURCES: `file://${chip}/rtl` }
+  const own = { ROOT: `${task}/`, LIBRARIES: `/lib:${task}/rtl/?.lua`, SOURCES: `file://${task}/rtl` }
+  expect(withOwnPlaces(`${task}/rtl`, env)).toEqual({ ...others, ...own })
   expect(withOwnPlaces(chip!, env)).toEqual(env)
 })

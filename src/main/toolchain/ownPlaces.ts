@@ -5,6 +5,9 @@ import type { Env } from '../base/env.ts'
 import { canonicalPath, inside } from '../base/paths.ts'
 import { taskWorktreeOf } from './taskWorktree.ts'
 
+/** Also in addresses, "sqlite:////shop/shop.db", which keep their other slashes. */
+const PLACES = /(?<![^:;/])\/(?!\/)[^:;]+/g
+
 /**
  * Variables can lead into the user's checkout: as the root of a project that is built from anywhere, or as PERL5LIB does. A task
  * would be tried out with code that isn't its own, so they lead to what its worktree has in the same place. PATH doesn't: we start
@@ -15,15 +18,24 @@ export function withOwnPlaces(folder: string, env: Env): Env {
   if (!worktree || inside(worktree.checkout, homedir())) return env
   const checkout = canonicalPath(worktree.checkout)
   const ownPlace = (entry: string): string => {
-    const place = canonicalPath(entry)
-    if (!inside(checkout, place)) return entry
+    const place = placeOf(entry)
+    if (place === undefined || !inside(checkout, place)) return entry
     const own = join(worktree.path, relative(checkout, place), entry.endsWith('/') ? '/' : '')
-    // Lua has patterns there, "lib/?.lua".
-    return existsSync(own.replace(/[^/]*\?.*/, '')) ? own : entry
+    // Lua has patterns there, "lib/?.lua", and addresses have options.
+    return existsSync(own.replace(/\?.*/, '')) ? own : entry
   }
   const others = Object.entries(env).filter(([name]) => name !== 'PATH')
   return {
     ...env,
-    ...Object.fromEntries(others.map(([name, value]) => [name, value?.replaceAll(/(?<![^:;])\/[^:;]+/g, ownPlace)])),
+    ...Object.fromEntries(others.map(([name, value]) => [name, value?.replaceAll(PLACES, ownPlace)])),
+  }
+}
+
+function placeOf(entry: string): string | undefined {
+  try {
+    return canonicalPath(entry)
+  } catch {
+    // Out of reach, or no path at all: a key in base64 can begin with a slash and be too long for one.
+    return undefined
   }
 }

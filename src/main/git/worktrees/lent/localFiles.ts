@@ -1,6 +1,6 @@
 import { constants, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { copyFile, lstat, mkdir, opendir, readFile, readlink, symlink, utimes } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { isBinary } from '../../../base/files.ts'
 import { canonicalPath, inside, isFolder } from '../../../base/paths.ts'
 import { brokenParent, look } from '../../checkoutFiles.ts'
@@ -56,11 +56,13 @@ export async function lendGeneratedFolders(
   const isOther = (name: string): boolean => changed.every((path) => !inside(dirname(name), path))
   const names: string[] = []
   for (const name of (await ignoredIn(repoPath)).filter((name) => name.endsWith('/') && isOther(name))) {
-    if (await withinReach(() => holdsCode(join(repoPath, name)))) names.push(name)
+    // A package that the task doesn't have must not appear there: Cargo would look for its description.
+    if (await withinReach(() => hasRoomFor(worktree, name) && holdsCode(join(repoPath, name)))) names.push(name)
   }
   const lent = await copyFolders(worktree, repoPath, names, MOST_BUILT_FILES)
   return () => {
-    for (const name of lent) rmSync(join(worktree, name), { recursive: true, force: true })
+    // Without the slash at the end, which would lead through a link that has taken its place.
+    for (const name of lent) rmSync(resolve(worktree, name), { recursive: true, force: true })
   }
 }
 
@@ -71,7 +73,7 @@ function holdsCode(folder: string): boolean {
   return !basename(folder).startsWith('.') && (file === undefined || !isBinary(join(folder, file.name)))
 }
 
-/** Gives the names of the copies. */
+/** Without secrets. Gives the names of the copies. */
 async function copyFolders(
   place: string,
   repoPath: string,
@@ -84,8 +86,8 @@ async function copyFolders(
   let count = 0
   for (const name of await alsoIgnoredIn(place, missing)) {
     const folder = join(repoPath, name)
-    const files = ((await withinReach(() => filesToCopy(folder, repoPath))) ?? []).filter((file) =>
-      lstatSync(file, { throwIfNoEntry: false })?.isFile(),
+    const files = ((await withinReach(() => filesToCopy(folder, repoPath))) ?? []).filter(
+      (file) => !basename(file).startsWith('.env') && lstatSync(file, { throwIfNoEntry: false })?.isFile(),
     )
     count += files.length
     if (files.length === 0 || count > limit) continue

@@ -123,11 +123,18 @@ test('a task is lent the code that was generated in the main checkout, unless it
   const files = ['api/src/generated/orders.py', 'web/src/generated/orders.ts', 'api/src/__pycache__/shop.pyc']
   main.write({ [files[0]!]: 'Order', [files[1]!]: 'Order', [files[2]!]: '\0' })
   // Python's, for example.
-  main.write({ 'api/src/generated/orders.pyc': `\0${main.path}` })
+  main.write({ 'api/src/generated/orders.pyc': `\0${main.path}`, 'api/src/generated/.env': 'KEY=1' })
+  main.write({ 'new/package.json': '{}', 'new/generated/orders.ts': 'Order' })
   const giveBack = await borrowAllDependencies(task.path, main.path, 60_000, undefined, undefined, ['web/src/shop.ts'])
   expect(files.map(task.read)).toEqual(['Order', null, null])
+  expect(readdirSync(join(task.path, 'api/src/generated'))).toEqual(['orders.py'])
+  expect(task.read('new/generated/orders.ts')).toBeNull()
+  // As a build may do.
+  rmSync(join(task.path, 'api/src/generated'), { recursive: true })
+  symlinkSync(join(main.path, 'api/src/generated'), join(task.path, 'api/src/generated'))
   await giveBack()
   expect(readdirSync(join(task.path, 'api/src'))).toEqual(['shop.py'])
+  expect(main.read(files[0]!)).toBe('Order')
 })
 
 test('packages that lie beside the repository are lent their own', async () => {
