@@ -29,6 +29,24 @@ test('a worker hears why the last run failed, and can remove what an earlier one
   expect(repo.git('ls-files')).toBe('README.md\nx')
 })
 
+test('a worker hears what the checks have failed with themselves', async () => {
+  const nest = `const d = 'd'.repeat(200); for (let i = 0; i < 25; i++) { fs.mkdirSync(d); process.chdir(d) }`
+  const repo = makeRepo({ 'check.sh': 'test ! -e nest.js || node nest.js' })
+  core.agents.play({
+    rules: [
+      {
+        when: { role: 'worker', text: '<last_failure>\nName too long' },
+        do: [{ run: 'rm -rf ddd* nest.js; echo x > x' }],
+      },
+      { when: { role: 'worker' }, do: [{ write: { path: 'nest.js', text: `const fs = require('fs'); ${nest}` } }] },
+    ],
+  })
+  const { id, runState } = await core.run(repo.path, 'Nest', { verifyCommands: { '.': 'sh check.sh' } })
+  expect(runState).toBe('failed')
+  await tasks.start(id)
+  expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+})
+
 const TAKES_BACK = [
   ['reset', (commit: string) => ['reset', '-q', '--hard', `${commit}~1`]],
   ['revert', (commit: string) => ['revert', '--no-edit', commit]],

@@ -2,6 +2,8 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { createTask } from '../../src/main/db/tasks.ts'
+import { subscribe } from '../../src/main/events.ts'
+import { steerTask } from '../../src/main/orchestration/control.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import type { Project, Task } from '../../src/shared/types.ts'
 import type { PlayedRun, Rule, Step } from '../support/agents/standIns.ts'
@@ -136,6 +138,29 @@ test('a worker that has finished need not work again when its checks or its revi
   expect(roles).toEqual(['orchestrator', 'worker', 'reviewer', 'reviewer'])
 })
 
+test('what is said right after a worker has finished reaches it, also when its checks are stopped', async () => {
+  const repo = makeRepo({ 'check.sh': 'test -e ../begun || { touch ../begun; sleep 600; }' })
+  const reply = 'Done <create_tasks>[{"title":"Other","description":"More"}]</create_tasks>'
+  core.agents.play({
+    rules: [{ when: { role: 'worker' }, times: 1, do: [{ write: { path: 'a', text: 'a' } }], reply }],
+  })
+  const project = core.project(repo.path, { verifyCommands: { '.': 'sh check.sh' } })
+  const { id } = createTask({ projectId: project.id, title: 'Slow', description: 'Do it.' })
+  const unsubscribe = subscribe(({ type, payload }) => {
+    if (type !== 'taskChanged' || payload.title !== 'Other') return
+    unsubscribe()
+    steerTask(id, 'Use tabs')
+  })
+  await tasks.start(id)
+  await vi.waitUntil(() => existsSync(join(repo.path, '.kivo/worktrees/begun')), PATIENCE)
+  await tasks.cancel(id)
+  await core.settled(id)
+  await tasks.start(id)
+  await core.settled(id)
+  const workers = core.played(repo.path).filter(({ role }) => role === 'worker')
+  expect(workers.at(-1)?.prompt).toContain('Use tabs')
+})
+
 test('a card moved out of In Progress stays as it was put, and starts again when it comes back meanwhile', async () => {
   const { task } = await startStuck()
   const moved = await tasks.move(task.id, 'review', [task.id])
@@ -230,4 +255,29 @@ test('a task that was stopped while an agent resolved its conflicts tells the ne
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.read('a.txt')).toBe('both\n')
+})
+
+test('what the user has asked for is still to be done after another agent has only resolved conflicts', async () => {
+  const repo = makeRepo({ 'a.txt': 'one\n' })
+  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
+  const { id } = await core.run(repo.path, 'Clash')
+  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  core.agents.play({
+    rules: [
+      { when: { role: 'worker', text: 'Add a door' }, times: 1, do: [{ hang: true }] },
+      { when: { role: 'worker', text: '- a.txt' }, do: write('both\n') },
+      { when: { role: 'reviewer' }, times: 1, do: [{ hang: true }] },
+    ],
+  })
+  const begin = [() => tasks.requestChanges(id, 'Add a door'), () => tasks.resolveConflicts(id, 'agent')]
+  for (const [stops, start] of begin.entries()) {
+    await start()
+    await vi.waitUntil(() => here(repo.path).filter(({ event }) => event === 'hang').length > stops, PATIENCE)
+    await tasks.cancel(id)
+    await core.settled(id)
+  }
+  await tasks.start(id)
+  await core.settled(id)
+  expect(core.played(repo.path).findLast(({ role }) => role === 'worker')?.prompt).toContain('Add a door')
 })

@@ -116,8 +116,15 @@ export function notePlan(task: Task, plan: OrchestratorPlan): void {
  * Whatever ends the task's run from here on, the next start has nothing to do but to have this checked and reviewed, unless the
  * user asks for more or another agent works before.
  */
-export function noteUnreviewed(task: Task, work: UnreviewedWork): void {
-  save(task.id, { ...load(task.id), unreviewed: { ...work, lastRun: lastWork(task.id), text: textOf(task) } })
+export function noteUnreviewed(task: Task, { resolveConflicts }: RunRequest, work: UnreviewedWork): void {
+  const saved = load(task.id)
+  // Who resolves conflicts does nothing of what was still to be done.
+  if (resolveConflicts && saved.open) return
+  save(task.id, { ...saved, unreviewed: { ...work, lastRun: lastWork(task.id), text: textOf(task) } })
+}
+
+export function dropUnreviewed(taskId: string): void {
+  save(taskId, { ...load(taskId), unreviewed: undefined })
 }
 
 function lastWork(taskId: string): string | undefined {

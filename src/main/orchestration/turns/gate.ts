@@ -4,7 +4,7 @@ import { besideRepository } from '../../git/worktrees/besideRepository.ts'
 import { besideTask } from '../beside.ts'
 import { assertActive, logOnLatestRun, setStatus } from '../control.ts'
 import { chanceNote, mayNeedNote } from '../prompts/fixes.ts'
-import { noteChecks, notedChecks } from '../request.ts'
+import { dropUnreviewed, noteChecks, notedChecks } from '../request.ts'
 import type { Assignment, Progress, TaskRun } from '../taskRun.ts'
 import type { VerifyResult } from '../types.ts'
 import type { ReviewContext } from '../../review/types.ts'
@@ -54,6 +54,10 @@ export async function runGate(
     const results = await runChecks(run, commands, review)
     progress.lastGate = { head, commands: key, results }
     return results
+  } catch (error) {
+    // What keeps them from ending may lie in the worktree, where only a worker can remove it.
+    if (!control.cancelled) dropUnreviewed(task.id)
+    throw error
   } finally {
     await giveBack()
   }
@@ -111,6 +115,8 @@ async function runChecks(
     signal: stop.signal,
     onProgress: (command: string) => setStatus(task.id, `Verifying without this task · ${command}…`),
   }
+  // It may have to wait for another task's checks.
+  setStatus(task.id, 'Verifying…')
   try {
     const ended = await runVerifyCommands({
       cwd,

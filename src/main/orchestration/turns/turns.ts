@@ -116,9 +116,18 @@ async function examine(
 ): Promise<Turn | undefined> {
   const { control, task } = run
   assertActive(control)
+  // Else a stop from here on would leave these words to the reviewer alone.
+  if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
   const { worker, sessionId } = next
   const { plan, byHand, byOrchestrator } = assignment
-  noteUnreviewed(task, { worker, sessionId, plan, byHand, byOrchestrator, report: progress.report })
+  noteUnreviewed(progress.read, run.request, {
+    worker,
+    sessionId,
+    plan,
+    byHand,
+    byOrchestrator,
+    report: progress.report,
+  })
   const review = run.isWorkspace
     ? undefined
     : await captureReviewContext(run.repoPath, run.cwd, progress.previousReview, progress.findings)
