@@ -96,7 +96,9 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
       next = turn.index + 1
     }
     const handed = Math.max(given, named)
-    const taken = handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed), named >= next)
+    const isNamed = named >= next
+    const taken =
+      handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed), moved, isNamed)
     if (!taken) continue
     found = { ...taken, landed: state.commit }
     next = taken === turnOf(handed) ? handed + 1 : handed
@@ -161,6 +163,7 @@ async function withTaken(
   landed: Point,
   user: State,
   task: Point,
+  moved: ReadonlyMap<string, string>,
   isNamed: boolean,
 ): Promise<Point | undefined> {
   const missing = between(task, landed)
@@ -169,11 +172,13 @@ async function withTaken(
   let taken = changed.filter((path) => user.versions.get(path) === task.versions.get(path))
   if (open.length > 0) {
     const { tree } = await mergedTree(repo, before, [user.commit, task.commit], { union: true })
+    const namesOf = (path: string): readonly string[] => [path, moved.get(path) ?? path]
     const [left, whole] = await Promise.all([
-      changedLines(repo, user.tree, tree, open),
+      changedLines(repo, user.tree, tree, open.flatMap(namesOf)),
       changedLines(repo, before.commit, task.commit, open),
     ])
-    const isTaken = (path: string): boolean => telling(whole.get(path)).some((line) => !left.get(path)?.includes(line))
+    const isTaken = (path: string): boolean =>
+      telling(whole.get(path)).some((line) => !namesOf(path).some((name) => left.get(name)?.includes(line)))
     taken = [...taken, ...open.filter(isTaken)]
     const others = open.filter((path) => !taken.includes(path))
     if (isNamed || taken.length > 0) taken = [...taken, ...(await rewritten(repo, before, user, task, tree, others))]

@@ -109,6 +109,18 @@ test('work that has landed in a moved file, and was corrected there, does not co
   expect([repo.read('a'), repo.read('b')]).toEqual([null, lines({ 5: 'more', 8: 'task' })])
 })
 
+test('a copy lands whole although the user had moved a file of it before', async () => {
+  const repo = makeRepo({ a: LINES, b: '1\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const task = { repo: repo.path, worktree: path, branch, title: 'Work' }
+  openRepo(path).write({ a: `${LINES}task\n`, b: '2\n' })
+  repo.git('mv', 'a', 'moved')
+  repo.commit('Move')
+  expect(await copyToMain(task)).toEqual({ ok: true, conflicts: [] })
+  expect(await applyToMain({ ...task, taskId: 'task1', strategy: 'squash', stash: true })).toMatchObject({ ok: true })
+  expect(repo.git('show', '--format=', '--name-only')).toBe('b\nmoved')
+})
+
 test('a copy whose conflicts the user has resolved is no change of the task’s any more', async () => {
   const repo = makeRepo({ list: 'old\n' })
   const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')

@@ -167,7 +167,7 @@ export async function prepareMain(
   }
   const touched = [...new Set([...changes.map(({ path }) => path), ...merge.conflicts])]
   // SQLite keeps the latest changes there, and git sees none. With another file beside them the database would be broken.
-  const inUse = touched.filter((path) => lookInside(repo, `${path}-wal`))
+  const inUse = touched.filter((path) => lookInside(repo, `${path}-wal`) && !touched.includes(`${path}-wal`))
   if (inUse.length > 0) {
     return refusal(
       `The task changes ${nameSome(inUse)}, a database that a program has open in the main checkout. Tell the task to leave it as it is on ${mainBranch}, or quit that program first.`,
