@@ -144,7 +144,6 @@ export async function run(command, args) {
 
 /** Gives the exit code. Whoever ends this process ends the program, too, which could disturb the next start. */
 function runToEnd(command, args, env = process.env) {
-  const child = spawn(command, args, { cwd: root, stdio: 'inherit', env })
   const endings = Object.entries({
     // Ctrl+C reaches the program by itself.
     SIGINT: () => undefined,
@@ -152,6 +151,8 @@ function runToEnd(command, args, env = process.env) {
     SIGHUP: () => child.kill('SIGHUP'),
   })
   for (const [signal, end] of endings) process.on(signal, end)
+  // Not sooner, or a signal at this moment would end this process alone.
+  const child = spawn(command, args, { cwd: root, stdio: 'inherit', env })
   return new Promise((resolve) => {
     const finish = (status) => {
       for (const [signal, end] of endings) process.off(signal, end)
