@@ -18,9 +18,19 @@ const KILL_LIMIT_MS = 1000
 const READ_AT_ONCE = 50
 const MAX_TABLE = 64 * 1024 * 1024
 
-/** Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. Never rejects. */
-export async function endMarkedProcesses(mark: string, graceMs = 1000): Promise<void> {
+/**
+ * Ends everything that carries the mark: SIGTERM, and SIGKILL after the grace period. `onLeft` is told before which commands would
+ * have gone on. Never rejects.
+ */
+export async function endMarkedProcesses(
+  mark: string,
+  graceMs = 1000,
+  onLeft?: (commands: readonly string[]) => void,
+): Promise<void> {
   try {
+    const left = onLeft && (await leftRunning(mark).catch(() => undefined))
+    if (left?.length === 0) return
+    if (left) onLeft?.(left)
     await endAll(mark, graceMs)
   } catch (error) {
     console.warn('Could not look for what an agent left running', error)

@@ -31,8 +31,9 @@ export function forgetMark(mark: string): void {
 
 function note(name: string, mark: string): void {
   try {
-    mkdirSync(notesFolder(), { recursive: true, mode: 0o700 })
-    writeFileSync(join(notesFolder(), name), `${Date.now()} ${mark}`, { mode: 0o600 })
+    const folder = notesFolder()
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(folder, name), `${Date.now()} ${mark}`, { mode: 0o600 })
   } catch (error) {
     console.warn('Could not note a process', error)
   }

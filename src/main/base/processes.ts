@@ -5,7 +5,7 @@ import type { Writable } from 'node:stream'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { watchGroup } from './macProcesses.ts'
-import { endMarkedProcesses, leftRunning, MARK_VARIABLE } from './markedProcesses.ts'
+import { endMarkedProcesses, MARK_VARIABLE } from './markedProcesses.ts'
 import { forgetProcess, noteProcess } from './processNotes.ts'
 import { furtherFiles } from './withheldFiles.ts'
 
@@ -164,9 +164,7 @@ export function startProcess(command: string, args: readonly string[], options: 
     settled = true
     clearTimeout(killTimer)
     if (options.endDescendants && mark !== undefined && pid !== undefined) {
-      const left = options.onLeft && !stopping ? await leftRunning(mark).catch(() => []) : []
-      if (left.length > 0) options.onLeft?.(left)
-      await endMarkedProcesses(mark)
+      await endMarkedProcesses(mark, undefined, stopping ? undefined : options.onLeft)
     }
     child.stdout?.destroy()
     child.stderr?.destroy()

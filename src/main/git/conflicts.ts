@@ -46,6 +46,9 @@ export interface PendingChanges {
   readonly untracked: readonly string[]
 }
 
+/** How git's status marks open conflicts. */
+export const UNMERGED = /^(?:.U|U.|AA|DD)/
+
 /** What a commit of everything would take in. */
 export async function pendingChanges(worktree: string): Promise<PendingChanges> {
   const options = ['--no-renames', '--untracked-files=all', NOT_IN_SUBMODULES]
@@ -53,7 +56,7 @@ export async function pendingChanges(worktree: string): Promise<PendingChanges> 
   const entries = splitNul(await lookForChanges(worktree, ['status', '--porcelain', '-z', ...options]))
   const pathsOf = (state: RegExp): readonly string[] =>
     entries.filter((entry) => state.test(entry)).map((entry) => entry.slice(3))
-  return { paths: pathsOf(/^/), unmerged: pathsOf(/^(?:.U|U.|AA|DD) /), untracked: pathsOf(/^\?\? /) }
+  return { paths: pathsOf(/^/), unmerged: pathsOf(UNMERGED), untracked: pathsOf(/^\?\? /) }
 }
 
 async function textOf(path: string): Promise<string> {

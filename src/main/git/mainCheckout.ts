@@ -1,13 +1,12 @@
 import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { unquoteNames } from '../../shared/gitNames.ts'
 import { unchangedFiles } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
+import { UNMERGED } from './conflicts.ts'
 import { dataLinksAmong } from './dataLinks.ts'
 import { lookForChanges, withIndexCopy } from './indexCopy.ts'
 import type { RawChange } from './rawChanges.ts'
 import { git, gitWithoutHooks, NOT_IN_SUBMODULES, READ_ONLY_ENV, readGit, resolveGitDir, splitNul } from './run.ts'
-import { FEW_PATHS } from './sparse.ts'
 import { linkedRepositories, linksIn, unsavedSubmodules } from './submodules.ts'
 
 // The user's own checkout, into which tasks land. Nothing of theirs may get lost on the way.
@@ -31,26 +30,62 @@ export function operationInProgress(repo: string): string | undefined {
 
 /** Uncommitted paths as git words them; only for showing. Without untracked ones when the user doesn't want to see them. */
 export async function dirtyFiles(repo: string, ...options: readonly string[]): Promise<readonly string[]> {
-  return (await uncommitted(repo, options)).map(({ path }) => path)
+  return (await uncommitted(repo, options)).flatMap((change) => (isOurs(change) ? [] : change.path))
 }
 
+const isOurs = ({ path }: Uncommitted): boolean => path.startsWith('.kivo/')
+
+/** Changed, and nothing of it staged. */
+const EDITED = ' M'
+
 interface Uncommitted {
+  /** Git's two letters for what is staged, and for what is not. */
+  readonly state: string
   readonly path: string
-  /** Changed, and nothing of it staged. */
-  readonly isEdited: boolean
+  /** Of a file that was renamed, both names. */
+  readonly names: readonly string[]
 }
 
 async function uncommitted(repo: string, options: readonly string[] = []): Promise<readonly Uncommitted[]> {
-  const status = await lookForChanges(repo, ['status', '--porcelain', NOT_IN_SUBMODULES, ...options])
-  const changes = status
-    .split('\n')
-    .map((line) => ({ path: unquoteNames(line.slice(3)), isEdited: line.startsWith(' M') }))
-    .filter(({ path }) => path !== '' && !path.startsWith('.kivo/'))
+  const status = ['status', '--porcelain', '-z', NOT_IN_SUBMODULES, ...options]
+  // "XY <path>", and then its old name if it has one.
+  const pieces = splitNul(await lookForChanges(repo, status)).values()
+  const changes = Array.from(pieces, (piece): Uncommitted => {
+    const [state, name] = [piece.slice(0, 2), piece.slice(3)]
+    const old = /[RC]/.test(state) ? pieces.next().value : undefined
+    return old === undefined
+      ? { state, path: name, names: [name] }
+      : { state, path: `${old} -> ${name}`, names: [old, name] }
+  })
   const unchanged = await unchangedFiles(
     repo,
-    changes.flatMap(({ path, isEdited }) => (isEdited ? path : [])),
+    changes.flatMap(({ path, state }) => (state === EDITED ? path : [])),
   )
   return changes.filter(({ path }) => !unchanged.has(path))
+}
+
+/** What the user has in the main checkout and has not committed. */
+export interface OwnChanges {
+  /** What is in the way of a landing, as git words it. */
+  readonly dirty: readonly string[]
+  /** Tracked files in which they have changed or staged something. */
+  readonly changed: readonly string[]
+  /** Those of them with open conflicts. */
+  readonly unmerged: readonly string[]
+  /** Those of them that are new, and of which they have told git with "git add -N". */
+  readonly announced: readonly string[]
+}
+
+export async function ownChanges(repo: string): Promise<OwnChanges> {
+  const changes = await uncommitted(repo)
+  const namesOf = (isWanted: (state: string) => boolean): readonly string[] =>
+    changes.flatMap(({ state, names }) => (isWanted(state) ? names : []))
+  return {
+    dirty: await inTheWay(repo, changes),
+    changed: namesOf((state) => state !== '??'),
+    unmerged: namesOf((state) => UNMERGED.test(state)),
+    announced: namesOf((state) => state === ' A'),
+  }
 }
 
 /**
@@ -58,9 +93,11 @@ async function uncommitted(repo: string, options: readonly string[] = []): Promi
  * no stash would take them or the changes in them. Nor are submodules of which another commit is checked out than the one
  * that a pull or a landing has brought.
  */
-export async function changesToSetAside(repo: string): Promise<readonly string[]> {
-  const [changes, links] = await Promise.all([uncommitted(repo), linksIn(repo, {})])
-  const dirty = changes.flatMap(({ path, isEdited }) => (isEdited && links.includes(path) ? [] : path))
+async function inTheWay(repo: string, changes: readonly Uncommitted[]): Promise<readonly string[]> {
+  const links = changes.length === 0 ? [] : await linksIn(repo, {})
+  const dirty = changes.flatMap((change) =>
+    isOurs(change) || (change.state === EDITED && links.includes(change.path)) ? [] : change.path,
+  )
   if (!dirty.some((path) => path.endsWith('/'))) return dirty
   const holdingFiles = new Set<string>()
   for (const path of splitNul(await readGit(repo, ['ls-files', '-o', '-z', '--exclude-standard']))) {
@@ -71,29 +108,6 @@ export async function changesToSetAside(repo: string): Promise<readonly string[]
     }
   }
   return dirty.filter((path) => !path.endsWith('/') || holdingFiles.has(path))
-}
-
-/** Those of the paths that are new files of which the user has told git with "git add -N". */
-export async function announcedAmong(repo: string, paths: readonly string[]): Promise<readonly string[]> {
-  const few = paths.length > FEW_PATHS ? [] : paths
-  const diff = ['diff', '--no-renames', '--name-only', '--diff-filter=A', NOT_IN_SUBMODULES, '-z']
-  const announced = splitNul(await readGit(repo, ['--literal-pathspecs', ...diff, '--', ...few]))
-  return announced.filter((path) => paths.includes(path))
-}
-
-/** Those of the paths in which the user has changed or staged something. */
-export async function changedAmong(repo: string, paths: readonly string[]): Promise<readonly string[]> {
-  const few = paths.length > FEW_PATHS ? [] : paths
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=no', NOT_IN_SUBMODULES]
-  // "XY <path>"
-  const entries = splitNul(await lookForChanges(repo, ['--literal-pathspecs', 'status', ...options, '--', ...few]))
-  const known = new Set(paths)
-  const changed = entries.filter((entry) => known.has(entry.slice(3)))
-  const unchanged = await unchangedFiles(
-    repo,
-    changed.flatMap((entry) => (entry.startsWith(' ') ? entry.slice(3) : [])),
-  )
-  return changed.map((entry) => entry.slice(3)).filter((path) => !unchanged.has(path))
 }
 
 /** Beside the files themselves and the copies of the index: what git notes of each step. */

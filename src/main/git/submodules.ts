@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { inside } from '../base/paths.ts'
 import { taskWorktreeOf } from '../toolchain/taskWorktree.ts'
+import { mayHold } from './indexFile.ts'
 import type { RawChange } from './rawChanges.ts'
 import {
   commonGitDir,
@@ -24,9 +25,6 @@ import { unlessMissing } from './worktrees/validate.ts'
 
 const LINK_MODE = '160000'
 
-/** How an index writes this mode. Reading all of it takes long in a large repository, and most have no such entry. */
-const LINK_MODE_BYTES = Buffer.from([0, 0, 0xe0, 0])
-
 /** Repositories inside a checkout that its index links to: submodules, or what an agent has put in their place. */
 export async function linkedRepositories(checkout: string, options: GitOptions): Promise<readonly string[]> {
   return (await linksIn(checkout, options)).filter((path) => existsSync(join(checkout, path, '.git')))
@@ -34,11 +32,7 @@ export async function linkedRepositories(checkout: string, options: GitOptions):
 
 /** The places of all links in the index. Where nothing is now, an agent can have made a repository a moment later. */
 export async function linksIn(checkout: string, { env }: GitOptions): Promise<readonly string[]> {
-  const file = env?.['GIT_INDEX_FILE'] ?? join(resolveGitDir(checkout), 'index')
-  if (!existsSync(file)) return []
-  const index = readFileSync(file)
-  // Behind "link" stands the name of another index, which holds most entries.
-  if (!index.includes(LINK_MODE_BYTES) && !index.includes('link')) return []
+  if (!mayHold(env?.['GIT_INDEX_FILE'] ?? join(resolveGitDir(checkout), 'index'), LINK_MODE)) return []
   const entries = splitNul(await git(checkout, ['ls-files', '--stage', '-z'], env ? { env } : {}))
   const links = entries.filter((entry) => entry.startsWith(LINK_MODE)).map(pathOf)
   return [...new Set(links)]

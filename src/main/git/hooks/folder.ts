@@ -2,10 +2,14 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
 import { commonGitDir, NO_HOOKS } from '../run.ts'
-import { readSetting } from '../settings.ts'
+import { readSetting, settingValues } from '../settings.ts'
 
 export async function hooksFolder(repo: string): Promise<string> {
-  const named = (await readSetting(repo, ['config', '--type=path', 'core.hooksPath'])).replace(/\n$/, '')
+  let named = (await settingValues(repo, 'core.hooksPath')).at(-1) ?? ''
+  // Only git knows all that such a beginning may stand for.
+  if (/^[~%:]/.test(named)) {
+    named = (await readSetting(repo, ['config', '--type=path', 'core.hooksPath'])).replace(/\n$/, '')
+  }
   return named === '' ? join(commonGitDir(repo), 'hooks') : resolve(repo, named)
 }
 

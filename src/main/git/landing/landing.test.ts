@@ -329,6 +329,17 @@ describe('applying', () => {
     }
   })
 
+  test.each(['echo mine > a', 'echo mine > a; "$GIT" add a', 'rm a'])(
+    'is refused when the user changes its files while it is prepared: %s',
+    async (act) => {
+      const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { b: '1' })
+      const once = `mkdir "${join(makeFolder(), 'done')}" 2>/dev/null`
+      fakeGit(`case "$*" in *merge-tree*) ${once} && { ${act}; };; esac; exec "$GIT" "$@"`)
+      expect(await apply(repo, tree)).toEqual({ ok: false, reason: 'dirty', files: ['a'] })
+      expect([repo.read('a'), repo.git('log', '-1', '--format=%s')]).toEqual([act === 'rm a' ? null : 'mine\n', 'Main'])
+    },
+  )
+
   test.each<readonly [string, string, object, string]>([
     ['lands on what the user commits', 'update-ref HEAD mine', { ok: true }, 'Add é\nMine'],
     ['is refused once the user is on another branch', 'switch --quiet side', { ok: false }, 'Main\nInitial commit'],

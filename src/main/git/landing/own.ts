@@ -42,14 +42,17 @@ export async function joinOwn(
   const commit = async (tree: string, ...parents: readonly string[]): Promise<string> =>
     commitTree(repo, 'Own', tree, ...parents)
   const writeTree = async (): Promise<string> => (await git(repo, ['write-tree'], { env })).trim()
-  const staged = await writeTree()
-  const isStaged = staged !== (await readGit(repo, ['rev-parse', `${head}^{tree}`])).trim()
+  const [staged, before, landed] = await Promise.all([
+    writeTree(),
+    readGit(repo, ['rev-parse', `${head}^{tree}`]),
+    commit(merge.tree, head),
+  ])
+  const isStaged = staged !== before.trim()
   const moved = isStaged ? await newNames(repo, head, staged, merge.tree, files) : []
   if (isStaged) await git(repo, ['read-tree', '-i', '-m', '--no-recurse-submodules', head], { env })
   const input = [...files, ...moved].join('\0')
   await git(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { env, input })
   const from = await writeTree()
-  const landed = await commit(merge.tree, head)
   const join = (one: string, own: string): Promise<Merge> =>
     mergeCommits(repo, named('main', one), named('yours', own), KEEP_FOLDERS)
   let joined = await join(landed, await commit(from, head))

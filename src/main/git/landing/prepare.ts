@@ -3,15 +3,14 @@ import { NO_ROOM } from '../../../shared/texts.ts'
 import type { LandingRefusal } from '../../../shared/types.ts'
 import { brokenParent, closedFolder, isGarbled, look, lookInside } from '../checkoutFiles.ts'
 import { commitAll } from '../commitAll.ts'
-import { type PendingChanges, pendingChanges, scanForMarkers, unmergedFiles } from '../conflicts.ts'
+import { type PendingChanges, pendingChanges, scanForMarkers } from '../conflicts.ts'
 import {
-  announcedAmong,
   bytesOf,
-  changedAmong,
-  changesToSetAside,
   copiesAmong,
   hasRoomFor,
   operationInProgress,
+  type OwnChanges,
+  ownChanges,
   type UnseenFiles,
   unseenFiles,
   untrackedInTheWay,
@@ -73,10 +72,9 @@ export async function readTask(repo: string, worktree: string): Promise<TaskStat
 }
 
 /** What the user has in the main checkout, and has set there. */
-export interface MainState {
+export interface MainState extends OwnChanges {
   /** The branch that the landing is for. */
   readonly onto: string
-  readonly dirty: readonly string[]
   readonly unseen: UnseenFiles
   readonly committer: readonly string[]
   readonly signs: boolean
@@ -85,13 +83,13 @@ export interface MainState {
 /** Without a branch, the landing is for the one that is checked out now. */
 export async function readMain(repo: string, wanted?: string): Promise<MainState> {
   const onto = wanted ?? (await currentBranch(repo))
-  const [dirty, unseen, committer, signs] = await Promise.all([
-    changesToSetAside(repo),
+  const [changes, unseen, committer, signs] = await Promise.all([
+    ownChanges(repo),
     unseenFiles(repo),
     commitArgs(repo),
     isSwitchedOn(repo, 'commit.gpgSign'),
   ])
-  return { onto, dirty, unseen, committer, signs }
+  return { onto, ...changes, unseen, committer, signs }
 }
 
 export interface SafeMain extends MainState {
@@ -121,12 +119,11 @@ export async function prepareMain(
   const wasMerging = isMerging(worktree)
   if (!asCommitted) await commitAll(worktree, `kivo: ${title}`, pending)
   const [mainBranch, head] = [await currentBranch(repo), await headCommit(repo)]
-  const { onto, dirty, unseen } = state
+  const { onto, dirty, unmerged, unseen } = state
   if (mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
   // Such as those of a copied task. Git can't stash them.
-  const unmerged = dirty.length > 0 ? await unmergedFiles(repo) : []
   if (unmerged.length > 0) {
     return refusal(`The main checkout has conflicts in ${nameSome(unmerged)}. Resolve them and run \`git add\` first.`)
   }
@@ -174,11 +171,9 @@ export async function prepareMain(
     )
   }
   if (dirty.length > 0 && !stash) return { ok: false, reason: 'dirty', files: dirty }
-  const [untracked, files, bytes] = await Promise.all([
-    untrackedInTheWay(repo, brought),
-    changedAmong(repo, touched),
-    bytesOf(repo, merge.tree, touched),
-  ])
+  const [untracked, bytes] = await Promise.all([untrackedInTheWay(repo, brought), bytesOf(repo, merge.tree, touched)])
+  const changed = new Set(state.changed)
+  const files = touched.filter((path) => changed.has(path))
   const copies = await copiesAmong(repo, revision, untracked)
   const occupied = untracked.filter((path) => !copies.includes(path))
   if (occupied.length > 0) {
@@ -201,7 +196,7 @@ export async function prepareMain(
       `The task changes the submodule ${nameSome(submodules)}, of which another commit is checked out. Run \`git submodule update\`${choice} first.`,
     )
   }
-  const reason = files.length === 0 ? undefined : await notToBeJoined(repo, files)
+  const reason = files.length === 0 ? undefined : notToBeJoined(repo, files, state.announced)
   if (reason !== undefined) return refusal(reason)
   const closed = closedFolder(repo, touched)
   if (closed !== undefined) {
@@ -216,7 +211,7 @@ export async function prepareMain(
 }
 
 /** Why the user's changes in these files can't be brought together with those of a landing. */
-async function notToBeJoined(repo: string, files: readonly string[]): Promise<string | undefined> {
+function notToBeJoined(repo: string, files: readonly string[], announced: readonly string[]): string | undefined {
   const garbled = files.filter(isGarbled)
   if (garbled.length > 0) {
     return `The task changes ${nameSome(garbled)} as well, and your changes can’t be set aside: the name is no UTF-8. Commit them first.`
@@ -225,9 +220,9 @@ async function notToBeJoined(repo: string, files: readonly string[]): Promise<st
   if (replaced !== undefined) {
     return `Your changes can’t be set aside: something else stands where git knows the file ${replaced}. Stage or commit that first.`
   }
-  const [announced] = await announcedAmong(repo, files)
-  if (announced !== undefined) {
-    return `Your changes can’t be set aside: ${announced} is marked with \`git add -N\`. Stage it or unstage it first.`
+  const unstaged = files.find((path) => announced.includes(path))
+  if (unstaged !== undefined) {
+    return `Your changes can’t be set aside: ${unstaged} is marked with \`git add -N\`. Stage it or unstage it first.`
   }
   return undefined
 }

@@ -289,6 +289,9 @@ async function replaceFiles(
     if (failures.length > 0) throw failures[0]
   }
   try {
+    // Git would bring it back.
+    const deleted = changes.find(({ path, state }) => /[MT]/.test(state) && !before.get(path))
+    if (deleted) throw new SavedMeanwhile(deleted.path)
     await move(from, to).catch(async (error: unknown) => {
       const unchanged = await filesAsCommitted(repo, present)
       if (unchanged.size === 0) throw error

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node
 import { rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { readIfExists } from '../../base/files.ts'
+import { isWhole } from '../indexFile.ts'
 import { OWN_FILES } from '../ownFiles.ts'
 import { commonGitDir, git, NO_HOOKS, readGit, resolveGitDir, runGit, splitNul } from '../run.ts'
 import { dropWorktree, REMOVED } from './remove.ts'
@@ -58,6 +59,7 @@ export function followMove(repo: string, worktree: string): void {
 async function repairIndex(worktree: string): Promise<void> {
   const index = join(resolveGitDir(worktree), 'index')
   if (existsSync(index)) {
+    if (isWhole(index)) return
     const { stderr } = await runGit(worktree, ['ls-files', '--', '.git'])
     if (!/^(?:fatal|error): .*(?:\bindex\b|bad signature)/m.test(stderr)) return
     rmSync(index)

@@ -28,7 +28,7 @@ import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
 import { type CopyOptions, nameSome } from '../../git/landing/prepare.ts'
 import { bringResults, foreseeResults } from '../../git/landing/results.ts'
 import { strippedOriginals } from '../../git/landing/stripped.ts'
-import { changesToSetAside } from '../../git/mainCheckout.ts'
+import { ownChanges } from '../../git/mainCheckout.ts'
 import { currentBranch, failureText, isMerging, readGit, splitNul } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
@@ -361,7 +361,7 @@ export async function foreseeRefusal(
 ): Promise<LandingRefusal | undefined> {
   const refused = notReady(task, wish)
   if (refused || stash || worksInPlace(task)) return refused
-  const files = await changesToSetAside(taskRepo(task))
+  const { dirty: files } = await ownChanges(taskRepo(task))
   return files.length > 0 ? { ok: false, reason: 'dirty', files } : undefined
 }
 

@@ -110,19 +110,22 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
   const cwd = task.worktreePath ?? folder
   const folderContext = await loadProjectContext(folder)
   const repoContext = repoPath === folder ? folderContext : await loadProjectContext(repoPath)
-  const others = innerReposRule(isWorkspace ? [] : await innerRepos(repoPath, repoScanDepth(settings)))
-  const uncommitted = uncommittedRule(repoPath, isWorkspace ? [] : await dirtyFiles(repoPath))
+  const [inner, uncommitted, earlier] = await Promise.all([
+    isWorkspace ? [] : innerRepos(repoPath, repoScanDepth(settings)),
+    isWorkspace ? [] : dirtyFiles(repoPath),
+    isWorkspace
+      ? ({ earlierWork: 'in place', landedNote: '' } as const)
+      : findEarlierWork(before, start.request, repoPath, cwd),
+  ])
+  const rules = [innerReposRule(inner), uncommittedRule(repoPath, uncommitted)]
   const systemAppendFor: SystemAppend = ({ provider }, { tools }, includeContract = false) => {
     const instructions = tools
       ? toolsInstructions(folderContext.isGitRepo, includeContract)
       : projectInstructions(provider, repoContext, cwd, repoPath === folder ? undefined : folderContext)
-    return [instructions, others, uncommitted].filter(Boolean).join('\n\n')
+    return [instructions, ...rules].filter(Boolean).join('\n\n')
   }
   const repo = task.repo ?? '.'
   const gate = !isWorkspace && settings.verifyGates !== false
-  const earlier = isWorkspace
-    ? ({ earlierWork: 'in place', landedNote: '' } as const)
-    : await findEarlierWork(await withFirstCommit(before, repoPath), start.request, repoPath, cwd)
   return {
     ...start,
     task,
@@ -147,11 +150,12 @@ function knownChecks({ settings }: Project, repo: string, cwd: string): readonly
 }
 
 async function findEarlierWork(
-  { id, worktreePath, appliedCommit }: Task,
+  before: Task,
   { wholeTask }: RunRequest,
   repoPath: string,
   cwd: string,
 ): Promise<Pick<TaskRun, 'earlierWork' | 'landedNote'>> {
+  const { id, worktreePath, appliedCommit } = await withFirstCommit(before, repoPath)
   const settled = await settleLanded(repoPath, cwd)
   const landed = settled.landed?.slice(0, 10)
   if (landed !== undefined && settled.isSettled) writeTask(id, { appliedCommit: landed })

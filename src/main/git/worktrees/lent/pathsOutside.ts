@@ -1,6 +1,7 @@
 import { existsSync, readlinkSync, statSync } from 'node:fs'
 import { basename, dirname, join, normalize, resolve } from 'node:path'
 import { namesIn } from '../../../base/files.ts'
+import { mayHold } from '../../indexFile.ts'
 import { headCommit, pathOf, readGit, resolveGitDir, splitNul } from '../../run.ts'
 
 /** Whatever begins like a path that leaves its folder, up to what no such path holds. */
@@ -9,8 +10,8 @@ const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
 /** Text for people: what it names is not needed to build anything. */
 const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
 
-/** How git begins an entry of an index that is a link. */
-const LINK = '120000 '
+/** The mode of links. */
+const LINK = '120000'
 
 /** Of some thousand files. */
 const LARGE_INDEX = 300_000
@@ -92,7 +93,7 @@ async function search(
   const [texts, entries] = await Promise.all([
     // Git fails where it finds nothing.
     readGit(state, [...args, ...places, ...FOR_PEOPLE]).catch(() => ''),
-    readGit(state, ['ls-files', '--stage', '-z', ...places]),
+    mayHold(join(resolveGitDir(state), 'index'), LINK) ? readGit(state, ['ls-files', '--stage', '-z', ...places]) : '',
   ])
   // It passes over links.
   const links = splitNul(entries).flatMap((entry) => (entry.startsWith(LINK) ? pathOf(entry) : []))
