@@ -1,5 +1,5 @@
 import { withFilesOf } from './indexCopy.ts'
-import { commitFiles, type MergeBase, mergedTree } from './mergeFrom.ts'
+import { commitFiles, isMergeBase, type MergeBase, mergedTree } from './mergeFrom.ts'
 import { gitWithoutHooks as git, PLAIN_PATCH, READ_ONLY_ENV, readGit, splitNul } from './run.ts'
 
 // How much of a task's work the user's branch has taken in since the task began, whichever way it went: people squash, rebase,
@@ -30,18 +30,21 @@ interface Point extends MergeBase {
   readonly versions: ReadonlyMap<string, string>
 }
 
-/** The user's branch as one of its commits left it. */
-interface State extends Point {
+interface Commit {
+  readonly id: string
   readonly tree: string
   readonly time: number
   readonly message: string
 }
 
+/** The user's branch as one of its commits left it. */
+type State = Commit & Point
+
 export interface Search {
   readonly repo: string
   /** Where the task's work begins. */
-  readonly start: MergeBase
-  /** The latest first. */
+  readonly start: string
+  /** The latest first, from the end of its branch. */
   readonly own: readonly OwnCommit[]
   /** What others have made of the task's branch on a server, and on which commit of the task's. */
   readonly pushed: readonly { readonly id: string; readonly onto: string | undefined }[]
@@ -70,17 +73,20 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
     const reviewed = pushed.filter(({ onto }) => onto === id).map((review) => review.id)
     return isWhole ? [id, ...reviewed].map((one) => ({ id: one, index })) : []
   })
-  const turns = await pointsSince(repo, start.commit, tried)
+  const [turns, isCommon, history] = await Promise.all([
+    pointsSince(repo, start, tried),
+    isMergeBase(repo, start, own[0]!.id, ends[0]!),
+    commitsIn(repo, [...ends, '--not', start]),
+  ])
   const paths = [...new Set(turns.flatMap(({ versions }) => [...versions.keys()]))].slice(0, MAX_FILES)
-  const begin = { ...start, versions: new Map() as Point['versions'], landed: undefined as string | undefined }
-  const none: LandedBase = { ...start, landed: undefined }
-  const since = [...ends, '--not', start.commit]
-  if (paths.length === 0 || (await statesOf(repo, start.commit, since, paths)).length === 0) return none
-  const moved = await newNames(repo, start.commit, ends[0]!)
+  const none: LandedBase = { commit: start, isCommon, landed: undefined }
+  if (paths.length === 0 || (await statesOf(repo, start, history, paths)).length === 0) return none
+  const begin: LandedBase & Point = { ...none, versions: new Map() }
+  const moved = await newNames(repo, start, ends[0]!)
   paths.push(...paths.flatMap((path) => moved.get(path) ?? []))
   const [states, lost] = await Promise.all([
-    statesOf(repo, start.commit, since, paths),
-    statesOf(repo, start.commit, [...past, '--not', start.commit, ...ends], paths),
+    statesOf(repo, start, history, paths),
+    commitsIn(repo, [...past, '--not', start, ...ends]).then((commits) => statesOf(repo, start, commits, paths)),
   ])
   const copy = commits.findIndex(({ id }) => id === copied)
   const given = await lastGiven(repo, begin, lost, commits, turns, copy)
@@ -103,8 +109,7 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
     found = { ...taken, landed: state.commit }
     next = taken === turnOf(handed) ? handed + 1 : handed
   }
-  const { commit, isCommon, landed } = found
-  return { commit, isCommon, landed }
+  return { commit: found.commit, isCommon: found.isCommon, landed: found.landed }
 }
 
 /**
@@ -244,21 +249,25 @@ async function changedLines(
   )
 }
 
+/** The latest first. */
+async function commitsIn(repo: string, range: readonly string[]): Promise<readonly Commit[]> {
+  // Asked for the changes of some files, git would pass over merges here.
+  const options = ['--first-parent', '--date-order', `--max-count=${MAX_COMMITS}`, '--ignore-missing']
+  const log = await readGit(repo, ['log', '-z', '--format=%H %T %ct%n%B', ...options, ...range, '--'])
+  return splitNul(log).map((entry) => {
+    const [, id = '', tree = '', time, message = ''] = /^(\S+) (\S+) (\d+)\n([^]*)$/.exec(entry) ?? []
+    return { id, tree, time: Number(time), message }
+  })
+}
+
 /** Those of the commits after which these files were others than before, the oldest first. */
 async function statesOf(
   repo: string,
   start: string,
-  commits: readonly string[],
+  commits: readonly Commit[],
   paths: readonly string[],
 ): Promise<readonly State[]> {
-  // Asked for the changes of some files, git would pass over merges here.
-  const options = ['--first-parent', '--date-order', `--max-count=${MAX_COMMITS}`, '--ignore-missing']
-  const log = await readGit(repo, ['log', '-z', '--format=%H %T %ct%n%B', ...options, ...commits, '--'])
-  const states = splitNul(log).map((entry) => {
-    const [, id = '', tree = '', time, message = ''] = /^(\S+) (\S+) (\d+)\n([^]*)$/.exec(entry) ?? []
-    return { id, tree, time: Number(time), message }
-  })
-  const points = (await pointsSince(repo, start, states.toReversed(), paths)).map((point) => ({
+  const points = (await pointsSince(repo, start, commits.toReversed(), paths)).map((point) => ({
     point,
     files: JSON.stringify([...point.versions]),
   }))

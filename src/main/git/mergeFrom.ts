@@ -62,6 +62,11 @@ export async function commitFiles(folder: string, tree: string): Promise<string>
   return (await git(folder, [...NOBODY, 'commit-tree', '-m', 'Start', `${tree}^{tree}`], { env: ONCE })).trim()
 }
 
+/** Whether git would merge the two from this commit by itself. */
+export async function isMergeBase(folder: string, commit: string, one: string, other: string): Promise<boolean> {
+  return (await runGit(folder, ['merge-base', '--all', one, other])).stdout.trim() === commit
+}
+
 export async function isAncestor(folder: string, ancestor: string, commit: string): Promise<boolean> {
   return (await runGit(folder, ['merge-base', '--is-ancestor', ancestor, commit])).ok
 }

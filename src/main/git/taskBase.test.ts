@@ -69,7 +69,7 @@ test('what the user has amended stays amended after main was merged into the wor
 test('what the user amends while a landing begins stays amended', async () => {
   const [repo, tree, branch] = await begun(() => undefined)
   const user = `unset GIT_DIR; cd '${repo.path}' && "$GIT" rm --quiet secret && "$GIT" -c user.name=U -c user.email=u commit --amend -qm Readme`
-  fakeGit(`case "$*" in *--merges*) (${user});; esac\nexec "$GIT" "$@"`)
+  fakeGit(`case "$*" in *--topo-order*) (${user});; esac\nexec "$GIT" "$@"`)
   const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work', taskId: 'task1' }
   expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
   expect(repo.git('log', '--name-status', '--format=%s')).toBe(

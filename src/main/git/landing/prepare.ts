@@ -55,19 +55,11 @@ export interface TaskState {
 }
 
 export async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const read = (...args: readonly string[]): Promise<string> => readGit(worktree, [...args, '--'])
-  const finding = forkPoint(repo, worktree)
-  const [pending, fork, hasMerged] = await Promise.all([
-    pendingChanges(worktree),
-    finding,
-    finding.then(
-      async ({ commit }) =>
-        isMerging(worktree) || (await read('rev-list', '--merges', '--max-count=1', `${commit}..HEAD`)) !== '',
-    ),
-  ])
+  const [pending, fork] = await Promise.all([pendingChanges(worktree), forkPoint(repo, worktree)])
   // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
-  if (!hasMerged) return { fork, pending, marked: [] }
-  const committed = splitNul(await read('diff', '--name-only', '--no-renames', '-z', fork.commit, 'HEAD'))
+  if (!fork.hasMerged && !isMerging(worktree)) return { fork, pending, marked: [] }
+  const diff = ['diff', '--name-only', '--no-renames', '-z', fork.commit, 'HEAD', '--']
+  const committed = splitNul(await readGit(worktree, diff))
   return { fork, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
 }
 
