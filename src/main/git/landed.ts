@@ -21,7 +21,7 @@ export interface OwnCommit {
   /** It holds all on which the task's work begins by now, and not only what was there before somebody merged more. */
   readonly isWhole: boolean
   readonly subject: string
-  /** In seconds. */
+  /** When it was first made, in seconds. */
   readonly time: number
 }
 
@@ -126,8 +126,9 @@ async function lastGiven(
 ): Promise<number> {
   let given = copy
   for (const state of lost) {
+    const next = given + 1
     for (const turn of turns) {
-      const isNamed = names(state, commits[turn.index]!, turn.index === given + 1)
+      const isNamed = names(state, commits[turn.index]!, turn.index === next)
       if (isNamed || (await hasAll(repo, begin, state, turn))) given = Math.max(given, turn.index)
     }
   }
@@ -140,8 +141,8 @@ async function lastGiven(
  */
 function names({ message, time }: State, { id, subject, time: made }: OwnCommit, isNext: boolean): boolean {
   const [title, ...lines] = message.split('\n').map((line) => line.replace(/^[\s*]+/, ''))
-  if (title === subject) return isNext
-  return /\b[0-9a-f]{40}/.test(message) ? message.includes(id) : made <= time && lines.includes(subject)
+  if (title !== subject && /\b[0-9a-f]{40}/.test(message)) return message.includes(id)
+  return made <= time && (title === subject ? isNext : lines.includes(subject))
 }
 
 /** Those of the files that one has otherwise than the other. */

@@ -66,6 +66,33 @@ test('what the user has amended stays amended after main was merged into the wor
   expect(repo.git('log', '--format=%s')).not.toContain('Secret')
 })
 
+test('main takes nothing out of a worktree that somebody has brought further than it', async () => {
+  const [repo, tree] = await begun(() => undefined)
+  repo.commit('Colleague', { theirs: '1' })
+  repo.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  repo.git('reset', '--quiet', '--hard', 'HEAD~1')
+  tree.git('merge', '--quiet', '--no-edit', 'origin/main')
+  expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
+  expect(tree.read('theirs')).toBe('1')
+})
+
+test('what the user has picked and then amended stands for nothing that the task does later', async () => {
+  const lines = (first: string, fifth: string, last: string): string =>
+    `${first}\n2\n3\n4\n${fifth}\n6\n7\n8\n${last}\n`
+  const repo = makeRepo({ a: lines('1', '5', '9') })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.commit('Task', { a: lines('one', '5', 'nine') })
+  repo.commit('Main', { b: '' })
+  repo.git('cherry-pick', branch)
+  repo.write({ a: lines('one', '5', 'Nine') })
+  repo.git('commit', '--quiet', '--all', '--amend', '--no-edit')
+  tree.commit('Task', { a: lines('one', 'five', 'nine') })
+  const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work', taskId: 'task1' }
+  expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
+  expect(repo.read('a')).toBe(lines('one', 'five', 'Nine'))
+})
+
 test('what the user amends while a landing begins stays amended', async () => {
   const [repo, tree, branch] = await begun(() => undefined)
   const user = `unset GIT_DIR; cd '${repo.path}' && "$GIT" rm --quiet secret && "$GIT" -c user.name=U -c user.email=u commit --amend -qm Readme`

@@ -173,7 +173,7 @@ async function ownCommits(
 ): Promise<Walk & Pick<Search, 'pushed'>> {
   const list = async (others: readonly string[]): Promise<ReadonlyMap<string, Commit>> => {
     const commits = [tip, ...pushed, '--not', ...others, '--']
-    const log = ['log', '--topo-order', '--ignore-missing', '--format=%H %ct %P%x09%s', ...commits]
+    const log = ['log', '--topo-order', '--ignore-missing', '--format=%H %at %P%x09%s', ...commits]
     const lines = (await readGit(worktree, log)).split('\n').filter(Boolean)
     return new Map(lines.map((line) => [line.slice(0, line.indexOf(' ')), readCommit(line)]))
   }

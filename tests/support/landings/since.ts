@@ -12,6 +12,7 @@ import { type Card, quickCard, roadCard } from './card.ts'
 // The same number gives the same history again. With ROAD=1 the card takes the whole road, agents and all.
 
 const [first = 1, last = first] = (process.env['CASES'] ?? '1-20').split('-').map(Number)
+const START = Math.floor(Date.now() / 1000)
 const core = startCore()
 afterAll(core.close)
 
@@ -50,7 +51,14 @@ for (let seed = first; seed <= last; seed += 1) {
   })
 }
 
+/** Sets the clock of all who commit. In truth nobody does all this within a second. */
+function setClock(minutes: number): void {
+  const date = `@${START + minutes * 60} +0000`
+  Object.assign(process.env, { GIT_AUTHOR_DATE: date, GIT_COMMITTER_DATE: date })
+}
+
 async function play(seed: number, told: string[]): Promise<void> {
+  setClock(0)
   const { below, chance } = dice(seed)
   const pick = <T>(list: readonly T[]): T => list[below(list.length)]!
   const tell = (text: string): void => void told.push(`${current()}: ${text}`)
@@ -150,6 +158,8 @@ async function play(seed: number, told: string[]): Promise<void> {
     repo.write({ [file]: text === '' || (isCommitted && by === '' && file.startsWith('new')) ? null : text })
     repo.git('add', '-A')
     for (const token of without(before, held(repo, []))) branch.gone.add(token)
+    // Right beside a line that the card takes out
+    if ([...removed].some((token) => fileOf(token) === fileOf(target))) branch.disputed = true
     tell(`${repo === server ? 'a reviewer ' : ''}corrects ${target}`)
     return true
   }
@@ -467,7 +477,11 @@ async function play(seed: number, told: string[]): Promise<void> {
   }
 
   await follow()
-  for (let count = 4 + below(10); count > 0; count -= 1) await acts[pick(Object.keys(acts))]!()
+  for (let count = 4 + below(10), minutes = 1; count > 0; count -= 1, minutes += 1) {
+    setClock(minutes)
+    await acts[pick(Object.keys(acts))]!()
+  }
+  setClock(60)
   if (!card.place()) await follow()
   await apply()
 }

@@ -8,6 +8,7 @@ import { isAncestor, mergeFrom } from '../mergeFrom.ts'
 import { forkPoint, isWhereItBegan, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
+import { foreseeMerge } from './foresee.ts'
 import { readTask } from './prepare.ts'
 
 /** Merges the main checkout's commit into the worktree. Gives the conflicting paths and leaves those to be resolved. */
@@ -30,7 +31,10 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
     const fork = await forkPoint(repo, worktree)
-    await rememberBase(repo, branch, await headCommit(repo))
+    // Somebody has brought the branch up to date with a server, and the user has yet to pull: a merge would take that out again.
+    const isAhead = await isAncestor(worktree, fork.main, 'HEAD')
+    if (isAhead && (await foreseeMerge(repo, branch, fork)).conflicts.length === 0) return []
+    await rememberBase(repo, branch, fork.main)
     try {
       await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
         git(worktree, [...settings, 'merge', '--no-ff', '--no-edit', main], options),
