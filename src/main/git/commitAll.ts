@@ -71,8 +71,8 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
       if (open.length > 0) throw new ConflictMarkersError(open.map(({ path }) => path))
     } else if (pending.paths.length === 0 && (await newDataLinks(worktree)).length === 0) return false
     refuseEmbedded(worktree, pending.untracked)
-    const paths = merging ? [] : pending.paths
-    const [, committer] = await Promise.all([stageAll(worktree, {}, '-A', paths), commitArgs(worktree)])
+    const staging = stageAll(worktree, {}, '-A', merging ? undefined : pending)
+    const [, committer] = await Promise.all([staging, commitArgs(worktree)])
     const subject = subjectLine(message)
     const head = await headCommit(worktree)
     const [tree, before] = await Promise.all([

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { filesAsCommitted } from './asCommitted.ts'
 import { look } from './checkoutFiles.ts'
+import type { PendingChanges } from './conflicts.ts'
 import { unstageDataLinks } from './dataLinks.ts'
 import { exclude, linksIn } from './submodules.ts'
 import { GitError, type GitOptions, gitWithoutHooks, NO_HOOKS, PATHS_FROM_INPUT, resolveGitDir, runGit } from './run.ts'
@@ -19,18 +20,18 @@ export function sparseArgs(checkout: string): readonly string[] {
 /** Of so many files git need not look at all the others. */
 export const FEW_PATHS = 100
 
-/** Stages all changes of a checkout, new files too unless only known ones are wanted. `paths` are those that there are. */
+/** Stages all changes of a checkout, new files too unless only known ones are wanted. `seen` are those that there are. */
 export async function stageAll(
   checkout: string,
   options: GitOptions = {},
   which: '-A' | '-u' = '-A',
-  paths: readonly string[] = [],
+  seen: Pick<PendingChanges, 'paths' | 'untracked'> = { paths: [], untracked: [] },
 ): Promise<void> {
   const links = await linksIn(checkout, options)
   const others = links.length === 0 ? [] : ['--', '.', ...links.map(exclude)]
   const add = ['add', '--verbose', ...sparseArgs(checkout), which]
   const addAll = (): Promise<string> => gitWithoutHooks(checkout, [...add, ...others], options)
-  const some = paths.length > FEW_PATHS ? [] : paths.filter((path) => !links.includes(path))
+  const some = seen.paths.length > FEW_PATHS ? [] : seen.paths.filter((path) => !links.includes(path))
   const input = some.join('\0')
   const addSome = ['--literal-pathspecs', ...add, ...PATHS_FROM_INPUT]
   const added = await (input === ''
@@ -40,14 +41,20 @@ export async function stageAll(
         const before = error instanceof GitError ? error.stdout : ''
         return before + (await addAll())
       }))
-  await unstageConverted(checkout, added, options)
+  await unstageConverted(checkout, added, seen.untracked, options)
   await unstageDataLinks(checkout, options)
   await stageLinks(checkout, links, options)
 }
 
 /** Files that nobody has changed: git has staged them only because it would store them in another form today. */
-async function unstageConverted(checkout: string, added: string, options: GitOptions): Promise<void> {
-  const paths = Array.from(added.matchAll(/^add '(.+)'$/gm), ([, path]) => path!)
+async function unstageConverted(
+  checkout: string,
+  added: string,
+  untracked: readonly string[],
+  options: GitOptions,
+): Promise<void> {
+  const isNew = new Set(untracked)
+  const paths = Array.from(added.matchAll(/^add '(.+)'$/gm), ([, path]) => path!).filter((path) => !isNew.has(path))
   const unchanged = await filesAsCommitted(checkout, paths)
   if (unchanged.size === 0) return
   const input = [...unchanged].join('\0')
