@@ -69,10 +69,12 @@ interface Turn extends Point {
 /** A commit that holds what of the task's work has landed, and no line of anybody else. */
 export async function landedBase({ repo, start, own, pushed, ends, past, copied }: Search): Promise<LandedBase> {
   const commits = own.slice(0, MAX_TURNS).toReversed()
-  const tried = commits.flatMap(({ id, isWhole }, index) => {
+  const tries = commits.map(async ({ id, isWhole }, index) => {
     const reviewed = pushed.filter(({ onto }) => onto === id).map((review) => review.id)
-    return isWhole ? [id, ...reviewed].map((one) => ({ id: one, index })) : []
+    const tried = isWhole ? [id, ...reviewed] : await onTop(repo, start, id)
+    return tried.map((one) => ({ id: one, index }))
   })
+  const tried = (await Promise.all(tries)).flat()
   const [turns, isCommon, history] = await Promise.all([
     pointsSince(repo, start, tried),
     isMergeBase(repo, start, own[0]!.id, ends[0]!),
@@ -101,7 +103,9 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
       found = { ...turnOf(turn.index), landed: state.commit }
       next = turn.index + 1
     }
-    const handed = Math.max(given, named)
+    // Nobody has taken in what was made later.
+    const made = commits.findLastIndex(({ time }) => time <= state.time)
+    const handed = Math.min(Math.max(given, named), made)
     const isNamed = named >= next
     const taken =
       handed < next ? undefined : await withTaken(repo, before, found, state, turnOf(handed), moved, isNamed)
@@ -110,6 +114,12 @@ export async function landedBase({ repo, start, own, pushed, ends, past, copied 
     next = taken === turnOf(handed) ? handed + 1 : handed
   }
   return { commit: found.commit, isCommon: found.isCommon, landed: found.landed }
+}
+
+/** The files of a commit from before somebody has merged more into the task, and what was merged. Nothing where these collide. */
+async function onTop(repo: string, start: string, id: string): Promise<readonly string[]> {
+  const { ok, tree } = await mergedTree(repo, { commit: start, isCommon: true }, [start, id])
+  return ok ? [await commitFiles(repo, tree)] : []
 }
 
 /**

@@ -93,6 +93,25 @@ test('what the user has picked and then amended stands for nothing that the task
   expect(repo.read('a')).toBe(lines('one', 'five', 'Nine'))
 })
 
+test('a copy that was thrown away lands whole, though an earlier one was committed and a server’s news merged since', async () => {
+  const lines = (first: string, last: string): string => `${first}\n2\n3\n4\n5\n6\n${last}\n`
+  const repo = makeRepo({ a: lines('1', '7') })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const [tree, task] = [openRepo(path), { repo: repo.path, worktree: path, branch, title: 'Work' }]
+  repo.commit('Colleague', { theirs: '1' })
+  repo.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  repo.git('reset', '--quiet', '--hard', 'HEAD~1')
+  tree.commit('Task', { a: lines('one', '7') })
+  expect(await copyToMain(task)).toMatchObject({ ok: true })
+  repo.commit('Copied')
+  tree.commit('Task', { a: lines('one', 'seven') })
+  tree.git('merge', '--quiet', '--no-edit', 'origin/main')
+  expect(await copyToMain(task)).toMatchObject({ ok: true })
+  repo.git('reset', '--quiet', '--hard')
+  expect(await applyToMain({ ...task, strategy: 'squash', taskId: 'task1' })).toMatchObject({ ok: true })
+  expect(repo.read('a')).toBe(lines('one', 'seven'))
+})
+
 test('what the user amends while a landing begins stays amended', async () => {
   const [repo, tree, branch] = await begun(() => undefined)
   const user = `unset GIT_DIR; cd '${repo.path}' && "$GIT" rm --quiet secret && "$GIT" -c user.name=U -c user.email=u commit --amend -qm Readme`

@@ -12,7 +12,7 @@ import { type Card, quickCard, roadCard } from './card.ts'
 // The same number gives the same history again. With ROAD=1 the card takes the whole road, agents and all.
 
 const [first = 1, last = first] = (process.env['CASES'] ?? '1-20').split('-').map(Number)
-const START = Math.floor(Date.now() / 1000)
+const START = Math.floor(Date.now() / 1000) - 3600
 const core = startCore()
 afterAll(core.close)
 
