@@ -10,7 +10,7 @@ import type { PlayedRun, Rule, Step } from '../support/agents/standIns.ts'
 import { startCore } from '../support/core.ts'
 import { PATIENCE } from '../support/patience.ts'
 import { isAlive } from '../support/processes.ts'
-import { makeRepo, openRepo } from '../support/repos.ts'
+import { makeRepo, openRepo, type TestRepo } from '../support/repos.ts'
 
 const core = startCore()
 afterEach(() => expect(core.leftovers()).toEqual([]))
@@ -209,12 +209,19 @@ test('a task whose worktree folder is gone shows no changes to land, and can be 
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
-test('conflicts with main are told, resolved by an agent even when it is steered meanwhile, and the task lands', async () => {
+const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
+
+/** A task that waits in Review while the user has changed the same file. */
+async function clash(): Promise<{ readonly repo: TestRepo; readonly task: Task }> {
   const repo = makeRepo({ 'a.txt': 'one\n' })
-  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
   core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
   const task = await core.run(repo.path, 'Clash')
   repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  return { repo, task }
+}
+
+test('conflicts with main are told, resolved by an agent even when it is steered meanwhile, and the task lands', async () => {
+  const { repo, task } = await clash()
 
   expect(await tasks.conflicts(task.id)).toEqual({ withMain: ['a.txt'], inWorktree: [] })
   expect(await tasks.apply(task.id)).toEqual({ ok: false, reason: 'conflict', files: ['a.txt'] })
@@ -236,11 +243,10 @@ test('conflicts with main are told, resolved by an agent even when it is steered
 })
 
 test('a task that was stopped while an agent resolved its conflicts tells the next one of them', async () => {
-  const repo = makeRepo({ 'a.txt': 'one\n' })
-  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
-  const { id } = await core.run(repo.path, 'Clash')
-  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  const {
+    repo,
+    task: { id },
+  } = await clash()
   core.agents.play({
     rules: [
       { when: { role: 'worker' }, times: 1, do: [{ hang: true }] },
@@ -258,11 +264,10 @@ test('a task that was stopped while an agent resolved its conflicts tells the ne
 })
 
 test('what the user has asked for is still to be done after another agent has only resolved conflicts', async () => {
-  const repo = makeRepo({ 'a.txt': 'one\n' })
-  const write = (text: string): readonly Step[] => [{ write: { path: 'a.txt', text } }]
-  core.agents.play({ rules: [{ when: { role: 'worker' }, do: write('theirs\n') }] })
-  const { id } = await core.run(repo.path, 'Clash')
-  repo.commit('Meanwhile', { 'a.txt': 'ours\n' })
+  const {
+    repo,
+    task: { id },
+  } = await clash()
   core.agents.play({
     rules: [
       { when: { role: 'worker', text: 'Add a door' }, times: 1, do: [{ hang: true }] },

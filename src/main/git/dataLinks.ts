@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isFolder } from '../base/paths.ts'
 import { brokenParent, look } from './checkoutFiles.ts'
+import { LINK, mayHold } from './indexFile.ts'
 import {
   type GitOptions,
   gitWithoutHooks,
@@ -16,9 +16,6 @@ import {
 
 // A task's worktree lacks what git ignores, such as the user's data, so agents make a link to it. A rule like "data/" means
 // folders alone: git takes the link for a new file, and landed it would stand in the place of the data.
-
-/** How an index writes the mode of a link. */
-const LINK_MODE_BYTES = Buffer.from([0, 0, 0xa0, 0])
 
 /**
  * Those of the paths in a task's worktree that are links where git would ignore a folder, or where the user has such a link
@@ -45,7 +42,7 @@ export async function dataLinksAmong(worktree: string, paths: readonly string[])
 export async function newDataLinks(worktree: string, { env = {} }: GitOptions = {}): Promise<readonly string[]> {
   const repo = taskRepository(worktree)
   const index = env['GIT_INDEX_FILE'] ?? join(resolveGitDir(worktree), 'index')
-  if (repo === undefined || !existsSync(index) || !readFileSync(index).includes(LINK_MODE_BYTES)) return []
+  if (repo === undefined || !mayHold(index, LINK)) return []
   const diff = ['diff', '--cached', '--no-renames', '--name-only', '--diff-filter=A', '-z']
   const added = splitNul(await gitWithoutHooks(worktree, [...diff, await headCommit(repo), '--'], { env }))
   return [...(await dataLinksAmong(worktree, added))]

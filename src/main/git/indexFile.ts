@@ -3,6 +3,9 @@ import { existsSync, readFileSync } from 'node:fs'
 
 // What an index tells without a process of git: each holds up whoever asks.
 
+/** The mode of a link to a file or folder. */
+export const LINK = '120000'
+
 const CHECKSUM_BYTES = 20
 
 /** Behind this stands the name of another index, which holds most entries. */
@@ -15,7 +18,7 @@ export function isWhole(index: string): boolean {
   return content.equals(bytes.subarray(-CHECKSUM_BYTES)) && !isSplit(bytes)
 }
 
-/** Whether the index may hold entries of this mode, such as "160000". Most hold none of some kinds. */
+/** Whether the index may hold entries of this mode, such as `LINK`. Most hold none of some kinds. */
 export function mayHold(index: string, mode: string): boolean {
   if (!existsSync(index)) return false
   const bytes = readFileSync(index)

@@ -5,7 +5,7 @@ import { fakeGit } from '../../../tests/support/fakeGit.ts'
 import { type Files, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { checkConflicts } from './landing/foresee.ts'
 import { applyToMain, copyToMain } from './landing/landing.ts'
-import { mergeMainIntoWorktree } from './landing/mergeMain.ts'
+import { mergeMainIntoWorktree, settleLanded } from './landing/mergeMain.ts'
 import { reviewRange } from './review.ts'
 import { diffSummary } from './taskDiff.ts'
 import { createWorktree } from './worktrees/worktrees.ts'
@@ -74,6 +74,18 @@ test('main takes nothing out of a worktree that somebody has brought further tha
   tree.git('merge', '--quiet', '--no-edit', 'origin/main')
   expect(await mergeMainIntoWorktree(repo.path, tree.path)).toEqual([])
   expect(tree.read('theirs')).toBe('1')
+})
+
+test('work that was merged as it is and then amended does not come again with what follows', async () => {
+  const [repo, tree, branch] = await begun(() => undefined)
+  repo.git('merge', '--quiet', '--ff-only', branch)
+  expect(await settleLanded(repo.path, tree.path)).toMatchObject({ isSettled: true })
+  repo.git('rm', '--quiet', 'new')
+  repo.git('commit', '--quiet', '--amend', '-m', 'Taken')
+  tree.commit('More', { more: '1\n' })
+  const task = { repo: repo.path, worktree: tree.path, branch, title: 'Work', taskId: 'task1' }
+  expect(await applyToMain({ ...task, strategy: 'squash' })).toMatchObject({ ok: true })
+  expect(repo.git('diff', '--name-only', 'HEAD~1')).toBe('more')
 })
 
 test('what the user has picked and then amended stands for nothing that the task does later', async () => {

@@ -31,10 +31,10 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
     const fork = await forkPoint(repo, worktree)
+    await rememberBase(repo, branch, fork.main)
     // Somebody has brought the branch up to date with a server, and the user has yet to pull: a merge would take that out again.
     const isAhead = await isAncestor(worktree, fork.main, 'HEAD')
     if (isAhead && (await foreseeMerge(repo, branch, fork)).conflicts.length === 0) return []
-    await rememberBase(repo, branch, fork.main)
     try {
       await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
         git(worktree, [...settings, 'merge', '--no-ff', '--no-edit', main], options),

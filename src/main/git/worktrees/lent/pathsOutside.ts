@@ -1,7 +1,7 @@
 import { existsSync, readlinkSync, statSync } from 'node:fs'
 import { basename, dirname, join, normalize, resolve } from 'node:path'
 import { namesIn } from '../../../base/files.ts'
-import { mayHold } from '../../indexFile.ts'
+import { LINK, mayHold } from '../../indexFile.ts'
 import { headCommit, pathOf, readGit, resolveGitDir, splitNul } from '../../run.ts'
 
 /** Whatever begins like a path that leaves its folder, up to what no such path holds. */
@@ -9,9 +9,6 @@ const RELATIVE_PATH = String.raw`\.\.[/\\][^][:space:]"'\`<>(){};:,|*?$!=&#%]+`
 
 /** Text for people: what it names is not needed to build anything. */
 const FOR_PEOPLE = ['md', 'mdx', 'markdown', 'rst', 'adoc', 'org'].map((ending) => `:(exclude,icase)*.${ending}`)
-
-/** The mode of links. */
-const LINK = '120000'
 
 /** Of some thousand files. */
 const LARGE_INDEX = 300_000
