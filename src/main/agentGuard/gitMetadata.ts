@@ -1,7 +1,7 @@
-import { lstatSync, readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { gitPointer } from '../base/gitFolders.ts'
-import { canonicalPath } from '../base/paths.ts'
+import { canonicalPath, entryAt, targetAt } from '../base/paths.ts'
 
 /**
  * The git folders of a checkout: its own and, for a linked worktree, the one with the branches that all worktrees share.
@@ -9,7 +9,7 @@ import { canonicalPath } from '../base/paths.ts'
  */
 export function gitMetadataDirs(repository: string, links: 'refused' | 'followed' = 'refused'): readonly string[] {
   const entry = join(repository, '.git')
-  const found = (links === 'refused' ? lstatSync : statSync)(entry, { throwIfNoEntry: false })
+  const found = (links === 'refused' ? entryAt : targetAt)(entry)
   if (!found) return []
   if (found.isDirectory()) return [canonicalPath(entry)]
   if (!found.isFile()) throw new Error('Unsupported git metadata for a guarded repository')

@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { isCheckout, isGitFolder } from '../base/gitFolders.ts'
-import { canonicalPath, isFolder } from '../base/paths.ts'
+import { canonicalPath, entryAt, isFolder } from '../base/paths.ts'
 import { PATH_LIMIT, type GuardContext } from './context.ts'
 import { linkedReads } from './linkedReads.ts'
 import { entryBelow, REGENERABLE_DIRS, within, type AccessKind, type CommandTarget } from './targets.ts'
@@ -222,7 +222,7 @@ function requireNoBareRepository({ physical, call: { made } }: Target, { roots, 
   for (let folder = physical; !isOneOf(repos, folder); folder = dirname(folder)) {
     const holds = (name: string): boolean => {
       const place = join(folder, name)
-      const found = lstatSync(place, { throwIfNoEntry: false })
+      const found = entryAt(place)
       return found !== undefined || made.some((path) => within(place.toLowerCase(), path))
     }
     if (holds('HEAD') && (holds('commondir') || (holds('objects') && holds('refs')))) {
@@ -331,7 +331,7 @@ function requireExpectedEntry(target: Target, root: Place | undefined, places: P
     }
     return
   }
-  if (!lstatSync(entry, { throwIfNoEntry: false })?.isDirectory() || kind === 'make-directory') return
+  if (!entryAt(entry)?.isDirectory() || kind === 'make-directory') return
   if (kind === 'cache' && root && isRegenerable(physical, root)) return
   if (kind !== 'delete') refuse('Expected a file write target')
   if (root && isRegenerable(physical, root)) return

@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { entryAt } from '../base/paths.ts'
 
 /** The program of the guard hook. The build puts it beside the core; there is none when the core runs from its sources. */
 export function agentGuardScript(): string | undefined {
@@ -8,6 +8,6 @@ export function agentGuardScript(): string | undefined {
 }
 
 export function isProgram(path: string): boolean {
-  const found = lstatSync(path, { throwIfNoEntry: false })
+  const found = entryAt(path)
   return found !== undefined && found.isFile() && found.size > 0
 }

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { targetAt } from '../base/paths.ts'
 import { realPath } from '../base/realPath.ts'
 
 export interface Command {
@@ -36,7 +37,7 @@ export function readOnlySandboxPaths(folder: string): readonly string[] {
 function linkedGitFolder(folder: string): string | undefined {
   const pointer = join(folder, '.git')
   try {
-    if (!statSync(pointer, { throwIfNoEntry: false })?.isFile()) return undefined
+    if (!targetAt(pointer)?.isFile()) return undefined
     const target = /^gitdir:(.*)$/m.exec(readFileSync(pointer, 'utf8'))?.[1]?.trim()
     return target ? resolve(folder, target) : undefined
   } catch {

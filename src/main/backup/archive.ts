@@ -1,9 +1,9 @@
 import Database from 'better-sqlite3'
-import { lstatSync } from 'node:fs'
 import { constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { entryAt } from '../base/paths.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { BackupResult } from '../../shared/types.ts'
 import { getDb } from '../db/open.ts'
@@ -100,7 +100,7 @@ async function gather(
   const entries: string[] = [DB_FILE]
   for (const name of DATA_DIRS) {
     const folder = join(userDataDir, name)
-    if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) continue
+    if (!entryAt(folder)?.isDirectory()) continue
     await copyTree(folder, join(work, name), signal)
     entries.push(name)
   }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { lstatSync } from 'node:fs'
 import { hostname, userInfo } from 'node:os'
+import { entryAt } from '../base/paths.ts'
 import type { RestorePreview } from '../../shared/types.ts'
 import type { Db } from '../db/open.ts'
 import { sha256 } from '../base/digest.ts'
@@ -68,7 +68,7 @@ export function timestamp(date: Date): string {
 
 /** Links and missing files are none. */
 export function isFile(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? false
+  return entryAt(path)?.isFile() ?? false
 }
 
 /** Tells whether two backups come from one user of one computer, and nothing about either. */

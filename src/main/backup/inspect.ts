@@ -1,8 +1,9 @@
-import { lstatSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import * as z from 'zod'
+import { entryAt } from '../base/paths.ts'
 import { asRecord, isRecord, textOf } from '../../shared/json.ts'
 import { errorText } from '../../shared/texts.ts'
 import type { RestorePreview } from '../../shared/types.ts'
@@ -122,7 +123,7 @@ async function unpack(file: string, staging: string, maxBytes: number): Promise<
     throw new BackupError(`The backup archive could not be extracted (${errorText(failure).replace(/\.$/, '')}).`)
   }
   for (const name of DATA_DIRS) {
-    if (lstatSync(join(staging, name), { throwIfNoEntry: false })?.isDirectory() === false) {
+    if (entryAt(join(staging, name))?.isDirectory() === false) {
       throw new BackupError(`The backup was rejected because ${name} is not a folder.`)
     }
   }
@@ -140,7 +141,7 @@ const manifestSchema = z.object({
 })
 
 function readManifest(file: string): z.infer<typeof manifestSchema> {
-  const found = lstatSync(file, { throwIfNoEntry: false })
+  const found = entryAt(file)
   if (!found?.isFile()) throw new BackupError('The file is not an kIVO backup (manifest.json is missing).')
   if (found.size > MAX_MANIFEST_BYTES) throw new BackupError('The backup manifest is too large.')
   let manifest: unknown

@@ -1,7 +1,6 @@
 import {
   closeSync,
   fsyncSync,
-  lstatSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -11,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { entryAt } from '../base/paths.ts'
 import { asRecord, isRecord, listOf } from '../../shared/json.ts'
 import { errorText } from '../../shared/texts.ts'
 import {
@@ -266,5 +266,5 @@ function discard(path: string): void {
 
 /** A link counts as itself: the user may keep a folder on another disk. */
 function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  return entryAt(path) !== undefined
 }

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, type PathLike, realpathSync, type Stats, statSync } from 'node:fs'
 import { opendir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
@@ -65,10 +65,31 @@ export function composedName(name: string): string {
   return process.platform === 'darwin' ? name.normalize('NFC') : name
 }
 
-export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+/** What stands at the path itself, also a link. */
+export function entryAt(path: PathLike): Stats | undefined {
+  return unlessNowhere(() => lstatSync(path, { throwIfNoEntry: false }))
 }
 
+/** What a path leads to, through links. */
+export function targetAt(path: PathLike): Stats | undefined {
+  return unlessNowhere(() => statSync(path, { throwIfNoEntry: false }))
+}
+
+/** Where a file stands in the place of a folder, or links lead in a circle, there is nothing either. Node fails there. */
+function unlessNowhere<T>(look: () => T): T | undefined {
+  try {
+    return look()
+  } catch (error) {
+    if (['ENOTDIR', 'ELOOP'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+    throw error
+  }
+}
+
+export function isFolder(path: string): boolean {
+  return targetAt(path)?.isDirectory() ?? false
+}
+
+/** Only what is missing may be made there: all else that keeps the answer from us is an error. */
 function exists(path: string): boolean {
   try {
     lstatSync(path)

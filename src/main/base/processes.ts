@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { statSync } from 'node:fs'
 import type { Writable } from 'node:stream'
+import { targetAt } from './paths.ts'
 import { within } from '../../shared/within.ts'
 import type { Env } from './env.ts'
 import { watchGroup } from './macProcesses.ts'
@@ -83,7 +83,7 @@ export function stayInGroup(): void {
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): RunningProcess {
   const { cwd, env, stdin, openInput, stdoutFile = 'pipe', trailingOutputMs = 2000, graceMs = 3000 } = options
   // A missing working folder is reported as ENOENT of the command, as if the program were missing.
-  if (cwd !== undefined && !statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
+  if (cwd !== undefined && !targetAt(cwd)?.isDirectory()) {
     return neverStarted(new Error(`The working folder ${cwd} does not exist.`))
   }
   const mark = options.endDescendants ? randomUUID() : options.mark

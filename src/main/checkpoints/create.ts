@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { repoScanDepth } from '../../shared/settings.ts'
 import { errorText, isDiskFull } from '../../shared/texts.ts'
 import type { Project } from '../../shared/types.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { operationsStopping } from '../base/operationContext.ts'
-import { canonicalPath, projectPath } from '../base/paths.ts'
+import { canonicalPath, projectPath, targetAt } from '../base/paths.ts'
 import { getProject } from '../db/projects.ts'
 import { isNested, nestedRepos, scanRepos } from '../git/repos.ts'
 import { gitRefusal } from '../git/plantedSettings.ts'
@@ -47,7 +47,7 @@ export async function createCheckpoints(
 ): Promise<CheckpointBundle> {
   const project = typeof projectOrId === 'string' ? getProject(projectOrId) : projectOrId
   const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS } = options
-  if (!statSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!targetAt(project.path)?.isDirectory()) {
     throw new CheckpointError(`Project path does not exist or is not a directory: ${project.path}`)
   }
   const projectRoot = canonicalPath(project.path)

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { endianness } from 'node:os'
 import { dirname, join } from 'node:path'
-import { isFolder } from '../base/paths.ts'
+import { entryAt, isFolder } from '../base/paths.ts'
 import { look, lookInside } from '../git/checkoutFiles.ts'
 import { ignoreFromWithin } from '../git/worktrees/worktrees.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
@@ -179,7 +179,7 @@ export function databaseChanges(checkpoint: TurnCheckpoint, present: ReadonlySet
 
 /** Whether the path leads to the file that has this second name. */
 export function isStillThere(root: string, path: string, link: string): boolean {
-  const [entry, kept] = [lookInside(root, path), lstatSync(link, { throwIfNoEntry: false })]
+  const [entry, kept] = [lookInside(root, path), entryAt(link)]
   return entry !== undefined && entry.ino === kept?.ino && entry.dev === kept.dev
 }
 

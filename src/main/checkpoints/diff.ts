@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { entryAt } from '../base/paths.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { setChatTurnChanges } from '../db/chatMessages.ts'
 import { otherSpelling } from '../git/checkoutFiles.ts'
@@ -129,7 +130,7 @@ function newUncoveredPaths(
 function isTrace(path: string): boolean {
   const folder = join('.claude', '.cc-writes')
   if (path.endsWith(`${sep}${folder}`)) return true
-  if (basename(path) !== dirname(folder) || !lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return false
+  if (basename(path) !== dirname(folder) || !entryAt(path)?.isDirectory()) return false
   return readdirSync(path).every((name) => name === basename(folder))
 }
 

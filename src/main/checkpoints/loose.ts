@@ -15,7 +15,7 @@ import { WORKSPACE_TARGET } from '../../shared/settings.ts'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { sha256 } from '../base/digest.ts'
 import { isCheckout, isGitFolder } from '../base/gitFolders.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
+import { canonicalPath, entryAt, inside } from '../base/paths.ts'
 import { lookInside, otherSpelling } from '../git/checkoutFiles.ts'
 import { databaseOf } from './databases.ts'
 import {
@@ -108,7 +108,7 @@ async function readRegularFileNoFollow(path: string, budget: number): Promise<Re
 export async function snapshotLooseFiles(folder: string, options: LooseOptions = {}): Promise<LooseSnapshotManifest> {
   const { now = Date.now(), ttlMs = CHECKPOINT_LIFE_MS, bundleId, projectId, coveredRoots = [] } = options
   const { maxFiles = MAX_LOOSE_FILES, maxBytes = MAX_LOOSE_BYTES } = options
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!entryAt(folder)?.isDirectory()) {
     throw new CheckpointError(`Loose snapshot root is missing or not a directory: ${folder}`)
   }
   const rootPath = canonicalPath(folder)
@@ -298,7 +298,7 @@ function* entriesBelow(
     const path = join(folder, name)
     let stats: Stats | undefined
     try {
-      stats = lstatSync(path, { throwIfNoEntry: false })
+      stats = entryAt(path)
     } catch {
       yield ['unreadable', path, own]
     }
@@ -401,7 +401,7 @@ export async function diffLooseFiles({ manifestPath, storageDir }: LooseCheckpoi
   }
   await walk(rootPath, new Set(manifest.excludedRoots), {
     unreadable: (path) => {
-      if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+      if (entryAt(path)?.isDirectory()) {
         warnings.push(`Could not read directory "${relative(rootPath, path) || '.'}" while diffing loose files.`)
       }
     },

@@ -1,11 +1,11 @@
-import { readFileSync, readlinkSync, statSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { isUnguardedProvider } from '../agentGuard/admission.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { isGitFolder } from '../base/gitFolders.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
+import { canonicalPath, inside, targetAt } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { chatApprovalsIn } from '../db/chatApprovals.ts'
 import {
@@ -213,7 +213,7 @@ function findProjectRoot({ projectId }: ChatMessage): string {
   } catch {
     throw new Refusal('not_found', 'Project for this chat turn was not found.')
   }
-  if (!statSync(project.path, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!targetAt(project.path)?.isDirectory()) {
     throw new Refusal('invalid_state', `Project folder is missing: ${project.path}`)
   }
   return canonicalPath(project.path)

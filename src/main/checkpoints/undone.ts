@@ -12,6 +12,7 @@ import {
   unlinkSync,
 } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
+import { entryAt } from '../base/paths.ts'
 import { look } from '../git/checkoutFiles.ts'
 import { ignoreFromWithin } from '../git/worktrees/worktrees.ts'
 import { OWN_FOLDER } from './storage.ts'
@@ -58,7 +59,7 @@ export function keepUndone(projectRoot: string, folder: string, onFirst: () => v
       }
     },
     copy(path) {
-      if (lstatSync(path, { throwIfNoEntry: false })) copy(path, placeFor(path))
+      if (entryAt(path)) copy(path, placeFor(path))
     },
     keep: (path, file) => copy(file, placeFor(path)),
   }
@@ -90,7 +91,7 @@ function freePlace(folder: string, path: string): string {
     const place = join(folder, round === 1 ? '' : `~${round}`, path)
     try {
       mkdirSync(dirname(place), { recursive: true })
-      if (!lstatSync(place, { throwIfNoEntry: false })) return place
+      if (!entryAt(place)) return place
     } catch (error) {
       if (!['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     }

@@ -1,5 +1,6 @@
-import { accessSync, constants, lstatSync, readdirSync, rmdirSync, type Stats, statSync, unlinkSync } from 'node:fs'
+import { accessSync, constants, readdirSync, rmdirSync, type Stats, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { entryAt, targetAt } from '../base/paths.ts'
 
 // What stands in a checkout where git names a path: other files, folders or links may have taken its place.
 
@@ -18,7 +19,7 @@ export function brokenParent(
 
 /** What stands at the path itself, also a link. */
 export function look(root: string, path: string): Stats | undefined {
-  return lstatSync(join(root, path), { throwIfNoEntry: false })
+  return entryAt(join(root, path))
 }
 
 /** The same, unless it could only be reached through a link. */
@@ -73,7 +74,7 @@ export function isGarbled(path: string): boolean {
 export function placeOf(root: string, path: string): string | Buffer {
   if (!isGarbled(path)) return join(root, path)
   return path.split('/').reduce((folder, name) => {
-    const isFolder = isGarbled(name) && statSync(folder, { throwIfNoEntry: false })?.isDirectory()
+    const isFolder = isGarbled(name) && targetAt(folder)?.isDirectory()
     const names = isFolder ? readdirSync(folder, 'buffer') : []
     return Buffer.concat([
       folder,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants, copyFileSync, existsSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { targetAt } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { git, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
 
@@ -77,7 +78,7 @@ const refreshed = new Map<string, string>()
 /** For whoever copies an index that nobody may have looked at since a moment ago, when the files were written. */
 export async function refreshIndex(checkout: string): Promise<void> {
   const index = join(resolveGitDir(checkout), 'index')
-  const { mtimeMs = Infinity } = statSync(index, { throwIfNoEntry: false }) ?? {}
+  const { mtimeMs = Infinity } = targetAt(index) ?? {}
   if (Date.now() < mtimeMs + 1000 || refreshed.get(index) === stateOf(index)) return
   // With open conflicts it fails.
   await lookAndKeep(checkout, index, ['update-index', '-q', '--refresh']).catch(() => undefined)

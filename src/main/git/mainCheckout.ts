@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
+import { entryAt, targetAt } from '../base/paths.ts'
 import { unchangedFiles } from './asCommitted.ts'
 import { lookInside, otherSpelling, placeOf } from './checkoutFiles.ts'
 import { UNMERGED } from './conflicts.ts'
@@ -129,7 +130,7 @@ export function hasRoomFor(
 ): boolean {
   const { bavail, bsize } = statfsSync(repo)
   const sizeOf = (path: string): number => lookInside(repo, path)?.size ?? 0
-  const index = statSync(join(resolveGitDir(repo), 'index'), { throwIfNoEntry: false })?.size ?? 0
+  const index = targetAt(join(resolveGitDir(repo), 'index'))?.size ?? 0
   // Of each there may be a copy, and of theirs also what the stash holds, what the two become together, and one more copy.
   const copies = replaced.reduce((sum, path) => sum + sizeOf(path), SPARE_BYTES + 6 * index)
   return changed.reduce((sum, path) => sum + 3 * sizeOf(path), copies) + bytes < bavail * bsize
@@ -199,7 +200,7 @@ type IsKnown = (path: string) => boolean
 /** A tracked folder gives way to a file with all that is in it. A file in the place of such a folder is not tracked. */
 function untrackedAt(root: string, path: string, isFile: IsKnown, isTracked: IsKnown): readonly string[] {
   const place = placeOf(root, path)
-  const isFolder = lstatSync(place, { throwIfNoEntry: false })?.isDirectory()
+  const isFolder = entryAt(place)?.isDirectory()
   if (!(isFolder ? isTracked(path) : isFile(path))) return [path]
   if (!isFolder) return []
   return readdirSync(place, 'utf8').flatMap((name) => untrackedAt(root, `${path}/${name}`, isFile, isTracked))
@@ -209,7 +210,7 @@ function untrackedAt(root: string, path: string, isFile: IsKnown, isTracked: IsK
 function occupied(repo: string, path: string): string | undefined {
   for (let end = path.indexOf('/'); ; end = path.indexOf('/', end + 1)) {
     const part = end === -1 ? path : path.slice(0, end)
-    const entry = lstatSync(placeOf(repo, part), { throwIfNoEntry: false })
+    const entry = entryAt(placeOf(repo, part))
     if (!entry) return undefined
     if (end === -1 || !entry.isDirectory()) return part
   }

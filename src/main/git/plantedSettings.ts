@@ -1,8 +1,8 @@
-import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { gitMetadataDirs } from '../agentGuard/gitMetadata.ts'
 import { sha256 } from '../base/digest.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
+import { canonicalPath, entryAt, inside, targetAt } from '../base/paths.ts'
 import { shellQuote } from '../base/shellQuote.ts'
 
 // Git starts the programs that a repository's settings and hooks name, many of them also when it only looks for changes.
@@ -183,12 +183,12 @@ function readSettings(checkout: string): Settings {
 
 /** Whatever else lies in the project can change later, by the user or by other agents, without a thought of git. */
 function isOnlyForGit(folder: string): boolean {
-  const isReal = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? true
+  const isReal = entryAt(folder)?.isDirectory() ?? true
   return isReal && /\/\.git(?:\/|$)/.test(folder)
 }
 
 function readText(file: string): string {
-  const found = lstatSync(file, { throwIfNoEntry: false })
+  const found = entryAt(file)
   // Reading a pipe would never end, and a link can lead to any file of the project.
   if (found && (!found.isFile() || found.nlink > 1)) throw new Error(`${file} is no file of its own`)
   return found ? readFileSync(file, 'utf8') : ''
@@ -198,7 +198,7 @@ function readText(file: string): string {
 const MAX_HOOK_BYTES = 65_536
 
 function hookEntry(folder: string, name: string): string {
-  const found = statSync(join(folder, name), { throwIfNoEntry: false })
+  const found = targetAt(join(folder, name))
   return found?.isFile() && found.size <= MAX_HOOK_BYTES
     ? `hooks/${name} = ${readFileSync(join(folder, name), 'utf8')}`
     : `hooks/${name}`

@@ -9,7 +9,7 @@ import { gitPointer, isCheckout, isGitFolder } from '../base/gitFolders.ts'
 import { MARK_VARIABLE } from '../base/markedProcesses.ts'
 import { startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
-import { canonicalPath, inside } from '../base/paths.ts'
+import { canonicalPath, inside, targetAt } from '../base/paths.ts'
 import { REPOSITORY_VARIABLES } from '../base/repositoryVariables.ts'
 import { gitRefusal } from './plantedSettings.ts'
 
@@ -380,7 +380,7 @@ async function hasRef(folder: string, ref: string): Promise<boolean> {
   const gitDir = commonGitDir(folder)
   const loose = join(gitDir, ref)
   // A folder holds those below this name.
-  if (existsSync(loose) && statSync(loose, { throwIfNoEntry: false })?.isFile()) return true
+  if (existsSync(loose) && targetAt(loose)?.isFile()) return true
   const packed = join(gitDir, 'packed-refs')
   if (!existsSync(join(gitDir, 'reftable'))) {
     return (

@@ -1,6 +1,6 @@
-import { lstatSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { entryAt } from '../base/paths.ts'
 import type { JsonRecord } from '../../shared/json.ts'
 import { imagePart, textPart, type UserContent } from './messages.ts'
 
@@ -24,7 +24,7 @@ export async function loadUserContent(prompt: string, images: readonly string[] 
 }
 
 async function loadImage(path: string): Promise<JsonRecord> {
-  const found = lstatSync(path, { throwIfNoEntry: false })
+  const found = entryAt(path)
   if (!found?.isFile()) throw new Error(`Attached image not found: ${path}`)
   if (found.size > MAX_IMAGE_BYTES) throw new Error(`Attached image exceeds 10 MiB: ${path}`)
   const bytes = await readFile(path)

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { targetAt } from '../base/paths.ts'
 import { isImageAttachment, normalizeAttachmentMimeType } from '../../shared/attachmentTypes.ts'
 import type { Task, TaskAttachment } from '../../shared/types.ts'
 import { checkTaskAttachments, copyAttachments } from '../attachments.ts'
@@ -65,7 +66,7 @@ export function prepareChildAttachments(
 
 function attachmentFromPath(path: string): TaskAttachment | null {
   const mimeType = normalizeAttachmentMimeType(path, '')
-  const found = mimeType ? statSync(path, { throwIfNoEntry: false }) : undefined
+  const found = mimeType ? targetAt(path) : undefined
   if (!mimeType || !found?.isFile()) return null
   const id = randomBytes(6).toString('hex')
   return { id, name: basename(path), path, mimeType, size: found.size, createdAt: Date.now() }

@@ -1,7 +1,7 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorText, isDiskFull } from '../../shared/texts.ts'
-import { inside } from '../base/paths.ts'
+import { inside, targetAt } from '../base/paths.ts'
 
 /** What is wrong, with which folder, and what to do about it. The system's own words come last. */
 export function startFailureText(error: unknown, userData: string): string {
@@ -44,7 +44,7 @@ function explain(error: unknown, userData: string): string | undefined {
   return undefined
 }
 
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+const isFolder = (path: string): boolean => targetAt(path)?.isDirectory() ?? false
 
 /** The path itself, or the nearest above it: the system names what it wanted to reach, not what stood in the way. */
 const firstThere = (path: string): string => (existsSync(path) ? path : firstThere(dirname(path)))

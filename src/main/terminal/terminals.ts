@@ -1,5 +1,5 @@
 import { spawn, type IPty } from '@lydell/node-pty'
-import { statSync } from 'node:fs'
+import { targetAt } from '../base/paths.ts'
 import { userShell } from '../commands/shell.ts'
 import { terminalEnv } from '../base/env.ts'
 import { emit } from '../events.ts'
@@ -47,7 +47,7 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
   if (running) return running.scrollback.text()
   const command = launch?.command ?? userShell()
   // The pseudo-terminal would start all the same, and end with hardly a word.
-  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`)
+  if (!targetAt(cwd)?.isDirectory()) throw new Error(`The folder ${cwd} does not exist.`)
   if (findProgram(command) === null) throw new Error(`The program ${command} was not found.`)
 
   const pty = spawn(command, [...(launch ? (launch.args ?? []) : ['-l'])], {

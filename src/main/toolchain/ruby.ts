@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { targetAt } from '../base/paths.ts'
 import type { Env } from '../base/env.ts'
 import { buildRubyEnv } from './rubyEnv.ts'
 import { getManagerDirs, type MissingRuby, type ResolvedRuby, resolveInstalledRuby } from './rubyInstallations.ts'
@@ -32,7 +33,7 @@ export function withProjectRuby(
   { systemRubyDirs = ['/opt/rubies'] }: { readonly systemRubyDirs?: readonly string[] } = {},
 ): RubyToolchain {
   const start = resolve(folder)
-  if (folder === '' || !statSync(start, { throwIfNoEntry: false })?.isDirectory()) return { env }
+  if (folder === '' || !targetAt(start)?.isDirectory()) return { env }
   const home = resolve(env['HOME'] || homedir())
   const dirs = getManagerDirs(env, home, systemRubyDirs)
   const key = JSON.stringify([start, home, dirs.rvmRoot, dirs.rbenvRoot, dirs.asdfRoot, dirs.miseRoot, systemRubyDirs])

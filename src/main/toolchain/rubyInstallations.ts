@@ -1,7 +1,7 @@
-import { lstatSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Env } from '../base/env.ts'
-import { inside, isFolder } from '../base/paths.ts'
+import { inside, isFolder, targetAt } from '../base/paths.ts'
 import type { RubyRequest } from './rubyRequest.ts'
 import { isRubyVersion } from './versionFiles.ts'
 
@@ -158,5 +158,5 @@ function listFolder(folder: string): readonly string[] {
 }
 
 function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
+  return targetAt(path)?.isFile() ?? false
 }

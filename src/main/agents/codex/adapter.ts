@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { guardedGitEnv } from '../../agentGuard/gitEnvironment.ts'
 import { gitMetadataDirs } from '../../agentGuard/gitMetadata.ts'
@@ -6,7 +6,7 @@ import { codexMcpConfig } from '../../mcp/agentConfig.ts'
 import { readIfExists } from '../../base/files.ts'
 import { makePrivateFile } from '../../base/privateTemp.ts'
 import type { PreparedGuard } from '../../agentGuard/prepare.ts'
-import { canonicalPath, inside } from '../../base/paths.ts'
+import { canonicalPath, inside, targetAt } from '../../base/paths.ts'
 import { codexDefaultHome } from '../../accounts/programs/codexLogin.ts'
 import { accountEnv } from '../../accounts/store.ts'
 import { compilerCaches, sandboxGoCache, userGoCaches } from '../../toolchain/buildCaches.ts'
@@ -178,7 +178,7 @@ function buildPlaces(home: string, cwd: string): readonly string[] {
 
 /** Where git keeps the submodules of a linked worktree, which begins without any. */
 function submodulePlace(cwd: string): readonly string[] {
-  const isLinked = statSync(join(cwd, '.git'), { throwIfNoEntry: false })?.isFile()
+  const isLinked = targetAt(join(cwd, '.git'))?.isFile()
   const [own] = isLinked && existsSync(join(cwd, '.gitmodules')) ? gitMetadataDirs(cwd) : []
   return own === undefined ? [] : [join(own, 'modules')]
 }

@@ -1,6 +1,5 @@
 import {
   chmodSync,
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { replaceText } from '../../base/files.ts'
-import { canonicalPath, inside } from '../../base/paths.ts'
+import { canonicalPath, entryAt, inside, targetAt } from '../../base/paths.ts'
 import { tomlString } from '../../mcp/agentConfig.ts'
 import { writePrivateFile } from '../../base/privateTemp.ts'
 import { userDataDir } from '../../base/userData.ts'
@@ -82,7 +81,7 @@ export function createCodexHomeOverlay(
   const cleanup = (): void => removeOverlay(home, base)
   try {
     requireOutside(home)
-    const baseExists = statSync(base, { throwIfNoEntry: false })?.isDirectory() ?? false
+    const baseExists = targetAt(base)?.isDirectory() ?? false
     if (baseExists) linkPreservedEntries(base, home)
     writePrivateFile(join(home, 'config.toml'), sanitizedConfigToml(base, baseExists, project))
     if (hook !== undefined) writePrivateFile(join(home, 'hooks.json'), hooksJson(hook))
@@ -105,7 +104,7 @@ function linkPreservedEntries(base: string, home: string): void {
   mkdirSync(join(base, 'sessions'), { recursive: true, mode: 0o700 })
   for (const name of PRESERVED_ENTRIES) {
     const source = join(base, name)
-    if (statSync(source, { throwIfNoEntry: false })) symlinkSync(source, join(home, name))
+    if (targetAt(source)) symlinkSync(source, join(home, name))
   }
 }
 
@@ -113,7 +112,7 @@ function removeOverlay(home: string, base: string): void {
   keepRefreshedLogin(join(home, LOGIN_FILE), join(base, LOGIN_FILE))
   for (const name of PRESERVED_ENTRIES) {
     const path = join(home, name)
-    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(path)
+    if (entryAt(path)?.isSymbolicLink()) unlinkSync(path)
   }
   rmSync(home, { recursive: true, force: true })
 }
@@ -123,20 +122,20 @@ function removeOverlay(home: string, base: string): void {
  * that file lost, the user would be logged out.
  */
 function keepRefreshedLogin(overlayFile: string, baseFile: string): void {
-  const refreshed = lstatSync(overlayFile, { throwIfNoEntry: false })
-  const known = statSync(baseFile, { throwIfNoEntry: false })
+  const refreshed = entryAt(overlayFile)
+  const known = targetAt(baseFile)
   if (!refreshed?.isFile() || !known || known.mtimeMs > refreshed.mtimeMs) return
   replaceText(realpathSync(baseFile), readFileSync(overlayFile), 0o600)
 }
 
 /** Removes the overlays that a core that was killed has left behind. Only for the holder of the instance lock. */
 export function removeLeftoverOverlays(root: string = overlayRoot()): void {
-  if (!statSync(root, { throwIfNoEntry: false })) return
+  if (!targetAt(root)) return
   for (const name of readdirSync(root).filter((entry) => entry.startsWith(OVERLAY_PREFIX))) {
     const home = join(root, name)
     const sessions = join(home, 'sessions')
     try {
-      const linked = lstatSync(sessions, { throwIfNoEntry: false })?.isSymbolicLink()
+      const linked = entryAt(sessions)?.isSymbolicLink()
       removeOverlay(home, linked ? dirname(readlinkSync(sessions)) : home)
     } catch (error) {
       // Worth another try at the next start, but not the start itself.

@@ -1,8 +1,8 @@
-import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { fileSha256, sha256 } from '../../base/digest.ts'
-import { canonicalPath } from '../../base/paths.ts'
+import { canonicalPath, entryAt } from '../../base/paths.ts'
 import { isRepositoryRoot, NOT_IN_SUBMODULES, readGit, splitNul } from '../../git/run.ts'
 
 /** A checkout at one moment. Its texts are git's own. */
@@ -58,7 +58,7 @@ async function fileStates(root: string, paths: readonly string[]): Promise<reado
 function fileState(root: string, path: string, folders: Map<string, boolean>): FileState | Promise<FileState> {
   if (!isOwnFolder(root, dirname(path), folders)) return [path, 'deleted']
   const place = join(root, path)
-  const found = look(place)
+  const found = entryAt(place)
   if (!found) return [path, 'deleted']
   const { mode } = found
   if (found.isSymbolicLink()) return [path, mode, 'symlink', readlinkSync(place)]
@@ -73,17 +73,7 @@ function isOwnFolder(root: string, folder: string, known: Map<string, boolean>):
   if (folder === '.') return true
   const answer =
     known.get(folder) ??
-    (isOwnFolder(root, dirname(folder), known) && (look(join(root, folder))?.isDirectory() ?? false))
+    (isOwnFolder(root, dirname(folder), known) && (entryAt(join(root, folder))?.isDirectory() ?? false))
   known.set(folder, answer)
   return answer
-}
-
-function look(place: string): Stats | undefined {
-  try {
-    return lstatSync(place, { throwIfNoEntry: false })
-  } catch (error) {
-    // A file stands where a folder was.
-    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
-    throw error
-  }
 }

@@ -1,10 +1,9 @@
-import { lstatSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { dateAndTime } from '../../../shared/localTime.ts'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
 import type { ChatSchedule, Task, TaskResult } from '../../../shared/types.ts'
-import { canonicalPath, projectPath } from '../../base/paths.ts'
+import { canonicalPath, entryAt, projectPath } from '../../base/paths.ts'
 import { assertProjectSandbox } from '../../commands/shell.ts'
 import { getChatSchedule } from '../../db/chatSchedules.ts'
 import { getProject } from '../../db/projects.ts'
@@ -299,5 +298,5 @@ function statusLines(status: string): string {
 }
 
 function isFolder(place: string): boolean {
-  return lstatSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false
+  return entryAt(place)?.isDirectory() ?? false
 }

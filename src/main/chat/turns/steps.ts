@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
 import type { AgentEvent } from '../../../shared/types.ts'
+import { entryAt } from '../../base/paths.ts'
 
 // When an agent was taking a step. What has changed at another time is somebody else's: the user writes on, and servers and
 // scheduled scripts write into their logs.
@@ -51,7 +51,7 @@ export function followSteps(): Steps {
 
 /** Whether the file was last written after the given time, and between the steps. */
 export function isWrittenBetween(steps: readonly Step[], file: string, since: number): boolean {
-  const found = lstatSync(file, { throwIfNoEntry: false })
+  const found = entryAt(file)
   if (!found || found.isDirectory()) return false
   // A folder that was moved brings files that were written long before. The disk tells parts of a millisecond, too.
   const at = Math.floor(found.ctimeMs)

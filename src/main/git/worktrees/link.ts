@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { entryAt } from '../../base/paths.ts'
 import { readIfExists } from '../../base/files.ts'
 import { isWhole } from '../indexFile.ts'
 import { OWN_FILES } from '../ownFiles.ts'
@@ -15,7 +16,7 @@ import { sparseArgs } from '../sparse.ts'
  * repository of their own in its place. What is no folder any more goes, so that the worktree can be made anew.
  */
 export async function relinkWorktree(repo: string, worktree: string, branch: string): Promise<void> {
-  const found = lstatSync(worktree, { throwIfNoEntry: false })
+  const found = entryAt(worktree)
   if (!found || !isTaskPlace(repo, worktree)) return
   if (!found.isDirectory()) return dropWorktree(repo, worktree)
 

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { entryAt } from '../../base/paths.ts'
 import { returnNeighbours } from './lent/neighbours.ts'
 import { git, GitError, isRepositoryRoot } from '../run.ts'
 import { assertWorktree, isTaskPlace, registration } from './validate.ts'
@@ -50,7 +51,7 @@ export async function dropWorktree(repo: string, worktree: string): Promise<void
   }
   const parent = dirname(worktree)
   const moveAway = async (): Promise<boolean> => {
-    if (!lstatSync(worktree, { throwIfNoEntry: false })) return false
+    if (!entryAt(worktree)) return false
     await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
     return true
   }

@@ -1,5 +1,6 @@
-import { statSync, type Stats } from 'node:fs'
+import { type Stats } from 'node:fs'
 import { extname } from 'node:path'
+import { targetAt } from '../../base/paths.ts'
 import { MAX_FILE_BYTES } from '../../base/files.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { IMAGE_TYPES } from '../userContent.ts'
@@ -31,7 +32,7 @@ export const READ_TOOL: BuiltinTool = {
     if (path === undefined) return failure('Read requires a non-empty file_path.')
     const target = resolveTarget(cwd, path)
     if (!readCheck(scope)(target)) return failure(`Access denied: cannot read ${path}`)
-    const found = statSync(target, { throwIfNoEntry: false })
+    const found = targetAt(target)
     if (!found) return failure(`File not found: ${path}`)
     if (found.isDirectory()) return failure(`Path is a directory: ${path}`)
     if (!found.isFile()) return failure(notRegular(path))
@@ -81,7 +82,7 @@ export const WRITE_TOOL: BuiltinTool = {
     if (typeof content !== 'string') return failure('Write requires a string content.')
     const target = writableTarget(workspace, path)
     if (target === undefined) return failure(`Write denied: ${path} is outside workspace root.`)
-    const found = statSync(target, { throwIfNoEntry: false })
+    const found = targetAt(target)
     if (found && !found.isFile()) return failure(notRegular(path))
     const bytes = Buffer.from(content)
     await writeRegular(target, bytes)
@@ -108,7 +109,7 @@ export const EDIT_TOOL: BuiltinTool = {
     if (typeof replacement !== 'string') return failure('Edit requires a string new_string.')
     const target = writableTarget(workspace, path)
     if (target === undefined) return failure(`Edit denied: ${path} is outside workspace root.`)
-    const found = statSync(target, { throwIfNoEntry: false })
+    const found = targetAt(target)
     if (!found || found.isDirectory()) return failure(`File not found: ${path}`)
     if (!found.isFile()) return failure(notRegular(path))
 

@@ -1,8 +1,7 @@
-import { statSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { agentEnv } from '../../base/env.ts'
-import { canonicalPath } from '../../base/paths.ts'
+import { canonicalPath, targetAt } from '../../base/paths.ts'
 import { startProcess } from '../../base/processes.ts'
 import type { ToolOutcome } from '../toolOutcome.ts'
 import { readCheck, resolveTarget } from './access.ts'
@@ -35,7 +34,7 @@ export const GREP_TOOL: BuiltinTool = {
     const place = filled(path)
     const target = place === undefined ? cwd : resolveTarget(cwd, place)
     if (!readCheck(scope)(target)) return failure(`Access denied: ${place ?? '.'}`)
-    const found = statSync(target, { throwIfNoEntry: false })
+    const found = targetAt(target)
     if (!found) return failure(`Path not found: ${place ?? '.'}`)
     if (!found.isFile() && !found.isDirectory()) return failure(notRegular(place ?? '.'))
     const filter = filled(glob)?.trim()

@@ -1,10 +1,10 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
 import { errorText } from '../../../shared/texts.ts'
 import type { AgentConfig, Task } from '../../../shared/types.ts'
 import { getProject } from '../../db/projects.ts'
-import { canonicalPath, inside, projectPath } from '../../base/paths.ts'
+import { canonicalPath, inside, projectPath, targetAt } from '../../base/paths.ts'
 import { repoRoot } from '../../git/repos.ts'
 import { trackIgnored, untrackedOf } from '../../git/tracking.ts'
 import { commitAll } from '../../git/commitAll.ts'
@@ -112,7 +112,7 @@ export function imageTarget(cwd: string, path: string, context: RepoContext | un
 }
 
 function isSaved(target: string | null): boolean {
-  const found = target === null ? undefined : statSync(target, { throwIfNoEntry: false })
+  const found = target === null ? undefined : targetAt(target)
   return found !== undefined && found.isFile() && found.size > 0
 }
 

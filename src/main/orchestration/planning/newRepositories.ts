@@ -1,11 +1,11 @@
-import { existsSync, lstatSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { repoScanDepth } from '../../../shared/settings.ts'
 import { errorText } from '../../../shared/texts.ts'
 import type { Project } from '../../../shared/types.ts'
 import { getProject, updateProject } from '../../db/projects.ts'
 import { contentsOf } from '../../base/files.ts'
-import { projectPath } from '../../base/paths.ts'
+import { entryAt, projectPath } from '../../base/paths.ts'
 import { scanRepos } from '../../git/repos.ts'
 import { git, GitError, hasCommits, isRepositoryRoot, NO_HOOKS, readGit, UNSIGNED } from '../../git/run.ts'
 import { commitArgs } from '../../git/settings.ts'
@@ -63,7 +63,7 @@ async function requireFreePlace(projectFolder: string, target: string): Promise<
     }
     if (folder === projectFolder) break
   }
-  const found = lstatSync(target, { throwIfNoEntry: false })
+  const found = entryAt(target)
   if (!found) return
   if (!found.isDirectory()) {
     throw new RepositoryPreparationError('Target path is not a directory; choose another name.')

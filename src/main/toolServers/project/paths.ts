@@ -1,7 +1,6 @@
-import { statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { WORKSPACE_TARGET } from '../../../shared/settings.ts'
-import { inside } from '../../base/paths.ts'
+import { inside, targetAt } from '../../base/paths.ts'
 import { realPath } from '../../base/realPath.ts'
 import type { ProjectToolsContext } from './context.ts'
 
@@ -72,7 +71,7 @@ export function resolveSafe(context: ProjectToolsContext, input: string, kind: '
   let error: string | undefined
   for (const candidate of candidates(context, input)) {
     const path = realPath(candidate)
-    const found = path === undefined ? undefined : statSync(path, { throwIfNoEntry: false })
+    const found = path === undefined ? undefined : targetAt(path)
     if (path === undefined || found === undefined) continue
     const reason = refusal(path, served)
     if (reason === undefined && (kind === 'file' ? found.isFile() : found.isDirectory())) return { path }

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { targetAt } from '../../base/paths.ts'
 import { asRecord, type JsonRecord } from '../../../shared/json.ts'
 import { page } from '../pages.ts'
 import { realPath } from '../../base/realPath.ts'
@@ -109,7 +109,7 @@ function readFrom(context: ProjectToolsContext, folder: string, name: string): F
   if (path === undefined) return undefined
   const reason = refusal(path, roots(context))
   if (reason !== undefined) return { problem: `Refused: "${name}" ${reason}.` }
-  const found = statSync(path, { throwIfNoEntry: false })
+  const found = targetAt(path)
   if (!found?.isFile()) return undefined
   if (found.size > MAX_FILE_BYTES) {
     return { problem: `"${name}" is too large (${found.size} bytes); use native file tools.` }

@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import { inside } from '../../base/paths.ts'
+import { inside, targetAt } from '../../base/paths.ts'
 
 /** The real folder that a call names relative to the run's own; refuses one that lies elsewhere, also through a link. */
 export function resolveTestCwd(rootCwd: string, relCwd?: unknown): string {
@@ -14,7 +14,7 @@ export function resolveTestCwd(rootCwd: string, relCwd?: unknown): string {
   if (isAbsolute(path) || /^(?:[a-z]:|~)/i.test(path)) throw new Error('cwd must be relative to the run directory')
   const folder = resolve(root, path)
   if (!inside(root, folder)) throw new Error('cwd must stay inside the run directory')
-  const found = statSync(folder, { throwIfNoEntry: false })
+  const found = targetAt(folder)
   if (!found) throw new Error(`Directory not found: ${path}`)
   const real = realpathSync.native(folder)
   if (!inside(root, real)) throw new Error('cwd symlink escapes the run directory')

@@ -9,7 +9,6 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
-  type Stats,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -18,7 +17,7 @@ import { copyFile, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { readIfExists, replaceText } from '../../../base/files.ts'
-import { canonicalPath } from '../../../base/paths.ts'
+import { canonicalPath, entryAt } from '../../../base/paths.ts'
 import { removeEmptyFolders } from '../../checkoutFiles.ts'
 import { commonGitDir, readGit, resolveGitDir, TASK_PLACES } from '../../run.ts'
 
@@ -65,10 +64,10 @@ export async function lendCopy(checkout: string, { to, files, findBuilt, ...lend
     renameSync(join(to, file), join(aside, file))
   }
   const known = await readStates(checkout, to)
-  const found = look(to)
+  const found = entryAt(to)
   // An agent may have put a link there instead.
-  if (found && !(known && found.isDirectory() === look(from)?.isDirectory())) moveAside('')
-  const isNew = !look(to)
+  if (found && !(known && found.isDirectory() === entryAt(from)?.isDirectory())) moveAside('')
+  const isNew = !entryAt(to)
   const place = isNew ? join(making, 'new') : to
   const lent = new Map<string, string>()
   try {
@@ -90,7 +89,7 @@ export async function lendCopy(checkout: string, { to, files, findBuilt, ...lend
       }
       lent.set(file, stateOf(copy) ?? '')
     }
-    if (look(place)?.isDirectory() && !lent.has(GIT)) writeFileSync(join(place, GIT), NO_REPOSITORY)
+    if (entryAt(place)?.isDirectory() && !lent.has(GIT)) writeFileSync(join(place, GIT), NO_REPOSITORY)
     writeStates(checkout, to, lent)
     mkdirSync(dirname(to), { recursive: true })
     if (isNew && lent.size > 0) renameSync(place, to)
@@ -111,7 +110,7 @@ async function clear(
   const others = (await filesIn(place)).filter((file) => !files.has(file))
   const isOurs = (file: string): boolean => known.get(file) === stateOf(join(place, file))
   for (const file of others.filter(isOurs)) rmSync(join(place, file), { force: true })
-  const written = others.filter((file) => look(join(place, file)))
+  const written = others.filter((file) => entryAt(join(place, file)))
   const built = written.length > 0 ? await findBuilt(written) : new Set()
   for (const file of written) if (!built.has(file)) moveAside(file)
 
@@ -141,9 +140,9 @@ async function lendHistory(repository: string, to: string, known?: string): Prom
   }
   for (const [name, text] of Object.entries(texts)) writeFileSync(join(made, name), text)
   for (const file of [join(gitDir, 'HEAD'), join(gitDir, 'index'), join(common, 'shallow')]) {
-    if (look(file)) copyFileSync(file, join(made, basename(file)))
+    if (entryAt(file)) copyFileSync(file, join(made, basename(file)))
   }
-  if (look(to)) renameSync(to, former)
+  if (entryAt(to)) renameSync(to, former)
   renameSync(made, to)
   rmSync(former, { recursive: true, force: true })
   return state()
@@ -153,7 +152,7 @@ async function lendHistory(repository: string, to: string, known?: string): Prom
 function historyOf(gitDir: string, common = gitDir): string {
   const own = ['HEAD', 'logs/HEAD', 'index'].map((name) => join(gitDir, name))
   const shared = ['packed-refs', 'refs/heads', 'refs/tags'].map((name) => join(common, name))
-  return [...own, ...shared].map((path) => look(path)?.mtimeMs ?? '').join(' ')
+  return [...own, ...shared].map((path) => entryAt(path)?.mtimeMs ?? '').join(' ')
 }
 
 async function copyReadOnly(from: string, to: string): Promise<void> {
@@ -175,17 +174,13 @@ async function copyReadOnly(from: string, to: string): Promise<void> {
 
 /** Another one as soon as the file changes. */
 export function stateOf(path: string): string | undefined {
-  const entry = look(path)
+  const entry = entryAt(path)
   return entry && [entry.size, entry.isFile() && Math.round(entry.mtimeMs)].join(' ')
-}
-
-export function look(path: string): Stats | undefined {
-  return lstatSync(path, { throwIfNoEntry: false })
 }
 
 /** All but folders. Of a file, that alone. */
 export async function filesIn(path: string): Promise<readonly string[]> {
-  if (!look(path)?.isDirectory()) return ['']
+  if (!entryAt(path)?.isDirectory()) return ['']
   const entries = await readdir(path, { recursive: true, withFileTypes: true })
   return entries
     .filter((entry) => !entry.isDirectory())

@@ -18,7 +18,7 @@ import {
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { asRecord, listOf, parseJson } from '../../../../shared/json.ts'
 import { type FileLockOptions, withFileLock } from '../../../base/fileLock.ts'
-import { canonicalPath, inside } from '../../../base/paths.ts'
+import { canonicalPath, entryAt, inside } from '../../../base/paths.ts'
 import { hasEnded, type ProcessIdentity, thisProcess } from '../../../base/processIdentity.ts'
 import { shellQuote } from '../../../base/shellQuote.ts'
 import { runGit } from '../../run.ts'
@@ -86,7 +86,7 @@ export async function borrowDependencies(
 ): Promise<ReturnDependencies | undefined> {
   const source = join(repoPath, 'node_modules')
   const target = join(worktree, 'node_modules')
-  const found = lstatSync(target, { throwIfNoEntry: false })
+  const found = entryAt(target)
   if (!existsSync(source) || (found && !found.isDirectory()) || hasOwnPackages(target)) return undefined
   return lend({ source, target, isIgnored, forMs })
 }
@@ -137,7 +137,7 @@ async function endLoan(target: string, id: string, ownLink: string | undefined):
       })
     }
     removeEmpty(target)
-    if (link !== undefined && !lstatSync(target, { throwIfNoEntry: false })) symlinkSync(link, target)
+    if (link !== undefined && !entryAt(target)) symlinkSync(link, target)
   } catch (error) {
     console.warn('Could not remove the links to installed packages', error)
   }
@@ -153,7 +153,7 @@ function hasOwnPackages(target: string): boolean {
 
 /** Never through a link: a check may have put one there, and what it leads to is not ours to remove. */
 function isLent(target: string): boolean {
-  const isFolder = lstatSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false
+  const isFolder = entryAt(target)?.isDirectory() ?? false
   return isFolder && existsSync(join(target, LINKED_DEPENDENCIES_MARKER))
 }
 
@@ -250,7 +250,7 @@ export function hasLentDependencies(worktree: string): boolean {
  */
 export async function localizeDependencies(worktree: string, forMs: number): Promise<ReturnDependencies | undefined> {
   const target = join(worktree, 'node_modules')
-  const found = lstatSync(target, { throwIfNoEntry: false })
+  const found = entryAt(target)
   if (!existsSync(join(worktree, 'package.json')) || (found && !found.isSymbolicLink())) return undefined
   const packages = found ? target : packagesAbove(worktree)
   if (packages === undefined || !existsSync(packages)) return undefined
@@ -260,7 +260,7 @@ export async function localizeDependencies(worktree: string, forMs: number): Pro
   const link = readlinkSync(target)
   unlinkSync(target)
   const giveBack = await lend({ ...lending, link })
-  if (!giveBack && !lstatSync(target, { throwIfNoEntry: false })) symlinkSync(link, target)
+  if (!giveBack && !entryAt(target)) symlinkSync(link, target)
   return giveBack
 }
 

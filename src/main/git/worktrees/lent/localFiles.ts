@@ -1,8 +1,8 @@
-import { constants, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { constants, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { copyFile, lstat, mkdir, opendir, readFile, readlink, symlink, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { isBinary } from '../../../base/files.ts'
-import { canonicalPath, inside, isFolder } from '../../../base/paths.ts'
+import { canonicalPath, entryAt, inside, isFolder } from '../../../base/paths.ts'
 import { brokenParent, look } from '../../checkoutFiles.ts'
 import { readGit, runGit, splitNul } from '../../run.ts'
 
@@ -87,7 +87,7 @@ async function copyFolders(
   for (const name of await alsoIgnoredIn(place, missing)) {
     const folder = join(repoPath, name)
     const files = ((await withinReach(() => filesToCopy(folder, repoPath))) ?? []).filter(
-      (file) => !basename(file).startsWith('.env') && lstatSync(file, { throwIfNoEntry: false })?.isFile(),
+      (file) => !basename(file).startsWith('.env') && entryAt(file)?.isFile(),
     )
     count += files.length
     if (files.length === 0 || count > limit) continue
@@ -176,7 +176,7 @@ function isLent(worktree: string, source: string, path: string, withSecrets: boo
   // What was made of another file is made again, and may only be true beside other things that were built. Hidden ones are settings,
   // such as ".env" beside ".env.example".
   const isMade = !name.startsWith('.') && present.some((other) => withoutEnding(other) === withoutEnding(name))
-  const entry = lstatSync(file, { throwIfNoEntry: false })
+  const entry = entryAt(file)
   if (isMade || present.includes(name) || !entry?.isFile() || entry.size > MOST_BYTES || isBinary(file)) return false
   // Notes that a tool has made for that one folder.
   return !readFileSync(file, 'utf8').includes(source)

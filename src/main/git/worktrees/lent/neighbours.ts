@@ -1,14 +1,14 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { sha256 } from '../../../base/digest.ts'
 import { namesIn, readIfExists } from '../../../base/files.ts'
 import { withLock } from '../../../base/locks.ts'
-import { inside, isFolder } from '../../../base/paths.ts'
+import { entryAt, inside, isFolder, targetAt } from '../../../base/paths.ts'
 import { goWorkspaceFolders } from '../../../toolchain/goWorkspace.ts'
 import { scanRepos, USUAL_DEPTH } from '../../repos.ts'
 import { readGit, runGit, splitNul, TASK_PLACES } from '../../run.ts'
-import { isCopy, lendCopy, look, OWN_FOLDER, removeCopies, stateOf } from './copies.ts'
+import { isCopy, lendCopy, OWN_FOLDER, removeCopies, stateOf } from './copies.ts'
 import { pathsOutside } from './pathsOutside.ts'
 import { registration } from '../validate.ts'
 
@@ -123,7 +123,7 @@ async function looseFiles(path: string): Promise<readonly string[]> {
   const add = (file: string): boolean => {
     if (repos.includes(file)) return true
     // The user may have put a link there.
-    const entry = file === '' ? statSync(path, { throwIfNoEntry: false }) : look(join(path, file))
+    const entry = file === '' ? targetAt(path) : entryAt(join(path, file))
     const name = basename(join(path, file))
     if (entry?.isDirectory()) {
       if (name.startsWith('.') || name === 'node_modules') return true
@@ -162,7 +162,7 @@ async function projectFiles(folder: string): Promise<readonly string[]> {
     // The core goes on meanwhile.
     if (files.length % 1000 === 999) await setImmediate()
     const name = relative(within, record.slice(2))
-    const entry = look(join(folder, name))
+    const entry = entryAt(join(folder, name))
     if (record.startsWith('?') && entry?.isFile()) {
       if (entry.size > room) continue
       room -= entry.size
