@@ -11,6 +11,8 @@ import { sbplString, tempSandboxRules } from './tempRoots.ts'
 
 const temp = canonicalPath(tmpdir())
 const project = makeHome()
+// Whoever runs the tests may have a home below the temporary folder, where everybody may write.
+process.env['HOME'] = makeHome()
 const scratch = join(temp, 'kivo-private-1/kivo-gate')
 const socket = join(temp, 'kivo-private-1/broker')
 

@@ -6,8 +6,11 @@ import { entryBelow } from './targets.ts'
 
 const PRIVATE_PREFIX = 'kivo-'
 
-/** Named like private entries, and yet open to agents. */
-const KIVO_SHARED_TEMP_DIRS: readonly string[] = ['kivo-npm-cache', 'kivo-go-cache']
+/** Named like private entries, and yet open to agents. Where all users have one temporary folder, theirs end with their numbers. */
+const KIVO_SHARED_TEMP_DIRS: readonly string[] = ['kivo-npm-cache', 'kivo-go-cache'].flatMap((name) => [
+  name,
+  `${name}-${process.getuid?.()}`,
+])
 
 /** Whether an entry of a temporary folder belongs to the application alone, judged by its name. */
 export function isKivoPrivateTempName(name: string): boolean {

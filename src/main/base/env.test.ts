@@ -1,9 +1,11 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { PATIENCE } from '../../../tests/support/patience.ts'
-import { agentEnv, hasCdPath, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
+import { makeFolder } from '../../../tests/support/repos.ts'
+import { agentEnv, agentNpmCache, hasCdPath, loadShellPath, stripPackageManagerEnv, terminalEnv } from './env.ts'
+import { privateTempRoot } from './privateTemp.ts'
 
 let before: NodeJS.ProcessEnv
 beforeEach(() => (before = { ...process.env }))
@@ -69,6 +71,17 @@ test('drops what a package manager adds, in any spelling, and keeps the user’s
   expect(stripPackageManagerEnv(env)).toEqual(kept)
 })
 
+test.skipIf(process.platform === 'darwin')('agents run no programs from a cache in which others can write', () => {
+  process.env['TMPDIR'] = makeFolder()
+  const own = agentNpmCache()
+  expect(statSync(own).mode & 0o777).toBe(0o700)
+  chmodSync(own, 0o777)
+  expect(agentNpmCache()).toBe(join(privateTempRoot(), 'kivo-npm-cache'))
+  rmSync(own, { recursive: true })
+  symlinkSync(makeFolder(), own)
+  expect(agentNpmCache()).toBe(join(privateTempRoot(), 'kivo-npm-cache'))
+})
+
 test('agents see no provider key, terminals see the user’s environment', () => {
   Object.assign(process.env, {
     OPENAI_API_KEY: 'k',
@@ -83,10 +96,7 @@ test('agents see no provider key, terminals see the user’s environment', () =>
   expect(agent).not.toHaveProperty('OPENAI_API_KEY')
   expect(agent).not.toHaveProperty('CODEX_ACCESS_TOKEN')
   expect(agent).not.toHaveProperty('CLAUDECODE')
-  const shared = join(tmpdir(), 'kivo-npm-cache')
-  expect(agent['npm_config_cache']).toContain(shared)
-  // Where all users have one temporary folder, npm fails in what another one has made.
-  if (process.platform !== 'darwin') expect(statSync(shared).mode & 0o7777).toBe(0o1777)
+  expect(agent['npm_config_cache']).toContain(join(tmpdir(), 'kivo-npm-cache'))
   const terminal = terminalEnv()
   expect(terminal).toMatchObject({ OPENAI_API_KEY: 'k', KIVO_USER_DATA: '/d', TERM: 'xterm-256color' })
   expect(terminal).not.toHaveProperty('CLAUDECODE')

@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, closeSync, fstatSync, mkdirSync, openSync, readSync, rmSync, statSync } from 'node:fs'
+import { closeSync, fstatSync, mkdirSync, openSync, readSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PROGRAMS } from '../../shared/programs/index.ts'
+import { entryAt } from './paths.ts'
+import { privateTempRoot } from './privateTemp.ts'
 
 export type Env = Record<string, string | undefined>
 
@@ -141,15 +143,16 @@ export function stripPackageManagerEnv(env: Env): Env {
 
 /**
  * A folder for what sandboxed agents fetch and build: they may write to the temporary folder, but not to the usual caches in the
- * home folder. On Linux all users have the same one, and none can write into what another has made there.
+ * home folder. On Linux all users have the same one, and who could write into a cache would run programs as the user of that.
  */
 export function agentCache(name: string): string {
-  const shared = join(tmpdir(), name)
-  if (process.platform === 'darwin') return shared
-  mkdirSync(shared, { recursive: true })
+  if (process.platform === 'darwin') return join(tmpdir(), name)
   const user = process.getuid?.()
-  if (statSync(shared).uid === user) chmodSync(shared, 0o1777)
-  return join(shared, String(user))
+  const own = join(tmpdir(), `${name}-${user}`)
+  if (!entryAt(own)) mkdirSync(own, { recursive: true, mode: 0o700 })
+  const found = entryAt(own)
+  const isOurs = found?.isDirectory() && found.uid === user && (found.mode & 0o022) === 0
+  return isOurs ? own : join(privateTempRoot(), name)
 }
 
 export const agentNpmCache = (): string => agentCache('kivo-npm-cache')
