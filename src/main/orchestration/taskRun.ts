@@ -142,7 +142,7 @@ export interface Progress {
   lastGate: { readonly head: string; readonly commands: string; readonly results: readonly VerifyResult[] } | undefined
   /** The commit and the failures that the worker was last sent back for. */
   toldFailures: string | undefined
-  /** The worker has heard that the task's own checks fail as before. */
+  /** The worker has heard that the task's own checks fail as before, or that not all tests have run. */
   toldUnreached: boolean
   noChecksReported: boolean
   /** Titles of the tasks that the worker has had created. */

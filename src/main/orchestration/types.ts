@@ -95,6 +95,8 @@ export interface VerifyResult {
   readonly output: string
   /** What fails without the task, too. It is left out of the rest. */
   readonly before?: string
+  /** It has ended at the first tests that fail: what the task breaks in the others is not known. */
+  readonly isPartial?: boolean
   /** What has failed at first, and not when the check ran again. */
   readonly chance?: string
   /** Other repositories whose part of the same task it may need, which has not landed yet. */

@@ -7,6 +7,7 @@ import { findProgram } from '../base/findProgram.ts'
 import { signalGroup } from '../base/processes.ts'
 import { forgetProcess, noteProcess } from '../base/processNotes.ts'
 import { withholdFile } from '../base/withheldFiles.ts'
+import { withOwnCargo } from '../toolchain/cargo.ts'
 import { withOwnDuneRoot } from '../toolchain/duneRoot.ts'
 import { withOwnGoWorkspace } from '../toolchain/goWorkspace.ts'
 import { pacedOutput } from './pacedOutput.ts'
@@ -55,7 +56,7 @@ export function ensureTerminal(id: string, cwd: string, launch?: TerminalLaunch)
     cols: launch?.cols ?? 100,
     rows: launch?.rows ?? 24,
     cwd,
-    env: { ...withOwnGoWorkspace(cwd, withOwnDuneRoot(cwd, terminalEnv())), ...launch?.env },
+    env: { ...withOwnCargo(cwd, withOwnGoWorkspace(cwd, withOwnDuneRoot(cwd, terminalEnv()))), ...launch?.env },
   })
   noteProcess(pty.pid)
   // Whoever has this end can type into the terminal and read it, and keeps the shell alive when we are killed.

@@ -1,4 +1,5 @@
 import { agentEnv, type Env } from '../base/env.ts'
+import { withOwnCargo } from './cargo.ts'
 import { withOwnDuneRoot } from './duneRoot.ts'
 import { withCheckoutGems } from './gems.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
@@ -22,6 +23,7 @@ export function agentProjectEnv(folder: string): Env {
 /** In this order. */
 const PREPARATIONS = [
   withOwnPlaces,
+  withOwnCargo,
   withOwnDuneRoot,
   withOwnGoWorkspace,
   withEnvironmentInWorktree,

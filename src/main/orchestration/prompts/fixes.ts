@@ -98,7 +98,8 @@ export function verificationFailurePrompt(checks: readonly VerifyResult[], files
     ...(failed.length > 0 ? [FAILED_CHECKS, '', ...listed('verification_failures', failed)] : []),
     ...(unreached.length > 0 ? [NOT_REACHED, '', ...listed('not_reached_yet', unreached)] : []),
     ...withStatus('failed_before').map(
-      ({ command, summary }) => `Leave alone: ${command} fails without this task, too (${summary}).`,
+      ({ command, summary, isPartial }) =>
+        `Leave alone: ${command} fails without this task, too (${summary}).${isPartial ? RUN_THE_OTHERS : ''}`,
     ),
     attachmentsBlock(files),
     WORKER_ASK,
@@ -114,6 +115,8 @@ const FAILED_CHECKS =
 
 const NOT_REACHED =
   'Not reached yet: these checks are what the task is to make pass, and they fail as they did before it. Go on until they pass, or say in your reply what keeps them from it.'
+
+const RUN_THE_OTHERS = ' Run the other tests yourself, and mend what this task has broken there.'
 
 function failureText({ command, exitCode, summary, output, before, mayNeed }: VerifyResult): string {
   const notes = [

@@ -150,7 +150,8 @@ async function examine(
   const mayRepair = waits
     ? progress.toldFailures === undefined
     : progress.verifyRetries < MAX_VERIFY_RETRIES && progress.toldFailures !== told
-  const isUnreached = !progress.toldUnreached && checks.some(({ status }) => status === 'not_reached')
+  const isUnreached =
+    !progress.toldUnreached && checks.some(({ status, isPartial }) => status === 'not_reached' || isPartial)
   if ((failures.length > 0 && mayRepair) || isUnreached) {
     progress.verifyRetries++
     progress.toldFailures = told

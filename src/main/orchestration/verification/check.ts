@@ -62,10 +62,21 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
   const known = without?.status === 'passed' ? undefined : without
   const own = known ? ownFailures(end, known) : printed
   if (status === 'timeout' && !(without && namesFailures(own))) return tell(status, 'Timed out')
-  if (known && own === '') return tell('failed_before', reasonOf(end))
-  const failed = tell('failed', reasonOf({ ...end, printed: own }), own)
+  const tellFailure = (told: CheckOutcome['status'], failures: string): CheckOutcome => {
+    const outcome = tell(told, reasonOf({ ...end, printed: failures }), failures)
+    return endsEarly(printed) ? { ...outcome, summary: `${outcome.summary}; ${NOT_ALL}`, isPartial: true } : outcome
+  }
+  if (known && own === '') return tellFailure('failed_before', printed)
+  const failed = tellFailure('failed', own)
   if (!known) return failed
   return { ...failed, before: known.status === 'timeout' ? 'it runs out of time' : reasonOf(known) }
+}
+
+const NOT_ALL = 'Cargo ended there, and other tests may not have run: it runs all with --no-fail-fast'
+
+/** Cargo runs no test program after one that fails, unless it is told to. Then it lists them at the end. */
+function endsEarly(printed: string): boolean {
+  return /test failed, to rerun pass/.test(printed) && !/\d+ targets? failed:/.test(printed)
 }
 
 function reasonOf({ cwd, printed, exitCode, signal }: CheckEnd): string {

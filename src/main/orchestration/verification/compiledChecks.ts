@@ -4,8 +4,13 @@ import { has, moduleFolders, read } from './markers.ts'
 
 // The ecosystems whose one tool both builds and tests.
 
+/**
+ * Without "--workspace" a package at the top would be checked alone, and without "--no-fail-fast" a test program that has long
+ * failed would hide what a task breaks in those after it.
+ */
 export function cargoChecks(worktree: string): readonly string[] {
-  return has(worktree, 'Cargo.toml') ? ['cargo check --all-targets --quiet', 'cargo test --quiet'] : []
+  if (!has(worktree, 'Cargo.toml')) return []
+  return ['cargo check --workspace --all-targets --quiet', 'cargo test --workspace --quiet --no-fail-fast']
 }
 
 export function goChecks(worktree: string): readonly string[] {

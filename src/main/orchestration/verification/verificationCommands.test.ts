@@ -63,8 +63,8 @@ const PROJECTS: Readonly<Record<string, Project>> = {
   'a broken package beside Cargo and Go': {
     files: { 'package.json': '{', 'Cargo.toml': '', 'go.mod': '' },
     checks: [
-      'cargo check --all-targets --quiet',
-      'cargo test --quiet',
+      'cargo check --workspace --all-targets --quiet',
+      'cargo test --workspace --quiet --no-fail-fast',
       'go build ./... && go vet ./...',
       'go test ./...',
     ],
