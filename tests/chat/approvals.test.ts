@@ -22,7 +22,7 @@ import { createChatSchedule, getChatSchedule, listChatSchedules } from '../../sr
 import { recordChatTurn } from '../../src/main/db/chatTurns.ts'
 import { getDb } from '../../src/main/db/open.ts'
 import { getProject, updateProject } from '../../src/main/db/projects.ts'
-import { createTask, updateTask } from '../../src/main/db/tasks.ts'
+import { createTask, getTask, updateTask } from '../../src/main/db/tasks.ts'
 import { subscribe } from '../../src/main/events.ts'
 import { configureMcpLogin } from '../../src/main/mcp/login/login.ts'
 import { deleteServer, getServer, listServers, listServerViews, saveServer } from '../../src/main/mcp/registry.ts'
@@ -378,6 +378,25 @@ test('what is saved in a task after its approval was checked does not land with 
   approve(again.id)
   expect(await ended(again.id)).toMatchObject({ status: 'failed', result: 'The main checkout is no longer on main.' })
   switching()
+})
+
+test('a task that has met the user’s own changes has been applied, and the conflict is not committed', async () => {
+  const repo = makeRepo({ 'stand-in.txt': 'old\n' })
+  const { id, projectId } = await core.run(repo.path, 'Write', { chatMode: 'agent', repos: ['.'] })
+  const { ask } = agentOf(getProject(projectId))
+  repo.write({ 'stand-in.txt': 'mine\n' })
+  const apply = await ask({ kind: 'task_apply', taskId: id, stash: true })
+  approve(apply.id)
+  const { status, result } = await ended(apply.id)
+  expect([status, result]).toEqual(['succeeded', expect.stringContaining('with your own changes in stand-in.txt')])
+  expect(getTask(id)).toMatchObject({ column: 'review', statusText: result })
+  const commit = (): Promise<ChatApproval> =>
+    ask({ kind: 'repo_commit', repo: '.', message: 'Both', files: ['stand-in.txt'] })
+  await expect(commit()).rejects.toThrow('Conflicts are open in stand-in.txt.')
+  repo.write({ 'stand-in.txt': 'both\n' })
+  const resolved = await commit()
+  approve(resolved.id)
+  expect(await ended(resolved.id)).toMatchObject({ status: 'succeeded' })
 })
 
 test('a consent outlives whatever does not change what the user has read', async () => {

@@ -58,7 +58,9 @@ test('what the user was told of and has resolved stays as it is', async () => {
   const repo = makeRepo({ a: '1\n' })
   const { id } = core.project(repo.path)
   repo.write({ a: 'mine\n' })
-  const told = { message: expect.stringContaining('Resolve the conflicts in a. The stash is kept as a copy.') }
+  const told = {
+    message: expect.stringContaining('with your own changes in a, or do it in an editor. The stash keeps a copy.'),
+  }
   expect(await land(repo, id, 'first', { a: '2\n' })).toMatchObject(told)
   repo.commit('Merged by hand', { a: 'both\n' })
   expect(await land(repo, id, 'second', { b: '1\n' })).toMatchObject({ ok: true })

@@ -55,14 +55,14 @@ export function historyChange(checkpoint: GitCheckpoint, now: GitState): History
   }
 }
 
-/** Refuses a repository in which the user has a merge, a rebase or the like still open. */
+/**
+ * Refuses a repository in which the user has a merge, a rebase or the like still open. Conflicts alone are no reason: a landing
+ * leaves some where it has met the user's own changes, and the assistant is to resolve them.
+ */
 export async function assertRepoNotConflicted(repo: string, label: string): Promise<void> {
   const gitDir = resolveGitDir(repo)
-  const refuse = (reason: string): never => {
-    throw new CheckpointError(`Cannot checkpoint repository "${label}": ${reason}.`)
-  }
   const sentinel = MID_OPERATION_SENTINELS.find((name) => existsSync(join(gitDir, name)))
-  if (sentinel !== undefined) refuse(`unfinished git operation (${sentinel}) in progress`)
-  const unmerged = await readGit(repo, ['ls-files', '-z', '--unmerged'])
-  if (unmerged !== '') refuse('unresolved merge conflicts in index')
+  if (sentinel === undefined) return
+  const reason = `unfinished git operation (${sentinel}) in progress`
+  throw new CheckpointError(`Cannot checkpoint repository "${label}": ${reason}.`)
 }

@@ -1,13 +1,21 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { gitWithoutHooks, readGit, splitNul } from '../git/run.ts'
+import { gitWithoutHooks, pathOf, readGit, splitNul } from '../git/run.ts'
 import { writePrivateJson } from './storage.ts'
 import type { GitCheckpoint } from './types.ts'
 
 // Agents without a guard stage what they change. The user's next commit would bring it, also after its Undo.
 
-/** Where the index differs from the last commit: by path its mode and id, of a deleted file zeros. */
+/**
+ * Where the index differs from the last commit: by path its mode and id, of a deleted file zeros. Of one with open conflicts a
+ * line for each side, which ends with the side's number.
+ */
 export type Staged = Readonly<Record<string, string>>
+
+export function addSide(index: Map<string, string>, path: string, side: string): void {
+  const others = index.get(path)
+  index.set(path, others === undefined ? side : `${others}\n${side}`)
+}
 
 interface Notes {
   readonly before: Staged
@@ -64,11 +72,23 @@ export async function planUnstaging(
     committed.set(pieces[at + 1]!, `${mode} ${id}`)
     now.set(pieces[at + 1]!, `${newMode} ${newId}`)
   }
+  const unmerged = new Map<string, string>()
+  for (const entry of splitNul(await readGit(checkpoint.repoPath, ['ls-files', '--unmerged', '-z']))) {
+    addSide(unmerged, pathOf(entry), entry.slice(0, entry.indexOf('\t')))
+  }
+  for (const [path, sides] of unmerged) now.set(path, sides)
   return [...new Set([...Object.keys(before), ...now.keys()])].flatMap((path) => {
     const isOfTurn = isUndone(path) || (hasStaged && after !== undefined && after[path] === now.get(path))
     const wanted = before[path] ?? committed.get(path)
-    return isOfTurn && wanted !== undefined && before[path] !== now.get(path) ? [`${wanted}\t${path}`] : []
+    return isOfTurn && wanted !== undefined && before[path] !== now.get(path) ? entriesOf(path, wanted) : []
   })
+}
+
+function entriesOf(path: string, staged: string): readonly string[] {
+  const entries = staged.split('\n').map((side) => `${side}\t${path}`)
+  const [, id = '', side] = staged.split(/[ \n]/)
+  // A side comes beside what is staged, not in its place.
+  return side === undefined ? entries : [`000000 ${'0'.repeat(id.length)}\t${path}`, ...entries]
 }
 
 export async function unstage(repo: string, entries: readonly string[]): Promise<void> {

@@ -12,7 +12,7 @@ import { belongsTo, findDatabases } from './databases.ts'
 import { filteredFiles, type Marks, markFiles } from './filtered.ts'
 import { AS_STORED, mayConvert, stageIds, stageRaw, storeConvertedFiles } from './rawFiles.ts'
 import { collectPreExistingDirs } from './replaceFile.ts'
-import type { Staged } from './staged.ts'
+import { addSide, type Staged } from './staged.ts'
 import { dedupeStrings, OWN_FOLDER } from './storage.ts'
 import type { GitState } from './types.ts'
 
@@ -68,10 +68,12 @@ export function buildRepoTree(repo: string, options: CaptureOptions): Promise<Re
     const findFiltered = (some: readonly string[]): Promise<readonly string[]> =>
       isMarked ? filteredFiles(repo, some, env) : Promise.resolve([])
 
+    const unmerged = new Set(entries.filter(({ stage }) => stage !== '0').map(({ path }) => path))
     const tracked = await findDatabases(repo, paths)
     // Git would read a database whole, each time that a server has written a row, and start filters, which can ask for a password.
     const known = await findFiltered(paths)
-    await index.passOver([...tracked, ...known])
+    // Git reads none with open conflicts, and refuses to mark one.
+    await index.passOver([...tracked, ...known].filter((path) => !unmerged.has(path)))
     const hidden = await ignoreHidden(repo)
     const [state, status] = await Promise.all([resolveGitState(repo), index.git([...hidden, ...STATUS])])
     const changed = parseStatus(status)
@@ -181,7 +183,11 @@ function stagedIn(entries: readonly IndexEntry[], status: readonly StatusEntry[]
   // " A" has an entry without content, as "git add -N" makes it.
   const paths = status.filter(({ state }) => /^(?:[^ ?!]| A)/.test(state)).map(({ path }) => path)
   if (paths.length === 0) return {}
-  const ids = new Map(entries.map(({ mode, id, path }) => [path, `${mode} ${id}`]))
+  const ids = new Map<string, string>()
+  for (const { mode, id, stage, path } of entries) {
+    if (stage === '0') ids.set(path, `${mode} ${id}`)
+    else addSide(ids, path, `${mode} ${id} ${stage}`)
+  }
   return Object.fromEntries(paths.map((path) => [path, ids.get(path) ?? `000000 ${'0'.repeat(idLength)}`]))
 }
 
@@ -200,6 +206,8 @@ interface IndexEntry {
   readonly tag: string
   readonly mode: string
   readonly id: string
+  /** "0", or of open conflicts the number of a side. */
+  readonly stage: string
   readonly path: string
 }
 
@@ -207,8 +215,8 @@ interface IndexEntry {
 function parseEntries(output: string): readonly IndexEntry[] {
   return splitNul(output).map((record) => {
     const tab = record.indexOf('\t')
-    const [tag = '', mode = '', id = ''] = record.slice(0, tab).split(' ')
-    return { tag, mode, id, path: record.slice(tab + 1) }
+    const [tag = '', mode = '', id = '', stage = ''] = record.slice(0, tab).split(' ')
+    return { tag, mode, id, stage, path: record.slice(tab + 1) }
   })
 }
 

@@ -647,6 +647,25 @@ test('a rebase blocks a turn only until it is finished', async () => {
   expect(a.read('file')).toBe('4')
 })
 
+test('a turn can resolve conflicts, and its Undo opens them again', async () => {
+  const repo = makeRepo({ a: '1\n', filtered: '1\n', '.gitattributes': 'filtered filter=plain\n' })
+  repo.git('config', 'filter.plain.clean', 'cat')
+  repo.write({ a: '2\n', filtered: '2\n' })
+  repo.git('stash', '--quiet')
+  repo.commit('Main', { a: '3\n', filtered: '3\n' })
+  expect(() => repo.git('stash', 'pop')).toThrow()
+  const state = (): readonly unknown[] => [repo.read('a'), repo.read('filtered'), repo.git('ls-files', '--stage')]
+  const before = state()
+  const resolve = (): void => {
+    repo.write({ a: '2 and 3\n', filtered: '2 and 3\n' })
+    repo.git('add', 'a')
+  }
+  const { id, changes } = await turn(newProject(repo.path), resolve, { provider: 'cursor' })
+  expect(changes.map(({ path }) => path)).toEqual(['a', 'filtered'])
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect(state()).toEqual(before)
+})
+
 test('the 51st checkpoint costs the oldest turn its Undo, and only that', async () => {
   const a = makeEmptyRepo()
   a.commit('First', { file: '0' })

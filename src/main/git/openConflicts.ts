@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { deleteFile, removeEmptyFolders } from './checkoutFiles.ts'
 import { type PendingChanges, pendingChanges, scanForAnyMarker, scanForMarkers } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
+import { operationInProgress } from './mainCheckout.ts'
 import { gitWithoutHooks as git, headCommit, isMerging, pathOf, readGit, resolveGitDir, splitNul } from './run.ts'
 import { stageLinks } from './sparse.ts'
 import { isAncestor } from './mergeFrom.ts'
@@ -36,20 +37,36 @@ export type Decision = 'task' | 'main' | 'edited'
 
 /** What keeps a merge in the worktree from being committed. */
 export async function openConflicts(worktree: string, pending?: PendingChanges): Promise<readonly Conflict[]> {
+  const undecided = await undecidedConflicts(worktree)
   // Without a merge such lines are the text itself, but for files that git counts as conflicting.
-  const { paths } = isMerging(worktree) ? (pending ?? (await pendingChanges(worktree))) : { paths: [] }
-  const unmerged = await unmergedVersions(worktree)
-  const marked = [
-    ...(await scanForAnyMarker(worktree, unmerged.keys())),
-    ...(await scanForMarkers(
-      worktree,
-      paths.filter((path) => !unmerged.has(path)),
-    )),
-  ]
+  if (!isMerging(worktree)) return undecided
+  const { paths, unmerged } = pending ?? (await pendingChanges(worktree))
+  const marked = await scanForMarkers(
+    worktree,
+    paths.filter((path) => !unmerged.includes(path)),
+  )
+  return [...undecided, ...marked.map((path) => ({ path, marked: true, versions: {} }))]
+}
+
+/** What the user can do about conflicts in their own checkout. */
+export function waysToResolve(repo: string): string {
+  // In the middle of a merge the assistant does nothing, since nobody could undo it.
+  const isOpen = operationInProgress(repo) !== undefined
+  const first = isOpen ? 'Resolve them in an editor.' : 'Ask the assistant to resolve them, or do it in an editor.'
+  return `${first} A file that is right as it is can be staged by itself in Repos.`
+}
+
+/**
+ * Conflicts that git counts as open, and that nobody has resolved in the files. Whoever stages such a file has decided. In the
+ * user's own checkout, "task" is the side that was there and "main" the one that came.
+ */
+export async function undecidedConflicts(checkout: string): Promise<readonly Conflict[]> {
+  const unmerged = await unmergedVersions(checkout)
+  const marked = await scanForAnyMarker(checkout, unmerged.keys())
   const others = [...unmerged].filter(([path]) => !marked.includes(path))
-  const now = await versionsNow(worktree, others)
+  const now = await versionsNow(checkout, others)
   return [
-    ...marked.map((path) => ({ path, marked: true, versions: unmerged.get(path) ?? {} })),
+    ...marked.map((path) => ({ path, marked: true, versions: unmerged.get(path)! })),
     ...others
       .filter(([path, versions]) => !showsDecision(versions, now.get(path)))
       .map(([path, versions]) => ({ path, marked: false, versions })),

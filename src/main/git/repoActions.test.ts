@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
+import { type Files, makeEmptyRepo, makeFolder, makeRepo, type TestRepo } from '../../../tests/support/repos.ts'
 import { readStatuses } from './readStatuses.ts'
 import { commit, deploy, discard, fileDiff, push, stage, unstage } from './repoActions.ts'
 import { repoStatus } from './repos.ts'
@@ -24,6 +24,29 @@ test('staging everything leaves registered nested repositories out, ignored or n
   await unstage(repo.path, ['b*', 'a'])
   expect(status(repo)).toEqual([' D a', 'A  bc', '?? b*', '?? "nested [1]/"'])
   await expect(stage(join(repo.path, 'none'), 'all')).rejects.toThrow('not a git repository root.')
+})
+
+test('a conflict is committed only when somebody has resolved it, or has staged the file by itself', async () => {
+  const page = (now: string): string => `${now}\nConflicts look so:\n<<<<<<< main\n=======\n>>>>>>> side\n`
+  const versions = (now: string): Files => ({ page: page(now), photo: `${now}\0`, text: `${now}\n`, done: `${now}\n` })
+  const repo = makeRepo({ ...versions('1'), gone: '1\n' })
+  repo.git('checkout', '--quiet', '-b', 'side')
+  repo.commit('Side', { ...versions('2'), gone: '2\n' })
+  repo.git('checkout', '--quiet', 'main')
+  repo.commit('Main', { ...versions('3'), gone: null })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  repo.write({ page: page('2 and 3'), done: '2 and 3\n', other: '' })
+
+  await expect(stage(repo.path, 'all')).rejects.toThrow('All else is staged. Resolve them in an editor.')
+  expect(status(repo)).toEqual(['M  done', 'DU gone', 'A  other', 'UU page', 'UU photo', 'UU text'])
+  for (const path of ['gone', 'page', 'photo', 'text']) {
+    const { ok, message } = await commit(repo.path, 'Merge')
+    expect([ok, message]).toEqual([false, expect.stringContaining(path)])
+    if (path === 'text') repo.write({ text: '2 and 3\n' })
+    await stage(repo.path, path === 'text' ? 'all' : [path])
+  }
+  expect(await commit(repo.path, 'Merge')).toMatchObject({ ok: true })
+  expect([repo.read('page'), status(repo)]).toEqual([page('2 and 3'), []])
 })
 
 test('what the user has git hide is neither shown nor staged', async () => {

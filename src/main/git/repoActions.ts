@@ -2,7 +2,10 @@ import type { FileDiffRequest, FileSelection, RepoActionResult } from '../../sha
 import { runShell } from '../commands/shell.ts'
 import { look } from './checkoutFiles.ts'
 import { discardChanges } from './discard.ts'
+import { unmergedFiles } from './conflicts.ts'
 import { withIndexCopy } from './indexCopy.ts'
+import { nameSome } from './landing/prepare.ts'
+import { undecidedConflicts, waysToResolve } from './openConflicts.ts'
 import { isNested, repoStatus } from './repos.ts'
 import {
   failureText,
@@ -28,16 +31,20 @@ import { exclude, linksIn } from './submodules.ts'
 
 const MAX_PUSH_OUTPUT = 16 * 1024 * 1024
 
+/** "all" leaves out files with open conflicts, and names them: who stages one by itself has decided what becomes of it. */
 export async function stage(folder: string, files: FileSelection, nested: readonly string[] = []): Promise<void> {
   await assertRoot(folder)
   if (files.length === 0) return
   const links = await linksIn(folder, {})
-  const chosen = links.filter((path) => (files === 'all' ? !isNested(path, nested) : files.includes(path)))
+  const undecided = files === 'all' ? (await undecidedConflicts(folder)).map(({ path }) => path) : []
+  const chosen = links.filter((path) =>
+    files === 'all' ? !isNested(path, nested) && !undecided.includes(path) : files.includes(path),
+  )
   if (files === 'all') {
     // Git fails on being told to leave out what it ignores anyway.
     const hidden = await ignoreHidden(folder)
     const ignored = await ignoredPaths(folder, nested, hidden)
-    const others = [...new Set([...nested.filter((path) => !ignored.includes(path)), ...links])]
+    const others = [...new Set([...nested.filter((path) => !ignored.includes(path)), ...links, ...undecided])]
     await git(folder, [...hidden, 'add', ...sparseArgs(folder), '-A', '--', '.', ...others.map(exclude)])
   } else if (chosen.length < files.length) {
     await git(folder, ['--literal-pathspecs', 'add', ...sparseArgs(folder), '-A', ...PATHS_FROM_INPUT], {
@@ -45,6 +52,8 @@ export async function stage(folder: string, files: FileSelection, nested: readon
     })
   }
   await stageLinks(folder, chosen)
+  if (undecided.length === 0) return
+  throw new GitError(`Conflicts are open in ${nameSome(undecided)}. All else is staged. ${waysToResolve(folder)}`)
 }
 
 export async function unstage(folder: string, files: FileSelection): Promise<void> {
@@ -112,6 +121,11 @@ export async function commit(
 ): Promise<RepoActionResult> {
   await assertRoot(folder)
   if (message.trim() === '') return { ok: false, message: 'Commit message is empty.' }
+  const unmerged = await unmergedFiles(folder)
+  if (unmerged.length > 0) {
+    const message = `Conflicts are open in ${nameSome(unmerged)}. ${waysToResolve(folder)}`
+    return { ok: false, message }
+  }
   const staged = only?.join() ?? (await readGit(folder, ['diff', '--cached', '--name-only']))
   // A merge is worth its commit also when it brings no difference.
   if (staged.trim() === '' && !isMerging(folder)) return { ok: false, message: 'Nothing is staged.' }

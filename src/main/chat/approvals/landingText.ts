@@ -4,7 +4,8 @@ import { getTask } from '../../db/tasks.ts'
 // What has come of a landing, for the user and for the agent that goes on from it.
 
 export function applyText(taskId: string, result: ApplyResult): RepoActionResult {
-  if (!result.ok) return { ok: false, message: refusalText(result) }
+  // With something left to do it has landed all the same.
+  if (!result.ok) return { ok: 'landed' in result, message: refusalText(result) }
   return { ok: true, message: [getTask(taskId).statusText, result.note].filter(Boolean).join('\n') }
 }
 

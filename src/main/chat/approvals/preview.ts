@@ -10,6 +10,7 @@ import { getProject } from '../../db/projects.ts'
 import { type Hook, hooksFor } from '../../git/hooks/check.ts'
 import { listedChanges, OTHERS_STAGED } from '../../git/listedChanges.ts'
 import { operationInProgress } from '../../git/mainCheckout.ts'
+import { undecidedConflicts } from '../../git/openConflicts.ts'
 import { readRawChanges } from '../../git/rawChanges.ts'
 import { isNested } from '../../git/repos.ts'
 import { failureText, pathOf, readGit, splitNul } from '../../git/run.ts'
@@ -125,6 +126,11 @@ async function describeCommit(projectId: string, action: ActionOf<'repo_commit'>
   ])
   const unknown = paths.filter((path) => !known.has(path))
   if (unknown.length > 0) throw new Error(`Git ignores these files, or they don't exist: ${unknown.join(', ')}`)
+  const undecided = (await undecidedConflicts(abs)).map(({ path }) => path)
+  if (undecided.length > 0) {
+    const others = 'The user can stage a file by itself that is right as it is.'
+    throw new Error(`Conflicts are open in ${undecided.join(', ')}. Resolve them first. ${others}`)
+  }
   const [{ changes, state }, hooks] = await Promise.all([listedChanges(abs, paths), hooksFor(abs, 'commit')])
   const changed = readRawChanges(changes).map(({ path }) => path)
   if (changed.length === 0) throw new NothingToCommit('Nothing to commit: the listed files have no changes.')

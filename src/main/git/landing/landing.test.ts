@@ -304,7 +304,7 @@ describe('applying', () => {
       expect(await apply(repo, tree, { stash: true })).toMatchObject({
         landed: 'all',
         message:
-          'Changes were applied, but restoring your stashed changes conflicted. Resolve the conflicts in a. The stash is kept as a copy. Then move the task to Done and discard its worktree.',
+          'Changes were applied. Ask the assistant to resolve the conflicts with your own changes in a, or do it in an editor. The stash keeps a copy. Then approve the task.',
       })
       expect(repo.git('show', 'stash@{0}:a')).toBe('mine')
       expect([repo.read('a'), repo.read('b')]).toEqual([expect.stringMatching(/^<{7} main[^]*>{7} yours/), 'mine'])
@@ -506,7 +506,7 @@ exec "$GIT" "$@"`)
     repo.write({ a: 'mine' })
     expect(await apply(repo, tree, { strategy: 'merge', stash: true })).toMatchObject({
       landed: 'some',
-      message: expect.stringMatching(/Resolve the conflicts in a\..* Then apply again: late changed meanwhile/),
+      message: expect.stringMatching(/with your own changes in a,.* Then apply again: late changed meanwhile/),
     })
   })
 
@@ -650,7 +650,7 @@ describe('copying', () => {
     expect(await copy(repo, tree)).toMatchObject({ ok: true })
     repo.git('checkout', '--quiet', 'HEAD', '--', 'a')
     repo.write({ a: 'mine\n' })
-    const message = expect.stringContaining('Resolve the conflicts in a.')
+    const message = expect.stringContaining('with your own changes in a,')
     expect(await apply(repo, tree, { stash: true })).toMatchObject({ message })
   })
 
@@ -677,8 +677,21 @@ exec "$GIT" "$@"`)
     expect([repo.git('show', 'stash@{0}:a'), repo.read('b')]).toEqual(['mine', 'mine'])
     // Until then nothing else can land.
     expect(await apply(repo, tree, { stash: true })).toMatchObject({
-      message: 'The main checkout has conflicts in a. Resolve them and run `git add` first.',
+      message: expect.stringMatching(/^The main checkout has conflicts in a\. Ask the assistant to resolve them/),
     })
+  })
+
+  test('leaves conflicts that are resolved by an edit, but for those where one side is missing', async () => {
+    const [repo, tree] = diverged({ a: '1\n', photo: '1\0' }, { a: '2\n', photo: '2\0' }, { a: '3\n', photo: '3\0' })
+    expect(await copy(repo, tree)).toMatchObject({ conflicts: ['a', 'photo'] })
+    const other = makeWorktree(repo, 'kivo/other-abcde')
+    other.commit('Other', { b: '1' })
+    const land = (): ReturnType<typeof apply> => apply(repo, other, { branch: 'kivo/other-abcde', stash: true })
+    repo.write({ a: '2 and 3\n' })
+    expect(await land()).toMatchObject({ message: expect.stringContaining('has conflicts in photo.') })
+    repo.write({ photo: '2\0' })
+    expect(await land()).toMatchObject({ ok: true })
+    expect(repo.git('status', '--porcelain')).toBe('M  a\nM  photo')
   })
 })
 

@@ -118,14 +118,14 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     if (left === undefined && late?.length === 0) return { ok: true, commit: short.trim() }
     // It can land again, and a squashed commit doesn't tell what of it is there.
     await rememberLanded(options, main.merge.tree)
-    const collided = left && `Changes were applied, but restoring your stashed changes conflicted. ${left}`
+    const collided = left && `Changes were applied. ${left}`
     // Whoever is told that all has landed removes the worktree.
     if (late !== undefined && late.length > 0) {
       const changed = `${nameSome(late)} changed meanwhile in the task worktree.`
       const message = `Changes were applied, but ${changed} Apply again.`
       return landed('some', collided ? `${collided} Then apply again: ${changed}` : message)
     }
-    if (collided) return landed('all', `${collided} Then move the task to Done and discard its worktree.`)
+    if (collided) return landed('all', `${collided} Then approve the task.`)
     return landed(
       'all',
       'Changes were applied, but the task worktree can’t be read any more. Look for newer changes there, then move the task to Done.',
@@ -198,7 +198,11 @@ async function write(
 /** What the user has to do where their own changes have collided with what has landed. */
 function leftToDo({ marked, outdated, left }: Collisions): string | undefined {
   const todo = [
-    ...(marked.length > 0 ? [`Resolve the conflicts in ${nameSome(marked)}. The stash is kept as a copy.`] : []),
+    ...(marked.length > 0
+      ? [
+          `Ask the assistant to resolve the conflicts with your own changes in ${nameSome(marked)}, or do it in an editor. The stash keeps a copy.`,
+        ]
+      : []),
     ...(outdated.length > 0
       ? [
           `Look whether something of yours is missing in ${nameSome(outdated)}, which changed meanwhile. Your earlier version is in the stash.`,

@@ -16,8 +16,9 @@ import {
   untrackedInTheWay,
 } from '../mainCheckout.ts'
 import { changesBetween, type RawChange } from '../rawChanges.ts'
+import { undecidedConflicts, waysToResolve } from '../openConflicts.ts'
 import { innerReposAround } from '../repos.ts'
-import { branchRevision, currentBranch, headCommit, isMerging, readGit, splitNul } from '../run.ts'
+import { branchRevision, currentBranch, gitWithoutHooks, headCommit, isMerging, readGit, splitNul } from '../run.ts'
 import { commitArgs, isSwitchedOn } from '../settings.ts'
 import { linksIn, linksToNowhere } from '../submodules.ts'
 import { copiedTree, type ForkPoint, forkPoint } from '../taskBase.ts'
@@ -105,20 +106,27 @@ export interface SafeMain extends MainState {
 export async function prepareMain(
   { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
   { fork: begun, pending }: TaskState,
-  state: MainState,
+  found: MainState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
   const wasMerging = isMerging(worktree)
   if (!asCommitted) await commitAll(worktree, `kivo: ${title}`, pending)
   const [mainBranch, head] = [await currentBranch(repo), await headCommit(repo)]
-  const { onto, dirty, unmerged, unseen } = state
-  if (mainBranch !== onto) return refusal(`The main checkout is no longer on ${onto}.`)
+  if (mainBranch !== found.onto) return refusal(`The main checkout is no longer on ${found.onto}.`)
   const operation = operationInProgress(repo)
   if (operation) return refusal(`The main checkout is in the middle of a ${operation}. Finish or abort it first.`)
-  // Such as those of a copied task. Git can't stash them.
-  if (unmerged.length > 0) {
-    return refusal(`The main checkout has conflicts in ${nameSome(unmerged)}. Resolve them and run \`git add\` first.`)
+  let state = found
+  if (found.unmerged.length > 0) {
+    // Such as those of a copied task. Git can't stash them.
+    const undecided = (await undecidedConflicts(repo)).map(({ path }) => path)
+    if (undecided.length > 0) {
+      return refusal(`The main checkout has conflicts in ${nameSome(undecided)}. ${waysToResolve(repo)}`)
+    }
+    const input = found.unmerged.join('\0')
+    await gitWithoutHooks(repo, ['update-index', '--add', '--remove', '-z', '--stdin'], { input })
+    state = await readMain(repo, found.onto)
   }
+  const { dirty, unseen } = state
   if (onBranch && mainBranch === 'HEAD') {
     return refusal('The main checkout is on no branch, so the commit could get lost. Check out a branch first.')
   }

@@ -179,8 +179,11 @@ export async function apply(
   } else if (result.reason === 'conflict') {
     const statusText = `Conflicts with ${await currentBranch(repo)} in ${result.files.length} file(s)`
     updateTask(taskId, { runState: 'waiting', statusText })
-    // The user is told to discard the worktree themselves.
-  } else if (result.reason === 'error' && result.landed) await bringTaskResults(task, true)
+  } else if (result.reason === 'error' && result.landed) {
+    await bringTaskResults(task, true)
+    // It stays with the user, who has something left to do.
+    updateTask(taskId, { runState: 'waiting', statusText: result.message })
+  }
   if (!('unsettled' in result)) forgetLanding(repo)
   return result
 }
@@ -282,7 +285,7 @@ export async function settleOwnLanding(taskId: string): Promise<boolean> {
 }
 
 const COLLIDED =
-  'Applied to main, where your own changes conflict with it. Resolve that there; the stash is kept as a copy.'
+  'Applied to main, where your own changes conflict with it. Ask the assistant to resolve that, or do it in an editor. The stash keeps a copy.'
 
 /** Finishes or takes back what was landing when the core was killed. Nobody else may work on the repositories. */
 export async function settleLandings(tasks = tasksWithWorktree()): Promise<void> {
