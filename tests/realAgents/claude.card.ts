@@ -6,18 +6,18 @@ import { asRecord } from '../../src/shared/json.ts'
 import type { App } from '../support/app.ts'
 import { makeEmptyRepo, makeFolder } from '../support/repos.ts'
 import { answerAndLand, QUESTION, replyTo, SERVER, SERVER_KEY, startCard } from './card.ts'
-import { type ModelTurn, playClaudeModel, structuredTurn } from './claudeModel.ts'
+import { type ModelRequest, type ModelTurn, playClaudeModel, structuredTurn } from './claudeModel.ts'
+
+type Turn = ModelTurn | ((request: ModelRequest) => ModelTurn)
 
 /** Plays one worker by these turns, and every other role. Gives the environment in which Claude Code meets the model. */
-async function play(
-  work: readonly ModelTurn[],
-  chat: readonly ModelTurn[] = [],
-): Promise<Readonly<Record<string, string>>> {
+async function play(work: readonly Turn[], chat: readonly ModelTurn[] = []): Promise<Readonly<Record<string, string>>> {
   const address = await playClaudeModel((request) => {
     const isChat = request.schema !== undefined && 'reply' in asRecord(asRecord(request.schema)['properties'])
     if (request.schema && !isChat) return structuredTurn(request, replyTo(request.schema))
     const turns = isChat ? chat : work
-    const turn = turns[Math.min(request.turn, turns.length - 1)]!
+    const next = turns[Math.min(request.turn, turns.length - 1)]!
+    const turn = typeof next === 'function' ? next(request) : next
     const folder = /Primary working directory: (.+)/.exec(request.said)?.[1] ?? ''
     if (typeof turn === 'string' || !('input' in turn) || !('file_path' in turn.input)) return turn
     return { ...turn, input: { ...turn.input, file_path: join(folder, String(turn.input.file_path)) } }
@@ -77,6 +77,17 @@ test('after a usage limit Claude Code goes on in its session', async () => {
   const runs = await app.kivo((kivo, task) => kivo.tasks.runs(task), id)
   const [first, second, ...others] = runs.filter(({ role }) => role === 'worker')
   expect([second?.cliSessionId, others]).toEqual([first?.cliSessionId, []])
+  await app.quit()
+})
+
+test('a Claude Code whose conversation has too many pictures goes on in a new one', async () => {
+  const objection =
+    'messages.1.content.0.image.source.base64.data: At least one of the image dimensions exceed max allowed size for many-image requests: 2000 pixels'
+  const second = ({ said }: ModelRequest): ModelTurn =>
+    said.includes('another agent has begun this work') ? 'Added hello.txt.' : { objection }
+  const { app, id, settled } = await startCard('claude', await play([hello('Hello\n'), second]))
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
   await app.quit()
 })
 

@@ -6,8 +6,8 @@ import { asRecord, isRecord, listOf } from '../../src/shared/json.ts'
 /** What the model says: a text, or a call of one of the agent's tools. */
 type Words = string | { readonly tool: string; readonly input: object }
 
-/** Or the user's five-hour limit is reached, for as many seconds. */
-export type ModelTurn = Words | { readonly usedUpFor: number }
+/** Or the user's five-hour limit is reached, for as many seconds, or the conversation is refused as it stands. */
+export type ModelTurn = Words | { readonly usedUpFor: number } | { readonly objection: string }
 
 export interface ModelRequest {
   /** How often the model has spoken in this conversation. */
@@ -42,6 +42,7 @@ export async function playClaudeModel(answer: (request: ModelRequest) => ModelTu
       ? '<block>no</block>'
       : answer({ turn, said, schema: isRecord(schema) ? schema : undefined })
     if (typeof told === 'object' && 'usedUpFor' in told) return refuse(response, told.usedUpFor)
+    if (typeof told === 'object' && 'objection' in told) return object(response, told.objection)
     count += 1
     const message = {
       id: `msg_${count}`,
@@ -83,6 +84,11 @@ function refuse(response: ServerResponse, seconds: number): void {
     [`${limit}-reset`]: Math.floor(Date.now() / 1000) + seconds,
   })
   response.end(JSON.stringify({ type: 'error', error: { type: 'rate_limit_error', message: 'Rate limited' } }))
+}
+
+function object(response: ServerResponse, message: string): void {
+  response.writeHead(400, { 'content-type': 'application/json' })
+  response.end(JSON.stringify({ type: 'error', error: { type: 'invalid_request_error', message } }))
 }
 
 type Block =

@@ -21,4 +21,10 @@ export const CLAUDE_REFUSALS: Readonly<Record<string, AgentFailure>> = {
   usage_limit_reached: { kind: 'usage limit' },
   // It has tried to shorten the conversation by itself.
   prompt_too_long: { kind: 'session full' },
+  blocking_limit: { kind: 'session full' },
+  rapid_refill_breaker: { kind: 'session full' },
+  // Pictures that are too many, too large or unreadable go out again with each message.
+  image_error: { kind: 'session full' },
+  // So does a tool's call whose answer was lost.
+  tool_history_mismatch: { kind: 'session full' },
 }

@@ -98,6 +98,32 @@ it.each<[text: string, error: string, result: object, reason: string | undefined
   expect(fallbackFailure(outcome)?.kind).toBe(reason)
 })
 
+it.each<[text: string, result: object]>([
+  [
+    'An image in the conversation exceeds the dimension limit for many-image requests (2000px). Start a new session with fewer images.',
+    { api_error_status: 400, api_error: 'many_image_dimension_limit', terminal_reason: 'image_error' },
+  ],
+  [
+    'Request too large (max 32MB). Accumulated images and attachments in the conversation pushed the request over the limit.',
+    { api_error_status: 413, api_error: 'request_too_large', terminal_reason: 'image_error' },
+  ],
+  [
+    'Prompt is too long · automatic compaction failed: summarization produced empty response',
+    { terminal_reason: 'blocking_limit' },
+  ],
+  [
+    'Autocompact is thrashing: the context refilled to the limit within 3 turns of the previous compact',
+    { api_error: 'autocompact_thrashing', terminal_reason: 'rapid_refill_breaker' },
+  ],
+  [
+    'API Error: 400 due to tool use concurrency issues.',
+    { api_error_status: 400, api_error: 'tool_history_mismatch', terminal_reason: 'api_error' },
+  ],
+])('needs a new session after "%s"', (text, result) => {
+  const refused = assistant({ type: 'text', text }, { error: 'invalid_request' })
+  expect(parse(refused, done(text, { is_error: true, ...result })).state.refusal).toEqual({ kind: 'session full' })
+})
+
 it('takes no word of the agent for the reason of a failure', () => {
   const text = 'Added the limit: clients get 429 Too Many Requests, and may try again in 2 hours.'
   const errors = [
