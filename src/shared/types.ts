@@ -24,6 +24,8 @@ export interface ProjectContext {
   readonly isGitRepo: boolean
   /** Repositories below the folder, when asked for; "." is the folder itself. */
   readonly repos?: readonly string[]
+  /** The repository further up to which the folder belongs, asked for with them. */
+  readonly partOf?: string
 }
 
 // Tasks
@@ -200,6 +202,8 @@ export interface TaskResult {
   readonly files?: number
   /** Where it lies instead, because its own place was taken. */
   readonly place?: string
+  /** Where the user's earlier one is kept, whose place it takes. */
+  readonly former?: string
   /** Why it stays behind. */
   readonly left?: string
 }

@@ -97,16 +97,22 @@ test('a task that is started right away ends in Review and lands in main with on
 
 test('a task that has only made what git ignores brings it along, and goes on telling where it lies', async () => {
   const repo = await openProject({ '.gitignore': 'models/\n' })
-  repo.write({ 'models/best.bin': 'mine' })
+  repo.write({ 'models/last.bin': 'earlier' })
   const task = await start('Train', {
     when: { role: 'worker' },
     do: [{ run: 'mkdir models; echo 1 > models/best.bin; echo 1 > models/last.bin' }],
     reply: 'Trained.<result_files>\nmodels/best.bin\nmodels/last.bin\nmodels/none.bin\n</result_files>',
   })
   await until(task, 'waiting')
+  repo.write({ 'models/best.bin': 'mine' })
   await open(task)
   const place = `.kivo/results/${task.id}/models/best.bin`
-  const results = [`${place}its place was taken`, 'models/last.bin', 'models/none.binnot brought: not there']
+  const results = [
+    `${place}its place was taken`,
+    'models/last.bin',
+    expect.stringMatching(/^\.kivo\/undone\/[\w-]+\/models\/last\.binyour earlier one$/),
+    'models/none.binnot brought: not there',
+  ]
   const listed = (where: Locator): Promise<void> =>
     vi.waitFor(async () => {
       const rows = await where.getByRole('listitem').filter({ hasText: 'models/' }).allTextContents()

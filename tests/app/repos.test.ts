@@ -110,6 +110,18 @@ test('changes go from a file to the remote, and git says what it thinks of each 
   expect(web.git('status', '--short')).toBe('')
 })
 
+test('a package that is added without its repository is told to belong there', async () => {
+  const repo = makeEmptyRepo(makeFolder())
+  repo.commit('Initial commit', { 'packages/ui/index.ts': '' })
+  const folder = join(repo.path, 'packages/ui')
+  app.answerDialog(folder)
+  await app.page.getByRole('button', { name: 'Add project folder' }).first().click()
+  const told = `This folder belongs to the repository ${repo.path}.`
+  await toast(told).waitFor()
+  await app.page.getByRole('tab', { name: /^Repos/ }).click()
+  await detail('Repositories').getByText(told).waitFor()
+})
+
 test('the arrow keys lead through the files, and staging one leads to the next', async () => {
   const [api] = (await openRepositories('api')) as [TestRepo]
   api.write({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, statSync, symlinkSync } from 'node:fs'
+import { lstatSync, readdirSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { tasks } from '../../src/main/services/tasks.ts'
@@ -60,10 +60,29 @@ test('results that git ignores come along, and nothing else that lies beside the
   ])
 })
 
-test('a result replaces nothing, also where it is all that the task has made', async () => {
+test('a new build takes the place of the one with which the task began, and each file of that is kept', async () => {
+  const repo = makeRepo({ '.gitignore': 'build/*\n!build/icon.svg\n', 'build/icon.svg': 'icon' })
+  repo.write({ 'build/index.html': 'a-1.js', 'build/old/a-1.js': '1', 'build/.nojekyll': '' })
+  const build = 'mkdir build/new; echo 2 > build/new/a-2.js; echo a-2.js > build/index.html'
+  const { id } = await make(repo, build, 'build')
+  const [result] = (await tasks.diffSummary(id)).results!
+  expect(result).toEqual({ path: 'build', files: 2, former: expect.stringMatching(/^\.kivo\/undone\/.+\/build$/) })
+  expect(repo.read('build/index.html')).toBe('a-1.js')
+  // The second time it is there already.
+  for (const land of [tasks.copyToMain, tasks.apply]) {
+    expect(await land(id)).toMatchObject({ ok: true })
+    expect((await tasks.diffSummary(id)).results).toEqual([result])
+    const built = new Set(['.nojekyll', 'icon.svg', 'index.html', 'new', 'new/a-2.js', 'old', 'old/a-1.js'])
+    expect(new Set(readdirSync(join(repo.path, 'build'), { recursive: true, encoding: 'utf8' }))).toEqual(built)
+    expect(repo.read('build/index.html')).toBe('a-2.js\n')
+  }
+  expect(repo.read(`${result!.former}/index.html`)).toBe('a-1.js')
+})
+
+test('a result replaces nothing that has come since, also where it is all that the task has made', async () => {
   const repo = makeRepo({ '.gitignore': RULES })
   const disk = makeFolder()
-  repo.write({ 'models/best.bin': 'mine' })
+  repo.write({ 'models/old.bin': 'mine' })
   symlinkSync(disk, join(repo.path, 'disk'))
   const { id, statusText } = await make(
     repo,
@@ -72,18 +91,21 @@ test('a result replaces nothing, also where it is all that the task has made', a
     'disk/table.csv',
   )
   expect(statusText).toBe('Worker finished with results that git ignores.')
+  // Its own date is older than the task, as after unpacking.
+  repo.write({ 'models/best.bin': 'mine' })
+  utimesSync(join(repo.path, 'models/best.bin'), 1, 1)
   const place = `.kivo/results/${id}`
   const results = [
-    { path: 'models', files: 1, place: `${place}/models` },
-    { path: 'models', files: 1 },
+    { path: 'models', files: 2, place: `${place}/models` },
     { path: 'disk/table.csv', place: `${place}/disk/table.csv` },
   ]
   expect(await tasks.copyToMain(id)).toMatchObject({ ok: true })
-  expect(repo.read('models/new.bin')).toBe('1\n')
+  expect(repo.read(`${place}/models/new.bin`)).toBe('1\n')
   // They are there already.
   expect(await tasks.diffSummary(id)).toMatchObject({ hasChanges: true, files: [], results })
   expect(await tasks.apply(id)).toEqual({ ok: true, commit: '' })
   expect([repo.read('models/best.bin'), repo.read(`${place}/models/best.bin`)]).toEqual(['mine', 'new\n'])
+  expect(readdirSync(join(repo.path, 'models')).sort()).toEqual(['best.bin', 'old.bin'])
   expect([readdirSync(disk), readdirSync(join(repo.path, '.kivo/results'))]).toEqual([[], [id]])
   expect(repo.git('rev-list', '--count', 'HEAD')).toBe('1')
 })

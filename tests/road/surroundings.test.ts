@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { withHookCheck } from '../../src/main/git/hooks/check.ts'
 import { tasks } from '../../src/main/services/tasks.ts'
 import { startCore } from '../support/core.ts'
+import { PATIENCE } from '../support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
 
 const core = startCore()
@@ -40,8 +41,8 @@ test('a repository is checked together with its neighbours, and what a task writ
   expect(notes).toContainEqual(expect.stringMatching(/^Verification: ✓/))
 
   await tasks.discard(id)
-  const left = readdirSync(join(orders.path, '.kivo/worktrees')).sort()
-  expect(left).toEqual(['billing', expect.stringMatching(/^common\.written-/)])
+  const left = (): readonly string[] => readdirSync(join(orders.path, '.kivo/worktrees')).sort()
+  await vi.waitFor(() => expect(left()).toEqual(['billing', expect.stringMatching(/^common\.written-/)]), PATIENCE)
 })
 
 test('the user keeps their own hooks while a task that sets up others is not theirs yet', async () => {

@@ -71,9 +71,17 @@ test.each([
   spoil()
   await tasks.discard(id)
   expect(getTask(id)).toMatchObject({ statusText: 'Changes discarded', worktreePath: null, branch: null })
-  expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual([])
+  await vi.waitFor(() => expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual([]), PATIENCE)
   expect(repo.git('branch', '--list', 'kivo/*')).toBe('')
   expect(repo.git('worktree', 'list').split('\n')).toHaveLength(1)
+})
+
+test('what a quit has left of a removed worktree goes at the next start', async () => {
+  const repo = makeRepo()
+  repo.write({ '.kivo/worktrees/.removed-task/node_modules/x.js': '', '.kivo/worktrees/other/x.js': '' })
+  core.project(repo.path, { repos: ['.'] })
+  await settleWorktrees([])
+  await vi.waitFor(() => expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual(['other']), PATIENCE)
 })
 
 test('a task begins where its user was when they started it, also when they go on elsewhere at once', async () => {

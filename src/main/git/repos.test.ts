@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ignoresCase, makeEmptyRepo, makeFolder, makeRepo, openRepo } from '../../../tests/support/repos.ts'
 import { isRepositoryRoot } from './run.ts'
-import { describeRepos, nestedRepos, repoRoot, repoStatus, scanRepos, taskTargets } from './repos.ts'
+import { describeRepos, nestedRepos, repoRoot, repositoryAround, repoStatus, scanRepos, taskTargets } from './repos.ts'
 
 /** Any entry named ".git" marks a repository for the scan. */
 function workspace(...repos: readonly string[]): string {
@@ -45,6 +45,14 @@ test('tasks work in the project’s own repository, or else in the outermost one
   expect(await taskTargets(repo.path)).toEqual({ kind: 'single', repo: '.' })
   expect(nestedRepos('app', ['.', 'app', 'app/x', 'apple'])).toEqual(['x'])
   expect(nestedRepos('.', ['.', 'app', 'app/x'])).toEqual(['app', 'app/x'])
+})
+
+test('a folder belongs to the repository further up that has files of it', async () => {
+  const repo = makeRepo({ 'packages/ui/index.ts': '' })
+  repo.write({ 'code/notes/today.md': '' })
+  expect(await repositoryAround(join(repo.path, 'packages/ui'))).toBe(repo.path)
+  for (const other of [join(repo.path, 'code/notes'), makeFolder()])
+    expect(await repositoryAround(other)).toBe(undefined)
 })
 
 test('a task’s repository stays inside the project', () => {

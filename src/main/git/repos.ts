@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs'
 import { lstat, readdir, readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { setImmediate as nextLoop } from 'node:timers/promises'
 import { asRecord, parseJson } from '../../shared/json.ts'
 import { repoScanDepth, WORKSPACE_TARGET } from '../../shared/settings.ts'
@@ -129,6 +129,19 @@ async function withoutTracked(checkout: string, repos: readonly string[]): Promi
   if (repos.length === 0) return []
   const tracked = splitNul(await readGit(checkout, ['--literal-pathspecs', 'ls-files', '-z', '--', ...repos]))
   return repos.filter((repo) => !tracked.some((path) => isNested(path, [repo])))
+}
+
+/** The repository further up that has files of the folder, such as that of a package. */
+export async function repositoryAround(folder: string): Promise<string | undefined> {
+  const path = canonicalPath(folder)
+  let top = dirname(path)
+  while (!isCheckout(top)) {
+    if (top === dirname(top)) return undefined
+    top = dirname(top)
+  }
+  // Many keep the settings of their home folder in a repository, and other projects below it.
+  const held = await readGit(top, ['ls-tree', '-z', 'HEAD', '--', relative(top, path)]).catch(() => '')
+  return held === '' ? undefined : top
 }
 
 /** The folder of the repository that a task is bound to. */

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { present } from '../../shared/json.ts'
 import { PROGRAMS } from '../../shared/programs/index.ts'
 import type { AgentProgram } from '../../shared/programs/program.ts'
 import { repoScanDepth } from '../../shared/settings.ts'
 import type { AgentConfig, AgentProvider, Project, ProjectContext } from '../../shared/types.ts'
-import { scanRepos } from '../git/repos.ts'
+import { repositoryAround, scanRepos } from '../git/repos.ts'
 import { isRepositoryRoot } from '../git/run.ts'
 import { PROJECT_CONTEXT_CONTRACT, WORKSPACE_RULE } from './projectRules.ts'
 
@@ -27,7 +28,8 @@ export async function loadProjectContext(
     isRepositoryRoot(folder),
     withRepos ? scanRepos(folder, scanDepth) : undefined,
   ])
-  return { claudeMd, agentsMd, isGitRepo, ...(repos ? { repos } : {}) }
+  const partOf = withRepos && !isGitRepo ? await repositoryAround(folder) : undefined
+  return { claudeMd, agentsMd, isGitRepo, ...present({ repos, partOf }) }
 }
 
 /** The project's repositories, also those inside others, but for the hidden ones. */

@@ -258,9 +258,10 @@ async function describeTaskAction(projectId: string, action: TaskAction): Promis
   ])
 }
 
-function resultLine({ path, files, place = path, left }: TaskResult): string {
+function resultLine({ path, files, place = path, former, left }: TaskResult): string {
   const notes = [
     ...(files === undefined ? [] : [`files: ${files}`]),
+    ...(former === undefined ? [] : [`the earlier one goes to ${former}`]),
     ...(left === undefined ? [] : [`not brought: ${left}`]),
   ]
   return oneLine([place, ...notes].join(' · '))

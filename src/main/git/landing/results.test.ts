@@ -6,7 +6,8 @@ import { bringResults, foreseeResults } from './results.ts'
 
 const repo = makeRepo({ '.gitignore': 'out/\n', 'sub/kept': '' })
 const tree = makeWorktree(repo)
-const named = (...names: readonly string[]) => ({ repo: repo.path, worktree: tree.path, taskId: 'task', names })
+const former = { placeOf: () => '', holds: () => false, move: () => expect.unreachable() }
+const named = (...names: readonly string[]) => ({ repo: repo.path, worktree: tree.path, taskId: 'task', names, former })
 const stateOf = (path: string) => {
   const { ino, mode, nlink } = statSync(join(repo.path, path))
   return { ino, mode: mode & 0o777, nlink }

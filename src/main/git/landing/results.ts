@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { chmod, constants, copyFile, link, mkdir, readdir, rm, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { TaskResult } from '../../../shared/types.ts'
 import { canonicalPath, inside } from '../../base/paths.ts'
 import { brokenParent, look } from '../checkoutFiles.ts'
@@ -11,7 +12,9 @@ import { failureText, NO_HOOKS, READ_ONLY_ENV, resolveGitDir, runGit, splitNul }
 import { ignoreFromWithin } from '../worktrees/worktrees.ts'
 
 // What a task has made beside its changes and git ignores: a trained model, drawn figures. No commit holds it, and it would go
-// with the worktree. The worker names what is to stay: that comes to the same place in the main checkout and replaces nothing.
+// with the worktree. The worker names what is to stay: that comes to the same place in the main checkout. It replaces only what
+// is there as it was when the task began, such as last week's build, and that is kept. Where one file can't come to its place, all
+// of that name go elsewhere: half of a build among the files of another is none.
 
 interface NamedResults {
   readonly repo: string
@@ -19,18 +22,27 @@ interface NamedResults {
   readonly taskId: string
   /** Files and folders, as the worker has written them. */
   readonly names: readonly string[]
+  readonly former: FormerResults
+}
+
+/** Keeps what results take the place of. Paths are absolute. */
+export interface FormerResults {
+  /** Where the user finds it. */
+  readonly placeOf: (path: string) => string
+  readonly holds: (path: string) => boolean
+  readonly move: (path: string) => void
 }
 
 /** The results that would come along now, and where each would lie. */
 export async function foreseeResults(named: NamedResults): Promise<readonly TaskResult[]> {
-  const { repo, worktree, taskId } = named
-  const all = await findAll(named)
-  return all.flatMap((found) =>
-    tell(found, (path) => {
-      const file = lstatSync(join(worktree, path))
-      return { place: placesFor(taskId).find((place) => standsAt(join(repo, place), path, file) !== 'another')! }
-    }),
-  )
+  const results: TaskResult[] = []
+  for (const found of await findAll(named)) {
+    const { places, replaced } = await choosePlace(named, found)
+    const [place] = places
+    const outcome = place === undefined ? { failure: NO_ROOM } : { place }
+    results.push(...tell(found, () => outcome, formerOf(named, found, replaced.length > 0)))
+  }
+  return results
 }
 
 /**
@@ -43,9 +55,11 @@ export async function bringResults(
 ): Promise<readonly TaskResult[]> {
   const results: TaskResult[] = []
   for (const found of await findAll(named)) {
+    const { places, replaced } = await choosePlace(named, found)
+    await moveAside(named, replaced)
     const outcomes = new Map<string, Outcome>()
-    for (const path of found.files) outcomes.set(path, await bring(named, path, worktreeStays))
-    results.push(...tell(found, (path) => outcomes.get(path)!))
+    for (const path of found.files) outcomes.set(path, await bring(named, path, places, worktreeStays))
+    results.push(...tell(found, (path) => outcomes.get(path)!, formerOf(named, found)))
   }
   return results
 }
@@ -65,7 +79,7 @@ const MISSING = 'not there'
 const ELSEWHERE = 'no file in the task’s folder'
 const LINK = 'a link'
 
-async function findAll({ worktree, names }: NamedResults): Promise<readonly Found[]> {
+async function findAll({ worktree, names }: Pick<NamedResults, 'worktree' | 'names'>): Promise<readonly Found[]> {
   const paths = [...new Set(names.map((name) => pathIn(worktree, name)))]
   return Promise.all(paths.map(async (path) => ignoredOf(worktree, await search(worktree, path))))
 }
@@ -129,11 +143,69 @@ async function ignoredOf(worktree: string, { name, files, left }: Found): Promis
 /** For what finds its own place taken, or on another disk. */
 const KEPT = '.kivo/results'
 const MAX_PLACES = 100
+/** Files that are moved before the core goes on with other things. */
+const AT_ONCE = 50
+const NO_ROOM = 'no room for it'
 
 /** Where the results of a task may lie in the main checkout; the first is the checkout itself. */
 function placesFor(taskId: string): readonly string[] {
   const more = Array.from({ length: MAX_PLACES }, (_, at) => `${KEPT}/${taskId}${at === 0 ? '' : `~${at + 1}`}`)
   return ['', ...more]
+}
+
+interface Choice {
+  /** The first has room for all files of the result; the others are for what can't be put there after all. */
+  readonly places: readonly string[]
+  /** What has to go from there first. */
+  readonly replaced: readonly string[]
+}
+
+async function choosePlace(named: NamedResults, { name, files }: Found): Promise<Choice> {
+  const { repo, worktree, taskId } = named
+  const places = placesFor(taskId)
+  for (const [index, place] of places.entries()) {
+    const taken = files.filter(
+      (path) => standsAt(join(repo, place), path, lstatSync(join(worktree, path))) === 'another',
+    )
+    const replaced = place === '' ? await findOutdated(named, name, taken) : []
+    if (replaced.length === taken.length) return { places: places.slice(index), replaced }
+  }
+  return { places: [], replaced: [] }
+}
+
+/**
+ * Those of the main checkout's files that are as they were when the task began. A file's own date can be older than the file, as
+ * after unpacking; the date of its last change can't.
+ */
+async function findOutdated(
+  { repo, worktree }: NamedResults,
+  name: string,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  if (paths.length === 0) return []
+  const begin = beginOf(worktree)
+  const { files } = await ignoredOf(repo, { name, files: paths, left: new Map() })
+  return files.filter((path) => {
+    const present = look(repo, path)
+    return present?.isFile() && present.ctimeMs < begin
+  })
+}
+
+/** When the worktree was made: git writes this file once. */
+export function beginOf(worktree: string): number {
+  return lstatSync(join(resolveGitDir(worktree), 'commondir')).mtimeMs
+}
+
+/** What could not be moved keeps its place, and the result gets another one. */
+async function moveAside({ repo, former }: NamedResults, paths: readonly string[]): Promise<void> {
+  try {
+    for (const [index, path] of paths.entries()) {
+      if (index % AT_ONCE === 0) await setImmediate()
+      former.move(join(repo, path))
+    }
+  } catch (error) {
+    console.warn('An earlier result could not be moved', error)
+  }
 }
 
 /** What stands where the file is to lie: nothing, the file itself from an earlier time, or another one. */
@@ -154,9 +226,14 @@ function isSame(one: Stats, other: Stats): boolean {
 
 type Outcome = { readonly place: string } | { readonly failure: string }
 
-async function bring({ repo, worktree, taskId }: NamedResults, path: string, worktreeStays: boolean): Promise<Outcome> {
+async function bring(
+  { repo, worktree }: NamedResults,
+  path: string,
+  places: readonly string[],
+  worktreeStays: boolean,
+): Promise<Outcome> {
   const file = join(worktree, path)
-  for (const place of placesFor(taskId)) {
+  for (const place of places) {
     try {
       const found = standsAt(join(repo, place), path, lstatSync(file))
       if (found === 'another') continue
@@ -168,7 +245,7 @@ async function bring({ repo, worktree, taskId }: NamedResults, path: string, wor
       if (place !== '') return { failure: failureText(error) }
     }
   }
-  return { failure: 'no room for it' }
+  return { failure: NO_ROOM }
 }
 
 async function putAt(worktree: string, path: string, target: string, worktreeStays: boolean): Promise<void> {
@@ -218,10 +295,22 @@ function isTaken(error: unknown): boolean {
 
 // Telling
 
+type Fate = Pick<TaskResult, 'place' | 'left' | 'former'>
+
+/** Where the user finds what the result has replaced, now or when it came first. */
+function formerOf({ repo, former }: NamedResults, { name }: Found, willReplace = false): Fate {
+  const path = join(repo, name)
+  return willReplace || former.holds(path) ? { former: former.placeOf(path) } : {}
+}
+
 /** One line for all files of a name that have the same fate. */
-function tell({ name, files, left }: Found, outcomeOf: (path: string) => Outcome): readonly TaskResult[] {
-  const fates = new Map<string, { readonly fate: Pick<TaskResult, 'place' | 'left'>; readonly paths: string[] }>()
-  const add = (path: string, fate: Pick<TaskResult, 'place' | 'left'>): void => {
+function tell(
+  { name, files, left }: Found,
+  outcomeOf: (path: string) => Outcome,
+  inPlace: Fate,
+): readonly TaskResult[] {
+  const fates = new Map<string, { readonly fate: Fate; readonly paths: string[] }>()
+  const add = (path: string, fate: Fate): void => {
     const key = JSON.stringify(fate)
     const known = fates.get(key)
     if (known) known.paths.push(path)
@@ -230,7 +319,7 @@ function tell({ name, files, left }: Found, outcomeOf: (path: string) => Outcome
   for (const path of files) {
     const outcome = outcomeOf(path)
     if ('failure' in outcome) add(path, { left: outcome.failure })
-    else add(path, outcome.place === '' ? {} : { place: `${outcome.place}/${name}` })
+    else add(path, outcome.place === '' ? inPlace : { place: `${outcome.place}/${name}` })
   }
   for (const [path, reason] of left) add(path, { left: reason })
   return [...fates.values()].map(({ fate, paths }) => {

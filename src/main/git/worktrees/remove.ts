@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { entryAt } from '../../base/paths.ts'
+import { startProcess } from '../../base/processes.ts'
 import { returnNeighbours } from './lent/neighbours.ts'
 import { git, GitError, isRepositoryRoot } from '../run.ts'
 import { assertWorktree, isTaskPlace, registration } from './validate.ts'
@@ -50,30 +51,42 @@ export async function dropWorktree(repo: string, worktree: string): Promise<void
     )
   }
   const parent = dirname(worktree)
-  const moveAway = async (): Promise<boolean> => {
-    if (!entryAt(worktree)) return false
+  const moveAway = async (): Promise<void> => {
+    if (!entryAt(worktree)) return
     await rename(worktree, join(parent, `${REMOVED}${basename(worktree)}-${randomBytes(4).toString('hex')}`))
-    return true
   }
   await moveAway()
   if (known) await rm(known.folder, { recursive: true, force: true, maxRetries: 3 })
-  await clearRemoved(parent)
-  if (await moveAway()) await clearRemoved(parent)
+  await moveAway()
+  clearRemoved(parent)
 }
 
-/** Deletes the folders moved away, also those that an earlier removal could not finish. Links are not followed. */
-async function clearRemoved(parent: string): Promise<void> {
-  const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
-  const folders = await readdir(parent).catch(() => [])
-  for (const folder of folders.filter((name) => name.startsWith(REMOVED))) {
-    try {
-      const isFolder = (await lstat(join(parent, folder))).isDirectory()
-      const names = isFolder ? await readdir(join(parent, folder)) : []
-      // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.
-      for (const name of names.filter((name) => name !== '.git')) await rm(join(parent, folder, name), options)
-      await rm(join(parent, folder), options)
-    } catch (error) {
-      console.warn('A removed worktree could not be deleted yet', error)
-    }
+let clearing: Promise<void> = Promise.resolve()
+
+/**
+ * Begins to delete the folders moved away, also those that a quit or a kill has left. With all packages that are installed
+ * there it takes its time, and nobody has to wait for it. Links are not followed.
+ */
+export function clearRemoved(parent: string): void {
+  clearing = clearing.then(async () => {
+    const names = await readdir(parent).catch(() => [])
+    for (const name of names.filter((name) => name.startsWith(REMOVED))) await deleteFolder(join(parent, name))
+  })
+}
+
+/** For who needs the room. */
+export function removedCleared(): Promise<void> {
+  return clearing
+}
+
+async function deleteFolder(folder: string): Promise<void> {
+  // Its ".git" goes last: without it, an agent that still stops there would commit to the main checkout.
+  const allElse = ['-mindepth', '1', '-maxdepth', '1', '!', '-name', '.git', '-exec', 'rm', '-rf', '{}', '+']
+  try {
+    // By a program of its own: from here, tens of thousands of files would hold up the whole core.
+    const { stopped } = await startProcess('find', [folder, ...allElse]).end
+    if (!stopped) await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  } catch (error) {
+    console.warn('A removed worktree could not be deleted yet', error)
   }
 }

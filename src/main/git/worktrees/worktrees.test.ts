@@ -13,7 +13,8 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
+import { PATIENCE } from '../../../../tests/support/patience.ts'
 import { makeEmptyRepo, makeFolder, makeRepo, openRepo, type TestRepo } from '../../../../tests/support/repos.ts'
 import { unattendedHooks } from '../hooks/folder.ts'
 import { git } from '../run.ts'
@@ -270,6 +271,25 @@ describe('removal', () => {
     await expect(git(tree.path, ['add', '-A'])).rejects.toThrow('is no worktree of')
   })
 
+  test('waits for no deletion, and the task starts again meanwhile', async () => {
+    const repo = makeRepo()
+    const { tree, branch } = await taskIn(repo)
+    tree.write({ 'node_modules/x/x.js': '' })
+    const tools = makeFolder({
+      find: '#!/bin/sh\nuntil [ -e "$0.on" ]; do sleep 0.05; done\nexec /usr/bin/find "$@"\n',
+    })
+    chmodSync(join(tools, 'find'), 0o755)
+    vi.stubEnv('PATH', `${tools}:${process.env['PATH']}`)
+    await removeWorktree(repo.path, tree.path, branch, true)
+    const again = await taskIn(repo)
+    const present = (): readonly string[] => readdirSync(join(repo.path, '.kivo/worktrees')).sort()
+    expect(present()).toEqual([expect.stringMatching(/^\.removed-task1-/), 'task1'])
+    writeFileSync(join(tools, 'find.on'), '')
+    await vi.waitFor(() => expect(present()).toEqual(['task1']), PATIENCE)
+    expect(again.tree.read('README.md')).toBe('A repository\n')
+    vi.unstubAllEnvs()
+  })
+
   test('succeeds while a process still writes there, and the task starts again', async () => {
     const repo = makeRepo()
     const { tree, branch } = await taskIn(repo)
@@ -282,7 +302,7 @@ describe('removal', () => {
     writer.kill()
     await writerEnded
     expect((await taskIn(repo)).tree.read('README.md')).toBe('A repository\n')
-    expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual(['task1'])
+    await vi.waitFor(() => expect(readdirSync(join(repo.path, '.kivo/worktrees'))).toEqual(['task1']), PATIENCE)
   })
 })
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { worktreeTerminalId } from '../../../shared/terminalIds.ts'
 import { isDiskFull } from '../../../shared/texts.ts'
 import type {
@@ -13,7 +13,7 @@ import type {
   Task,
   TaskResult,
 } from '../../../shared/types.ts'
-import { canonicalPath } from '../../base/paths.ts'
+import { canonicalPath, entryAt } from '../../base/paths.ts'
 import { keepUndone, undoneFolder } from '../../checkpoints/undone.ts'
 import { writeForTask } from '../../checkpoints/written.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
@@ -26,15 +26,15 @@ import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
 import { followSubmodules } from '../../git/landing/movedSubmodules.ts'
 import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
 import { type CopyOptions, nameSome } from '../../git/landing/prepare.ts'
-import { bringResults, foreseeResults } from '../../git/landing/results.ts'
+import { beginOf, bringResults, foreseeResults, type FormerResults } from '../../git/landing/results.ts'
 import { strippedOriginals } from '../../git/landing/stripped.ts'
 import { ownChanges } from '../../git/mainCheckout.ts'
-import { currentBranch, failureText, isMerging, readGit, splitNul } from '../../git/run.ts'
+import { currentBranch, failureText, isMerging, readGit, splitNul, TASK_PLACES } from '../../git/run.ts'
 import { appliedDiff, diffSummary as summarizeDiff, fullDiff, parseNumstat } from '../../git/taskDiff.ts'
 import { commitAll, ConflictMarkersError } from '../../git/commitAll.ts'
 import { removeBasePlace } from '../../git/worktrees/basePlace.ts'
 import { followMove } from '../../git/worktrees/link.ts'
-import { removeWorktree } from '../../git/worktrees/remove.ts'
+import { clearRemoved, removedCleared, removeWorktree } from '../../git/worktrees/remove.ts'
 import { isTaskPlace } from '../../git/worktrees/validate.ts'
 import { findUnnotedWorktree } from '../../git/worktrees/worktrees.ts'
 import { isRunning, isStopping, logOnLatestRun, startTask, stopTask } from '../../orchestration/control.ts'
@@ -99,8 +99,17 @@ export async function resultsToCome(task: Task): Promise<readonly TaskResult[]> 
   const names = namedResults(taskId)
   // Its worker may be writing them.
   return worktree && names.length > 0 && !isRunning(taskId)
-    ? foreseeResults({ repo: taskRepo(task), worktree, taskId, names })
+    ? foreseeResults({ repo: taskRepo(task), worktree, taskId, names, former: formerResults(task, worktree) })
     : []
+}
+
+/** What a task's results take the place of is kept where Undo keeps files: in one folder, however often they are brought. */
+function formerResults({ projectId }: Task, worktree: string): FormerResults {
+  const root = getProject(projectId).path
+  const folder = undoneFolder(beginOf(worktree))
+  const { move } = keepUndone(root, folder, () => undefined)
+  const placeOf = (path: string): string => join(folder, relative(root, path))
+  return { placeOf, move, holds: (path) => entryAt(join(root, placeOf(path))) !== undefined }
 }
 
 export async function diff(taskId: string): Promise<string> {
@@ -245,7 +254,8 @@ async function bringTaskResults(task: Task, worktreeStays: boolean): Promise<rea
   const { id: taskId, worktreePath: worktree } = task
   const names = namedResults(taskId)
   if (!worktree || names.length === 0 || !existsSync(worktree)) return []
-  return bringResults({ repo: taskRepo(task), worktree, taskId, names }, { worktreeStays })
+  const former = formerResults(task, worktree)
+  return bringResults({ repo: taskRepo(task), worktree, taskId, names, former }, { worktreeStays })
 }
 
 function tasksWithWorktree(): readonly Task[] {
@@ -404,9 +414,10 @@ async function mergeMain(task: Task, worktree: string): Promise<readonly string[
 export async function discard(taskId: string): Promise<void> {
   await stopTask(taskId)
   const task = getTask(taskId)
-  if (hasOwnWorktree(task)) announceDiscard(taskId)
+  const hasRoom = !hasOwnWorktree(task) || announceDiscard(taskId)
   try {
     await dropWorktree(task)
+    if (!hasRoom) await removedCleared()
   } catch (error) {
     noteDiscard(taskId, false)
     throw error
@@ -414,12 +425,14 @@ export async function discard(taskId: string): Promise<void> {
   finishDiscard(task)
 }
 
-/** What is to go may be what has filled the disk: then it goes without a note that would outlive a crash. */
-function announceDiscard(taskId: string): void {
+/** What is to go may be what has filled the disk: then it goes without a note that would outlive a crash. Gives false then. */
+function announceDiscard(taskId: string): boolean {
   try {
     noteDiscard(taskId, true)
+    return true
   } catch (error) {
     if (!isDiskFull(error)) throw error
+    return false
   }
 }
 
@@ -461,6 +474,9 @@ export async function settleWorktrees(interrupted: readonly string[]): Promise<v
     } catch (error) {
       console.warn('Could not look for the worktree of an interrupted task', error)
     }
+  }
+  for (const { path, settings } of listProjects()) {
+    for (const repo of settings.repos ?? []) clearRemoved(join(path, repo, TASK_PLACES))
   }
 }
 

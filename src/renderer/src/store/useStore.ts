@@ -5,6 +5,7 @@ import { projectTerminalId, worktreeTerminalId } from '../../../shared/terminalI
 import type { KeepAwakeState, Project } from '../../../shared/types.ts'
 import { toast } from '../kit/toast.tsx'
 import { inBackground } from '../lib/inBackground.ts'
+import { tellPartOf } from '../lib/partOf.ts'
 import { announce } from './announce.ts'
 import { loadAndFollow } from './loading.ts'
 import { restoreMove } from './moves.ts'
@@ -78,8 +79,9 @@ export const useStore = create<Store>()((set, get) => {
       get().setActiveProject(project.id)
       // The project is there: in a large folder the search for repositories takes its time.
       inBackground(
-        kivo.projects.context(project.id).then(({ isGitRepo, repos = [] }) => {
-          if (!isGitRepo) tellOfRepositories(repos.filter((path) => path !== '.'))
+        kivo.projects.context(project.id).then(({ isGitRepo, repos = [], partOf }) => {
+          const found = repos.filter((path) => path !== '.')
+          if (!isGitRepo) tellOfRepositories(found, partOf)
         }),
       )
     },
@@ -170,11 +172,11 @@ export function useActiveProject(): Project | null {
   return useStore(({ projects, activeProjectId }) => projects.find(({ id }) => id === activeProjectId) ?? null)
 }
 
-function tellOfRepositories(found: readonly string[]): void {
+function tellOfRepositories(found: readonly string[], partOf?: string): void {
   if (found.length === 0) {
-    toast.info('Workspace folder', {
-      description: 'Tasks can edit workspace files directly or create repositories in subfolders.',
-    })
+    const usual = 'Tasks can edit workspace files directly or create repositories in subfolders.'
+    if (partOf === undefined) toast.info('Workspace folder', { description: usual })
+    else toast.info('Folder in a repository', { description: tellPartOf(partOf) })
     return
   }
   toast.success(`Found ${found.length} git ${found.length === 1 ? 'repository' : 'repositories'}`, {

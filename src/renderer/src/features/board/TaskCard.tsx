@@ -10,6 +10,7 @@ import { cn } from '../../lib/cn.ts'
 import { reasonFirst } from '../../lib/format.ts'
 import { needsInputPreview } from '../../lib/needsInput.ts'
 import { isTaskPermissionRequest } from '../../lib/permissionRequest.ts'
+import { InPlaceChip } from '../../components/task/InPlaceChip.tsx'
 import { approveTask, markDone, type ReviewAction } from '../../components/task/reviewAction.ts'
 import { useOneAtATime } from '../../kit/useOneAtATime.ts'
 import { useStore } from '../../store/useStore.ts'
@@ -155,11 +156,7 @@ function Facts({ task }: { readonly task: Task }) {
       </Chip>
     ),
     runState !== 'idle' && <RunStateBadge key="state" state={runState} />,
-    repo === WORKSPACE_TARGET && (
-      <Chip key="repo" shrink title="Workspace files outside repositories" className={soft}>
-        Workspace (no git)
-      </Chip>
-    ),
+    repo === WORKSPACE_TARGET && <InPlaceChip key="repo" projectId={task.projectId} className={soft} />,
     repo && repo !== '.' && repo !== WORKSPACE_TARGET && (
       <Chip
         key="repo"

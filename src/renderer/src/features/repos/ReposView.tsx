@@ -8,6 +8,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { errorToast, toast } from '../../kit/toast.tsx'
 import { cn } from '../../lib/cn.ts'
+import { tellPartOf, usePartOf } from '../../lib/partOf.ts'
 import { showProject } from '../../store/projectRecords.ts'
 import { DeployOutputDialog } from './DeployOutputDialog.tsx'
 import { RepoCard } from './RepoCard.tsx'
@@ -131,6 +132,7 @@ function Word({ children }: { readonly children: string }) {
 
 function NoRepositories({ project, onRescan }: { readonly project: Project; readonly onRescan: () => void }) {
   const depth = repoScanDepth(project.settings)
+  const partOf = usePartOf(project.id)
   return (
     <EmptyState
       className="h-4/5"
@@ -143,7 +145,10 @@ function NoRepositories({ project, onRescan }: { readonly project: Project; read
     >
       No visible git repositories in <span className="machine wrap-anywhere">{project.path}</span> (searched {depth}{' '}
       {depth === 1 ? 'level' : 'levels'} deep; change the search depth or see hidden repos in Project settings →
-      Repositories). Tasks can edit workspace files directly or create a new repository in a subfolder.
+      Repositories).{' '}
+      {partOf === undefined
+        ? 'Tasks can edit workspace files directly or create a new repository in a subfolder.'
+        : tellPartOf(partOf)}
     </EmptyState>
   )
 }

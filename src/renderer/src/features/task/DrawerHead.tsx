@@ -3,6 +3,7 @@ import { COLUMNS, WORKSPACE_TARGET } from '../../../../shared/settings.ts'
 import type { Task } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import { InPlaceChip } from '../../components/task/InPlaceChip.tsx'
 import { RunStateBadge } from '../../components/RunStateBadge.tsx'
 import { useStore } from '../../store/useStore.ts'
 
@@ -15,7 +16,7 @@ export function DrawerHead({ task, expanded }: { readonly task: Task; readonly e
     <div className="-mr-[7px] flex h-8 items-center gap-1.5">
       <Chip>{COLUMNS.find(({ id }) => id === column)?.title}</Chip>
       {runState !== 'idle' && <RunStateBadge state={runState} />}
-      {repo === WORKSPACE_TARGET && <Chip title="Workspace files outside repositories">Workspace (no git)</Chip>}
+      {repo === WORKSPACE_TARGET && <InPlaceChip projectId={task.projectId} />}
       {repo !== null && repo !== '.' && repo !== WORKSPACE_TARGET && (
         <Chip mono title={`Repository: ${repo}`} className={expanded ? 'max-w-80' : 'max-w-24'}>
           {repo}

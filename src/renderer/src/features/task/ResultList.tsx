@@ -9,21 +9,21 @@ interface ResultListProps {
 
 /** What comes along although git ignores it, and what of it doesn’t. */
 export function ResultList({ results, className }: ResultListProps) {
+  const rows = results.flatMap((result) => {
+    const { path, place = path, former, left } = result
+    const row = { place, left, note: noteOn(result) }
+    return former === undefined ? [row] : [row, { place: former, left, note: 'your earlier one' }]
+  })
   return (
     <ul className={cn('text-sm', className)}>
-      {results.map((result) => {
-        const { path, place = path, left } = result
-        return (
-          <li key={`${place} ${left}`} className="flex h-6 items-center gap-3">
-            <PathText title={place} className={cn('machine mr-auto', left === undefined ? 'text-soft' : 'text-faint')}>
-              {place}
-            </PathText>
-            <span className={cn('flex-none', left === undefined ? 'text-faint' : 'text-waiting')}>
-              {noteOn(result)}
-            </span>
-          </li>
-        )
-      })}
+      {rows.map(({ place, left, note }) => (
+        <li key={`${place} ${left}`} className="flex h-6 items-center gap-3">
+          <PathText title={place} className={cn('machine mr-auto', left === undefined ? 'text-soft' : 'text-faint')}>
+            {place}
+          </PathText>
+          <span className={cn('flex-none', left === undefined ? 'text-faint' : 'text-waiting')}>{note}</span>
+        </li>
+      ))}
     </ul>
   )
 }

@@ -5,6 +5,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { scrollingEdge } from '../../components/readingEdge.ts'
 import { cn } from '../../lib/cn.ts'
+import { tellPartOf, usePartOf } from '../../lib/partOf.ts'
 import { useAnswer } from '../../lib/useAnswer.ts'
 
 export const CHANGES_UNREADABLE = 'The changes can’t be read.'
@@ -17,14 +18,18 @@ interface TaskChangesProps {
 
 /** Everything that a task has changed, or that has landed of it. */
 export function TaskChanges({ task, edits }: TaskChangesProps) {
-  if (task.repo === WORKSPACE_TARGET) {
-    return (
-      <EmptyState className="h-full px-4">
-        Workspace (no git). Files are edited in place; see the agent’s report in Summary.
-      </EmptyState>
-    )
-  }
-  return <Patch task={task} edits={edits} />
+  return task.repo === WORKSPACE_TARGET ? <InPlace projectId={task.projectId} /> : <Patch task={task} edits={edits} />
+}
+
+function InPlace({ projectId }: { readonly projectId: string }) {
+  const partOf = usePartOf(projectId)
+  return (
+    <EmptyState className="h-full px-4">
+      {partOf === undefined
+        ? 'Workspace (no git). Files are edited in place; see the agent’s report in Summary.'
+        : `${tellPartOf(partOf)} See the agent’s report in Summary.`}
+    </EmptyState>
+  )
 }
 
 function Patch({ task: { id, repo, runState, column }, edits }: TaskChangesProps) {

@@ -3,11 +3,12 @@ import { FieldError } from '../../../kit/FieldError.tsx'
 import { Input } from '../../../kit/Input.tsx'
 import { Label } from '../../../kit/Label.tsx'
 import { Notice } from '../../../kit/Notice.tsx'
+import { tellPartOf } from '../../../lib/partOf.ts'
 import { isBadDocsDir } from './projectEdits.ts'
 import { Section } from './Section.tsx'
 import type { ProjectDraft } from './useProjectDraft.ts'
 
-export type FolderFacts = Pick<ProjectContext, 'isGitRepo' | 'repos'>
+export type FolderFacts = Pick<ProjectContext, 'isGitRepo' | 'repos' | 'partOf'>
 
 interface GeneralSectionProps {
   readonly draft: ProjectDraft
@@ -37,13 +38,13 @@ export function GeneralSection({ draft, folder }: GeneralSectionProps) {
           <FieldError>{invalid && 'Use a relative folder without .. or .git paths.'}</FieldError>
         </div>
       </div>
-      {folder && !folder.isGitRepo && <FolderNotice repos={folder.repos ?? []} />}
+      {folder && !folder.isGitRepo && <FolderNotice {...folder} />}
     </Section>
   )
 }
 
 /** How tasks work in a folder that is no repository itself. */
-function FolderNotice({ repos }: { readonly repos: readonly string[] }) {
+function FolderNotice({ repos = [], partOf }: FolderFacts) {
   return (
     <Notice className="mt-3.5">
       {repos.some((path) => path !== '.') && (
@@ -56,8 +57,9 @@ function FolderNotice({ repos }: { readonly repos: readonly string[] }) {
         </p>
       )}
       <p>
-        This folder is a workspace, not a repository. Tasks can edit workspace files directly (for example docs/ or
-        notes), or create new repositories in subfolders.
+        {partOf === undefined
+          ? 'This folder is a workspace, not a repository. Tasks can edit workspace files directly (for example docs/ or notes), or create new repositories in subfolders.'
+          : tellPartOf(partOf)}
       </p>
     </Notice>
   )
