@@ -188,8 +188,8 @@ export interface DiffSummary {
   readonly deletions: number
   /** There is something to land. */
   readonly hasChanges: boolean
-  /** No check is configured or was found. */
-  readonly unchecked?: true
+  /** True where no check is configured or was found. Else what the checks could not say of the task. */
+  readonly unchecked?: true | string
   /** Absent when there are none. */
   readonly results?: readonly TaskResult[]
 }

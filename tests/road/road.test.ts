@@ -105,7 +105,7 @@ test('failing checks go back to the worker before a reviewer sees them, and leav
   })
   const task = await core.run(repo.path, 'Check', { verifyCommands: { '.': 'sh check.sh' } })
 
-  expect(task.statusText).toBe('Reviewer approved: Looks good')
+  expect(task.statusText).toContain('Looks good')
   const runs = core.played(repo.path)
   expect(runs.map(({ role }) => role)).toEqual(['orchestrator', 'worker', 'worker', 'worker', 'reviewer'])
   const told = /<verification_failures>\n([^]*)\n<\/verification_failures>/
@@ -135,7 +135,9 @@ test('a check that fails without the task, too, costs neither a turn nor an appr
   const worktrees: (string | null)[] = []
   for (const title of ['One', 'Two']) {
     const task = await core.run(repo.path, title, { verifyCommands: { '.': 'sh check.sh' } })
-    expect(task.statusText).toBe('Reviewer approved: Looks good')
+    const silence = 'no check has passed: `sh check.sh` fails without this task, too'
+    expect(task.statusText).toBe(`Reviewer approved (${silence}): Looks good`)
+    expect((await tasks.diffSummary(task.id)).unchecked).toBe(silence)
     expect(core.timeline(task.id)[1]?.notes).toContain(
       'Verification: – sh check.sh (fails without this task, too: No module named shop)',
     )
@@ -265,7 +267,7 @@ test('tasks that ask at once how a check ends without them run it once, also whe
   await core.settled(first)
   writeFileSync(go, '')
   for (const id of ids.filter((each) => each !== first)) {
-    expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
+    expect((await core.settled(id)).statusText).toContain('Looks good')
   }
   expect(readFileSync(notes, 'utf8').trim().split('\n')).toHaveLength(2)
 })

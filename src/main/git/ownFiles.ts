@@ -13,6 +13,7 @@ export const OWN_FILES = {
   // In the folder that git keeps for a worktree. Most have something more behind their names.
   drafts: 'kivo-drafts-',
   editsBeforeChecks: 'kivo-edits-',
+  lent: 'kivo-lent-',
   settingsBefore: 'kivo-settings',
   unfinishedResults: 'kivo-results-',
   replacedRepository: 'kivo-replaced-',

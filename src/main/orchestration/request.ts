@@ -21,8 +21,8 @@ interface SavedRequest {
   readonly unreviewed?: (UnreviewedWork & { readonly lastRun: string | undefined; readonly text?: string }) | undefined
   /** The user has confirmed that the work is to go, and it is not gone yet. */
   readonly discarding?: boolean
-  /** There was nothing to check the present work with. */
-  readonly unchecked?: boolean
+  /** There was nothing to check the present work with, or what the checks could not say of it. */
+  readonly unchecked?: boolean | string | undefined
   /** What the latest plan has named to check the work with, where the project has no other checks. */
   readonly checks?: readonly string[]
   /** Files that git ignores and that workers have named as results of the present work. */
@@ -169,12 +169,12 @@ export function noteLanding(taskId: string, results: readonly TaskResult[]): voi
   save(taskId, { ...load(taskId), ...NOTHING_SAID, results: [], landedResults: [...others, ...results] })
 }
 
-export function noteUnchecked(taskId: string, unchecked: boolean): void {
+export function noteUnchecked(taskId: string, unchecked: SavedRequest['unchecked']): void {
   save(taskId, { ...load(taskId), unchecked })
 }
 
-export function isUnchecked(taskId: string): boolean {
-  return load(taskId).unchecked ?? false
+export function whatIsUnchecked(taskId: string): true | string | undefined {
+  return load(taskId).unchecked || undefined
 }
 
 export function noteChecks(taskId: string, checks: readonly string[]): void {

@@ -101,6 +101,17 @@ export interface VerifyResult {
   readonly chance?: string
   /** Other repositories whose part of the same task it may need, which has not landed yet. */
   readonly mayNeed?: string
+  /** All that has failed says this of a service, such as a database, that doesn't run here. */
+  readonly missing?: string
+  /** It fails without the task, too, before any test has passed, and tells nothing of the task. */
+  readonly unchecked?: true
+  /**
+   * What it had copies of, as the user has it, because git ignores that. Of one that has passed: folders without which it fails. Of one
+   * that has failed: also the files that it names.
+   */
+  readonly lent?: readonly string[]
+  /** Folders that were too large for that. */
+  readonly leftOut?: readonly string[]
 }
 
 // Prompts

@@ -129,6 +129,19 @@ export function namesFailures(printed: string): boolean {
   return lines.some((line) => verdictOf(line.trim()) === 'failed')
 }
 
+/** Whether any test has passed that tells something of the task. */
+export function hasPassed(end: FailedRun): boolean {
+  return linesOf(end).some(({ text, verdict }) => {
+    const failures = failuresIn(text)
+    // Some tools announce each test.
+    const isNamed = verdict === 'passed' && !/\bRUN\b/.test(text)
+    return isNamed || PASSES_RE.test(text) || (failures > 0 && testsIn(text) > failures)
+  })
+}
+
+/** "5 passed", "pass 5", and how long one took. */
+const PASSES_RE = /\b[1-9]\d* (?:\w+ )?(?:pass|success)|\bpass\w*[:= ]+(?:[1-9]|\d+\.\d)/i
+
 interface Line {
   readonly line: string
   readonly text: string

@@ -6,6 +6,7 @@ import { type Installs, rememberInstalls, returnInstalls } from './beside/instal
 import { relinkWorktree } from './link.ts'
 import { rememberHooks, returnHooks, type SharedHooks } from './beside/hooks.ts'
 import { rememberSettings, returnSettings } from './beside/settings.ts'
+import { endDeadLoans } from './lent/loans.ts'
 import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes.ts'
 
 // A task's worktree shares the repository's git folder with its user, and more: hooks, stashes, branches, the environment that a
@@ -15,11 +16,12 @@ import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes
 // 1. Hooks that the work has named, that lead to the task or need what only it has, are as they were (`beside/hooks`).
 // 2. So are Python environments in which the project was installed from there (`beside/installs`).
 // 3. The worktree belongs to its repository (`link`).
-// 4. It is on the task's branch, with the commits that a worker has made on the way (`taskBranch`).
-// 5. The user's stashes are in the list, and the task's own unpacked in its worktree (`beside/stashes`).
-// 6. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
-// 7. Git's settings that the work has named, or that lead to the task, are as they were (`beside/settings`).
-// 8. What a worker has written stays. What a check has written or committed goes (`beside/files`).
+// 4. It has none of the user's files any more that a killed check was lent (`lent/loans`).
+// 5. It is on the task's branch, with the commits that a worker has made on the way (`taskBranch`).
+// 6. The user's stashes are in the list, and the task's own unpacked in its worktree (`beside/stashes`).
+// 7. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
+// 8. Git's settings that the work has named, or that lead to the task, are as they were (`beside/settings`).
+// 9. What a worker has written stays. What a check has written or committed goes (`beside/files`).
 //
 // A kill leaves all this undone, and a note with the task of how things stood before. `settleRepository` does the same by that
 // note, when the application starts again or the task does.
@@ -121,6 +123,7 @@ async function setRight(
   await relinkWorktree(repo, worktree, branch).catch((error: unknown) =>
     console.warn('A worktree could not be bound to its repository again', error),
   )
+  endDeadLoans(worktree)
   const back = existsSync(worktree) ? await returnToBranch(repo, worktree, branch) : undefined
   onReturn?.(back)
   const notes = [...(back ? [back.note] : []), ...(await returnAll())]

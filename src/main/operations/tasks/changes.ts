@@ -42,11 +42,11 @@ import {
   dropRequest,
   dropWork,
   isBeingDiscarded,
-  isUnchecked,
   landedResults,
   namedResults,
   noteDiscard,
   noteLanding,
+  whatIsUnchecked,
 } from '../../orchestration/request.ts'
 import { fallbackTitle, isBlankTitle } from '../../orchestration/planning/titles.ts'
 import { settleTask } from '../../orchestration/beside.ts'
@@ -80,8 +80,11 @@ export async function diffSummary(taskId: string): Promise<DiffSummary> {
       resultsToCome(task),
     ])
     const hasResults = results.some(({ left }) => left === undefined)
-    const checked = isUnchecked(taskId) ? { unchecked: true as const } : {}
-    return withResults({ ...summary, hasChanges: summary.hasChanges || hasResults, ...checked }, results)
+    const unchecked = whatIsUnchecked(taskId)
+    return withResults(
+      { ...summary, hasChanges: summary.hasChanges || hasResults, ...(unchecked ? { unchecked } : {}) },
+      results,
+    )
   }
   const landed = task.appliedCommit
     ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true))

@@ -5,6 +5,7 @@ import type { ReviewVerdict, VerifyResult } from '../types.ts'
 import type { ReviewFile } from '../../review/types.ts'
 import { attachmentsBlock, bullets, numbered, type PromptFiles, UPDATED_FILES } from './blocks.ts'
 import { WORKER_ASK, WORKER_SCOPE } from './rules.ts'
+import { named } from '../verification/doubts.ts'
 
 const MAX_LISTED_FILES = 50
 const MAX_REPORT = 4000
@@ -85,6 +86,10 @@ export function mayNeedNote(repositories: string): string {
   return `may need this task's part in ${repositories}, which has not landed yet and may have to be installed then`
 }
 
+export function missingNote(missing: string): string {
+  return `no server answers here (${missing})`
+}
+
 export function chanceNote({ chance }: VerifyResult): string {
   return chance === undefined ? '' : ` · failed at first, and not again: ${chance}`
 }
@@ -118,7 +123,8 @@ const NOT_REACHED =
 
 const RUN_THE_OTHERS = ' Run the other tests yourself, and mend what this task has broken there.'
 
-function failureText({ command, exitCode, summary, output, before, mayNeed }: VerifyResult): string {
+function failureText(check: VerifyResult): string {
+  const { command, exitCode, summary, output, before, mayNeed, missing, lent } = check
   const notes = [
     ...(before === undefined
       ? []
@@ -128,6 +134,14 @@ function failureText({ command, exitCode, summary, output, before, mayNeed }: Ve
     ...(mayNeed === undefined
       ? []
       : [`It ${mayNeedNote(mayNeed)}. If that is the cause, do nothing of that part here, and say so in your reply.`]),
+    ...(missing === undefined
+      ? []
+      : [`All that fails does so because ${missingNote(missing)}. Unless the task broke that, say so in your reply.`]),
+    ...(lent === undefined
+      ? []
+      : [
+          `It ran with the user's copy of ${named(lent)}, which git ignores. Where that doesn't fit your change, make it anew in your own folder.`,
+        ]),
   ]
   return [`Command: ${command} (exit ${exitCode ?? 'unavailable'})`, summary, output, ...notes].join('\n')
 }

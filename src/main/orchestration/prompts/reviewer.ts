@@ -16,7 +16,8 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import { type ChangedFile, chanceNote, mayNeedNote } from './fixes.ts'
+import { leftOutNote, named } from '../verification/doubts.ts'
+import { type ChangedFile, chanceNote, mayNeedNote, missingNote } from './fixes.ts'
 
 const REVIEW_PLAN_LIMIT = 4000
 
@@ -147,23 +148,28 @@ export function harnessVerification(checks: readonly VerifyResult[]): string {
   if (checks.length === 0) return ''
   return [
     'Commands executed by kIVO (harness-verified, trusted):',
-    ...checks.map((check) => checkLine(check) + chanceNote(check)),
+    ...checks.map((check) => checkLine(check) + leftOutNote(check) + chanceNote(check)),
     checkRule(checks),
   ].join('\n')
 }
 
-function checkLine({ command, status, exitCode, durationMs, summary, before, mayNeed }: VerifyResult): string {
+function checkLine(check: VerifyResult): string {
+  const { command, status, exitCode, durationMs, summary, before, mayNeed, missing, lent } = check
   const seconds = `${Math.round(durationMs / 1000)}s`
   if (status === 'timeout') return `- ${command} → not verified: ran out of time after ${seconds}`
   if (status === 'failed_before') return `- ${command} → fails without this task, too · ${summary}`
   if (status === 'not_reached') return `- ${command} → not reached yet: it fails as before · ${summary}`
   const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${seconds})`
-  if (status === 'passed') return line
+  if (status === 'passed') return lent ? `- ${command} → passed with ${named(lent)} as the user has it` : line
   return [
     line,
     summary,
     ...(before === undefined ? [] : [`besides what fails without this task, too: ${before}`]),
     ...(mayNeed === undefined ? [] : [mayNeedNote(mayNeed)]),
+    ...(missing === undefined ? [] : [missingNote(missing)]),
+    ...(lent === undefined
+      ? []
+      : [`it ran with ${named(lent)} as the user has it, which can be older than this change`]),
   ].join(' · ')
 }
 
@@ -173,7 +179,17 @@ function checkRule(checks: readonly VerifyResult[]): string {
     ...(checks.some(({ mayNeed }) => mayNeed !== undefined)
       ? ['A failure that another part of this task will mend once it has landed is no reason for "changes".']
       : []),
-    ...(checks.some(({ status, mayNeed }) => status === 'failed' && mayNeed === undefined)
+    ...(checks.some(({ missing }) => missing !== undefined)
+      ? [
+          'A test that fails because no server answers shows nothing of this change, unless that is what broke the server.',
+        ]
+      : []),
+    ...(checks.some(({ status, lent }) => status === 'passed' && lent)
+      ? [
+          'What passed with folders as the user has them was not verified where this change alters what they are made of: they can be older.',
+        ]
+      : []),
+    ...(checks.some(({ status, mayNeed, missing }) => status === 'failed' && (mayNeed ?? missing) === undefined)
       ? [
           'Harness checks still fail after worker retries; verdict must be "changes" unless the failure is clearly unrelated to this change (explain).',
         ]

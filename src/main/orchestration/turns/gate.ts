@@ -16,8 +16,9 @@ import {
 } from '../verification/verificationCommands.ts'
 import { besideOthers } from '../verification/besideOthers.ts'
 import { prepareForChecks } from '../verification/place.ts'
-import { MAX_CHECKS, type ProjectRuby, runVerifyCommands } from '../verification/verification.ts'
-import { endsWithoutTask } from '../verification/withoutTask.ts'
+import { leftOutNote, named } from '../verification/doubts.ts'
+import { MAX_CHECKS, type ProjectRuby } from '../verification/verification.ts'
+import { runTaskChecks } from '../verification/withFolders.ts'
 
 /** Runs the project's checks on what the worker has committed. Checks that fail are results, not errors. */
 export async function runGate(
@@ -35,7 +36,7 @@ export async function runGate(
     return []
   }
 
-  const giveBack = await prepareForChecks(repoPath, cwd, task.agentGuard, changedIn(review))
+  const giveBack = await prepareForChecks(repoPath, cwd, task.agentGuard)
   try {
     // Some can only run with what has been lent.
     const { commands, dropped } = chooseChecks(run, plan, review)
@@ -110,7 +111,6 @@ async function runChecks(
     taskId: task.id,
     commit: review.cumulative.baseCommit,
     guarded: task.agentGuard,
-    changed: changedIn(review),
     run: control,
     signal: stop.signal,
     onProgress: (command: string) => setStatus(task.id, `Verifying without this task · ${command}…`),
@@ -118,20 +118,19 @@ async function runChecks(
   // It may have to wait for another task's checks.
   setStatus(task.id, 'Verifying…')
   try {
-    const ended = await runVerifyCommands({
+    const ended = await runTaskChecks(asker, {
       cwd,
       commands,
       signal: stop.signal,
       ...(task.agentGuard ? { sandboxRoot: cwd } : {}),
       beside: (work, isAlone) => besideOthers(run.repoPath, isAlone, stop.signal, () => besideRepository(beside, work)),
       onProgress: (command) => setStatus(task.id, `Verifying · ${command}…`),
-      withoutTask: (ran) => endsWithoutTask(asker, ran),
       onToolchain: (toolchain) => (ruby = rubyNote(toolchain)),
     })
     const results = withGoals(task, ended)
     logOnLatestRun(
       task.id,
-      `Verification: ${results.map((result) => outcome(result) + chanceNote(result)).join(' · ')}${ruby}`,
+      `Verification: ${results.map((result) => outcome(result) + leftOutNote(result) + chanceNote(result)).join(' · ')}${ruby}`,
     )
     return results
   } finally {
@@ -139,9 +138,10 @@ async function runChecks(
   }
 }
 
-function outcome({ status, command, durationMs, summary, exitCode, mayNeed }: VerifyResult): string {
+function outcome({ status, command, durationMs, summary, exitCode, mayNeed, lent }: VerifyResult): string {
   switch (status) {
     case 'passed':
+      if (lent) return `– ${command} (passed with ${named(lent)} as you have it)`
       return `✓ ${command} (${Math.round(durationMs / 1000)}s)`
     case 'skipped':
       return `– ${command} (skipped: ${summary})`

@@ -29,6 +29,7 @@ import { newFiles, steeredPrompt } from './steering.ts'
 import type { Assignment, FinishedTurn, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, ReviewVerdict, VerifyResult } from '../types.ts'
 import type { InlinePatch } from '../../review/types.ts'
+import { doubtAbout, silenceOf } from '../verification/doubts.ts'
 import { workspaceChangedFiles } from '../workspaceReport.ts'
 
 /** Has a reviewer judge the change. Gives the worker's next turn, or nothing when the task is settled. */
@@ -83,6 +84,8 @@ function finishInPlace(taskId: string, statusText: string): void {
 
 /** Whoever applies this part first finds the check failing. */
 function awaited(checks: readonly VerifyResult[]): string {
+  const silence = silenceOf(checks)
+  if (silence) return ` (${silence})`
   const waiting = checks.find(({ mayNeed }) => mayNeed !== undefined)
   return waiting?.mayNeed ? ` (${waiting.command} ${mayNeedNote(waiting.mayNeed)})` : ''
 }
@@ -101,12 +104,15 @@ const UNVERIFIED = [
 
 function verification(checks: readonly VerifyResult[]): string {
   if (checks.length === 0) return ' · nothing was checked'
+  const silence = silenceOf(checks)
+  if (silence) return ` · ${silence}`
   const told = UNVERIFIED.flatMap(([wanted, name]) => {
     const commands = checks.filter(({ status }) => status === wanted).map(({ command }) => command)
     return commands.length > 0 ? [` · ${name}: ${commands.join(', ')}`] : []
   })
   if (told.length > 0) return told.join('')
-  return ` · verification ${checks.every(({ status }) => status === 'passed') ? 'passed' : 'checks skipped'}`
+  const all = checks.every(({ status }) => status === 'passed') ? 'passed' : 'checks skipped'
+  return ` · ${doubtAbout(checks) ?? `verification ${all}`}`
 }
 
 // The reviewer

@@ -22,6 +22,7 @@ import { captureReviewContext } from '../../review/reviewContext.ts'
 import { interruptedPrompt, newFiles, steeredPrompt } from './steering.ts'
 import { namedResults, noteResults, noteUnchecked, noteUnreviewed, readsLike, wordsOf } from '../request.ts'
 import type { Assignment, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
+import { doubtAbout } from '../verification/doubts.ts'
 import type { AgentAttemptResult, PromptMode } from '../types.ts'
 
 const MAX_VERIFY_RETRIES = 2
@@ -137,16 +138,15 @@ async function examine(
   }
 
   const checks = run.gate && review ? await runGate(run, assignment, progress, review) : []
-  noteUnchecked(task.id, run.gate && checks.length === 0)
+  noteUnchecked(task.id, run.gate && (checks.length === 0 || doubtAbout(checks)))
   assertActive(control)
   if (control.steering.length > 0) return { ...next, prompt: steeredPrompt(run) }
   // Many tools say how long it took.
-  const failures = checks
-    .filter(({ status }) => status === 'failed')
-    .map(({ command, summary }) => [command, summary.replaceAll(/\d+/g, '#')])
+  const failed = checks.filter(({ status }) => status === 'failed')
+  const failures = failed.map(({ command, summary }) => [command, summary.replaceAll(/\d+/g, '#')])
   const told = JSON.stringify([review?.cumulative.headCommit, failures])
   // A worker that could do nothing about it would only hear the same again.
-  const waits = checks.some(({ mayNeed }) => mayNeed !== undefined)
+  const waits = failed.every(({ mayNeed, missing }) => (mayNeed ?? missing) !== undefined)
   const mayRepair = waits
     ? progress.toldFailures === undefined
     : progress.verifyRetries < MAX_VERIFY_RETRIES && progress.toldFailures !== told

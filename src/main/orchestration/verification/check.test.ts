@@ -21,3 +21,21 @@ test('a check that runs out of time is a failure only by what it has told before
 test('the reason names files as the project does', () => {
   expect(judge(end('/shop', 'Error: no /shop/a/b.js', 'failed')).summary).toBe('Error: no a/b.js')
 })
+
+test('what is missing in the same place without the task, too, is nobody’s failure', () => {
+  const failing = (name: string, reason: string): string => `not ok 1 - ${name}\n  error: '${reason}'`
+  const refused = 'connect ECONNREFUSED 127.0.0.1:5432'
+  const judged = (reason: string, before?: string): ReturnType<typeof judge> => {
+    const printed = `${before ? `${before}\n` : ''}${failing('loads', reason)}`
+    return judge(end('/shop/task', printed, 'failed'), end('/shop/base', before ?? '', before ? 'failed' : 'passed'))
+  }
+  const old = failing('saves', refused)
+  expect(judged(refused, old)).toMatchObject({ status: 'failed_before', unchecked: true })
+  expect(judged(refused, `ok 1 - adds\n${old}`)).not.toHaveProperty('unchecked')
+  expect(judged('connect ECONNREFUSED 127.0.0.1:3000', old).status).toBe('failed')
+  expect(judged('1 == 2', old)).toMatchObject({ status: 'failed' })
+  expect(judged(refused)).toMatchObject({ status: 'failed', missing: '127.0.0.1:5432' })
+  const generated = failing('old', "Cannot find module './generated/orders.js'")
+  expect(judged("Cannot find module '../generated/orders.js'", generated).status).toBe('failed_before')
+  expect(judged("Cannot find module './orders.js'")).not.toHaveProperty('missing')
+})

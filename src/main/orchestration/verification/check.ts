@@ -5,7 +5,8 @@ import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts
 import { summarizeFailure } from '../../commands/outputs/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
 import { failureReason } from '../../commands/outputs/reason.ts'
-import { namesFailures, ownFailures } from '../../commands/outputs/ownFailures.ts'
+import { hasPassed, namesFailures, ownFailures } from '../../commands/outputs/ownFailures.ts'
+import { missingIn } from '../../commands/outputs/missing.ts'
 
 const OUTPUT_LIMIT = 1_048_576
 const TRAILING_OUTPUT_MS = 1000
@@ -66,8 +67,13 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
     const outcome = tell(told, reasonOf({ ...end, printed: failures }), failures)
     return endsEarly(printed) ? { ...outcome, summary: `${outcome.summary}; ${NOT_ALL}`, isPartial: true } : outcome
   }
-  if (known && own === '') return tellFailure('failed_before', printed)
-  const failed = tellFailure('failed', own)
+  const missing = missingIn(own)
+  const isMissingAnyway = missing.length > 0 && missing.every(({ what }) => known?.printed.includes(what))
+  if (known && (own === '' || isMissingAnyway)) {
+    return { ...tellFailure('failed_before', printed), ...(hasPassed(end) ? {} : { unchecked: true }) }
+  }
+  const service = missing.every(({ isService }) => isService) ? missing[0] : undefined
+  const failed = { ...tellFailure('failed', own), ...(service ? { missing: service.what } : {}) }
   if (!known) return failed
   return { ...failed, before: known.status === 'timeout' ? 'it runs out of time' : reasonOf(known) }
 }

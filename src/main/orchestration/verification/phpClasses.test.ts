@@ -27,7 +27,7 @@ test('the checks of a PHP project find the classes that a task has added', async
     [false, 'cart.php\ntax.php\n'],
   ] as const) {
     await (
-      await prepareForChecks(main.path, task.path, guarded, [])
+      await prepareForChecks(main.path, task.path, guarded)
     )()
     expect(task.read(`api/${NOTES}`)).toBe(notes)
   }

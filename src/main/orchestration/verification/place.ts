@@ -17,22 +17,22 @@ export async function surround(repoPath: string, place: string, guarded: boolean
 }
 
 /**
- * Prepares a worktree for the project's checks of a task that has `changed` these files. What the main checkout lacks comes from
- * `another`: the worktree of the task whose checks are compared, unless that is guarded. Gives what takes back that which only
- * checks may use.
+ * Prepares a worktree for the project's checks. What the main checkout lacks comes from `another`: the worktree of the task whose
+ * checks are compared, unless that is guarded. Those `folders` come along that the task has built or installed there. Gives what takes
+ * back that which only checks may use.
  */
 export async function prepareForChecks(
   repoPath: string,
   place: string,
   guarded: boolean,
-  changed: readonly string[],
   another?: string,
+  folders?: readonly string[],
 ): Promise<() => Promise<void>> {
   await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
   const files = packageFiles(place)
-  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, changed)
+  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, folders)
   // Composer starts what a project brings along.
   if (!guarded) await renewAutoloaders(place, await files).catch(warn)
   return giveBack

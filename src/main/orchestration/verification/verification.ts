@@ -19,7 +19,7 @@ import { preparesOthers, type VerifyCommandSpec } from './verificationCommands.t
 
 export type ProjectRuby = Omit<RubyToolchain, 'env'>
 
-interface VerifyRunOptions {
+export interface VerifyRunOptions {
   /** Where the checks run: the task's worktree. */
   readonly cwd: string
   readonly commands: readonly VerifyCommandSpec[]

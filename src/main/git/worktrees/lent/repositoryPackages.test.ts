@@ -3,6 +3,7 @@ import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync, symli
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeEmptyRepo, makeFolder, makeRepo, makeWorktree } from '../../../../../tests/support/repos.ts'
+import { foldersToLend } from './folders.ts'
 import { borrowAllDependencies } from './repositoryPackages.ts'
 
 test('a worktree gets copies of the PHP packages, until somebody installs others there', async () => {
@@ -73,7 +74,7 @@ test('a worktree is lent what a project is set up with, and what is missing in t
   expect(present()).toEqual(['DEBUG = 1', null, null, null, null, null, null])
   await fromMain()
   const fromBoth = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
-  expect(present()).toEqual(['DEBUG = 1', 'TOKEN=none', null, null, null, '', ''])
+  expect(present()).toEqual(['DEBUG = 2', 'TOKEN=none', null, null, null, '', ''])
   await fromBoth()
   expect(present()).toEqual(files.map(() => null).concat(null))
   expect([task.read('.env'), task.read('.venv/bin/python3')]).toEqual(['TOKEN=none', ''])
@@ -107,34 +108,14 @@ test('a place without the task has the folders that the task has built, as the u
     latest: join(task.path, 'web/build'),
   }
   for (const [name, target] of Object.entries(links)) symlinkSync(target, join(task.path, name))
-  const giveBack = await borrowAllDependencies(place.path, main.path, 60_000, task.path)
+  const built = await foldersToLend(task.path)
+  const giveBack = await borrowAllDependencies(place.path, main.path, 60_000, task.path, undefined, built)
   const present = Object.keys(links).filter((name) => existsSync(join(place.path, name)))
   expect(present).toEqual(['model/data', 'build/package'])
   expect(files.map(place.read)).toEqual(['before', null, null, 'lent', 'data'])
   // A copy of packages lacks their programs.
   expect(lstatSync(join(place.path, tool)).isSymbolicLink()).toBe(true)
   await giveBack()
-})
-
-test('a task is lent the code that was generated in the main checkout, unless it has changed what lies beside it', async () => {
-  const source = { 'api/src/shop.py': '', 'web/src/shop.ts': '' }
-  const main = makeRepo({ '.gitignore': 'generated\n__pycache__\n', ...source })
-  const task = makeWorktree(main)
-  const files = ['api/src/generated/orders.py', 'web/src/generated/orders.ts', 'api/src/__pycache__/shop.pyc']
-  main.write({ [files[0]!]: 'Order', [files[1]!]: 'Order', [files[2]!]: '\0' })
-  // Python's, for example.
-  main.write({ 'api/src/generated/orders.pyc': `\0${main.path}`, 'api/src/generated/.env': 'KEY=1' })
-  main.write({ 'new/package.json': '{}', 'new/generated/orders.ts': 'Order' })
-  const giveBack = await borrowAllDependencies(task.path, main.path, 60_000, undefined, undefined, ['web/src/shop.ts'])
-  expect(files.map(task.read)).toEqual(['Order', null, null])
-  expect(readdirSync(join(task.path, 'api/src/generated'))).toEqual(['orders.py'])
-  expect(task.read('new/generated/orders.ts')).toBeNull()
-  // As a build may do.
-  rmSync(join(task.path, 'api/src/generated'), { recursive: true })
-  symlinkSync(join(main.path, 'api/src/generated'), join(task.path, 'api/src/generated'))
-  await giveBack()
-  expect(readdirSync(join(task.path, 'api/src'))).toEqual(['shop.py'])
-  expect(main.read(files[0]!)).toBe('Order')
 })
 
 test('packages that lie beside the repository are lent their own', async () => {

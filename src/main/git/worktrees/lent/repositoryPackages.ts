@@ -5,7 +5,8 @@ import { readGit, runGit, splitNul } from '../../run.ts'
 import { copyComposerPackages } from './composerPackages.ts'
 import { lendEnvironment } from '../../../toolchain/python.ts'
 import { borrowDependencies, linksIn, type ReturnDependencies } from './dependencies.ts'
-import { copyBuiltFolders, copyLinksOutside, lendGeneratedFolders, lendLocalFiles } from './localFiles.ts'
+import { copyLinksOutside, lendFolders } from './folders.ts'
+import { lendLocalFiles } from './localFiles.ts'
 
 /** The descriptions of all packages of the repository. */
 export async function packageFiles(worktree: string): Promise<readonly string[]> {
@@ -14,8 +15,8 @@ export async function packageFiles(worktree: string): Promise<readonly string[]>
 }
 
 /**
- * Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there; for
- * checks also what was generated, unless it can be from what the task has `changed`.
+ * Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. Of the folders
+ * that git ignores it gets only the ones named.
  */
 export async function borrowAllDependencies(
   worktree: string,
@@ -23,31 +24,35 @@ export async function borrowAllDependencies(
   forMs: number,
   another?: string,
   files = packageFiles(worktree),
-  changed?: readonly string[],
+  folders: readonly string[] = [],
 ): Promise<ReturnDependencies> {
   const [givePackagesBack, removeSettings] = await Promise.all([
     lendPackages(worktree, repoPath, forMs, files, another),
-    lendSettings(worktree, repoPath, another),
+    lendSettings(worktree, repoPath, forMs, another),
   ])
   // Last: packages that are not there yet would be taken for such folders.
-  if (another !== undefined) {
-    await copyBuiltFolders(worktree, repoPath, another)
-    await copyLinksOutside(worktree, another)
-  }
-  const removeGenerated = changed && (await lendGeneratedFolders(worktree, repoPath, changed))
+  const { giveBack } = await lendFolders(worktree, repoPath, folders, forMs)
+  if (another !== undefined) await copyLinksOutside(worktree, another)
   return async () => {
-    removeGenerated?.()
+    giveBack()
     removeSettings()
     await givePackagesBack()
   }
 }
 
-async function lendSettings(worktree: string, repoPath: string, another: string | undefined): Promise<() => void> {
-  const removals = [await lendLocalFiles(worktree, repoPath, false)]
+/** A task's own go first: they never land, so a failure that comes of them is nobody's fault. */
+async function lendSettings(
+  worktree: string,
+  repoPath: string,
+  forMs: number,
+  another: string | undefined,
+): Promise<() => void> {
+  const removals = [] as (() => void)[]
   if (another !== undefined) {
     removals.push(lendEnvironment(worktree, repoPath, another))
-    removals.push(await lendLocalFiles(worktree, another, true))
+    removals.push(await lendLocalFiles(worktree, another, forMs, true))
   }
+  removals.push(await lendLocalFiles(worktree, repoPath, forMs, false))
   return () => {
     for (const remove of removals) remove()
   }

@@ -92,7 +92,11 @@ function Changes({ summary, applying: { conflicts, refusal, target } }: ChangesP
       )}
       {unchecked && refusal === null && (
         <Notice tone="waiting">
-          Nothing was checked: this repository has no commands for it in the project’s settings, and none were found.
+          {unchecked === true ? (
+            'Nothing was checked: this repository has no commands for it in the project’s settings, and none were found.'
+          ) : (
+            <p className="first-letter:uppercase">{unchecked}.</p>
+          )}
         </Notice>
       )}
       {conflicts && refusal?.reason !== 'dirty' && (

@@ -73,7 +73,7 @@ function FinishedSummary({ task, diff, unreadable, onShowChanges }: TaskSummaryP
   return (
     <div className={cn('h-full pt-3.5 pb-4', scrollingEdge)}>
       <div className="grid grid-cols-[minmax(0,1fr)] gap-2">
-        <Outcome task={task} report={report} runCount={runs.length} unchecked={diff?.unchecked ?? false} />
+        <Outcome task={task} report={report} runCount={runs.length} unchecked={diff?.unchecked} />
         {runs.length === 0 ? (
           <p className="px-3 py-1 text-sm text-faint">No agent activity yet.</p>
         ) : (
@@ -99,7 +99,7 @@ interface OutcomeProps {
   readonly task: Task
   readonly report: RunReport
   readonly runCount: number
-  readonly unchecked: boolean
+  readonly unchecked: DiffSummary['unchecked']
 }
 
 function Outcome({ task, report: { failed, span }, runCount, unchecked }: OutcomeProps) {
@@ -119,7 +119,9 @@ function Outcome({ task, report: { failed, span }, runCount, unchecked }: Outcom
         <p className="mt-0.5 text-sm text-faint tabular-nums">
           {runCount} {runCount === 1 ? 'run' : 'runs'}
           {span && ` · ${duration(span.start, span.end)}`}
-          {unchecked && <span className="text-waiting"> · nothing was checked</span>}
+          {unchecked && (
+            <span className="text-waiting"> · {unchecked === true ? 'nothing was checked' : unchecked}</span>
+          )}
         </p>
       </div>
     </section>

@@ -1,0 +1,38 @@
+import type { VerifyResult } from '../types.ts'
+
+// What the checks could not say of a task, in words for the user.
+
+const MOST_NAMED = 3
+
+/** Folders by their names, of which the first tell enough. */
+export function named(folders: readonly string[]): string {
+  const first = folders.slice(0, MOST_NAMED).map((name) => `\`${name}\``)
+  const more = folders.length - first.length
+  return [...first, ...(more > 0 ? [`${more} more`] : [])].join(', ').replace(/, ([^,]*)$/, ' and $1')
+}
+
+export function leftOutNote({ leftOut }: VerifyResult): string {
+  return leftOut === undefined ? '' : ` · without ${named(leftOut)}, too large to be lent`
+}
+
+/** Where no check has told anything of the task: why each has not. */
+export function silenceOf(checks: readonly VerifyResult[]): string | undefined {
+  const reasons = checks.flatMap((check) => reasonOfSilence(check) ?? [])
+  return checks.length > 0 && reasons.length === checks.length
+    ? `no check has passed: ${reasons.join('; ')}`
+    : undefined
+}
+
+function reasonOfSilence({ command, status, summary, unchecked }: VerifyResult): string | undefined {
+  if (status === 'skipped') return `\`${command}\` was skipped (${summary})`
+  if (status === 'timeout') return `\`${command}\` ran out of time`
+  return unchecked ? `\`${command}\` fails without this task, too` : undefined
+}
+
+/** What is to be known before the task lands. */
+export function doubtAbout(checks: readonly VerifyResult[]): string | undefined {
+  const borrowed = checks.flatMap(({ command, status, lent }) =>
+    status === 'passed' && lent ? `\`${command}\` passed with ${named(lent)} as you have it` : [],
+  )
+  return silenceOf(checks) ?? (borrowed.join(', ') || undefined)
+}
