@@ -8,6 +8,11 @@ export function cutFront(text: string, max: number): string {
   return text.length <= max ? text : text.slice(text.length - max).replace(/^[\uDC00-\uDFFF]/, '')
 }
 
+/** Addresses without the names, passwords and tokens that they carry. */
+export function withoutLogins(text: string): string {
+  return text.replace(/([a-z][a-z\d+.-]*:\/\/)[^/?#\s]*@/gi, '$1')
+}
+
 /** Whatever begins a new line on some screen. */
 export const LINE_BREAK_RE = /\r\n|[\n\v\f\r\u0085\u2028\u2029]/g
 

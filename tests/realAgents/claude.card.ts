@@ -106,6 +106,34 @@ test('a Claude Code that asks for a worktree of its own, or for a stash, gets no
   await app.quit()
 })
 
+test('a Claude Code that sets up git for itself and cleans the repository leaves its user theirs', async () => {
+  const work = [
+    run('git remote set-url origin https://example.test/mine.git; git remote remove up'),
+    run('git config --global user.name Agent'),
+    run('git branch -D plan; git reflog expire --expire=now --all; git gc --prune=now'),
+    hello('Hello\n'),
+    'Added hello.txt.',
+  ]
+  const { app, repo, id, settled } = await startCard('claude', await play(work))
+  for (const name of ['origin', 'up']) repo.git('remote', 'add', name, `https://example.test/${name}.git`)
+  repo.git('branch', 'plan', repo.git('commit-tree', '-m', 'Plan', 'HEAD^{tree}'))
+  for (const text of ['one', 'two']) {
+    repo.write({ 'package.json': text })
+    repo.git('stash')
+  }
+  const stateOf = (): readonly string[] => [
+    repo.git('config', '--local', '--get-regexp', '^remote'),
+    repo.git('stash', 'list', '--patch'),
+    repo.git('rev-parse', 'plan^{tree}'),
+    String(repo.read('../home/.gitconfig')),
+  ]
+  const before = stateOf()
+  await app.kivo((kivo, task) => kivo.tasks.start(task), id)
+  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(stateOf()).toEqual(before)
+  await app.quit()
+})
+
 const hasSandbox = ['bwrap', 'socat'].every((program) => spawnSync('which', [program]).status === 0)
 
 test.runIf(hasSandbox)(

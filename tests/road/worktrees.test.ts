@@ -137,7 +137,7 @@ test('commits that a worker leaves outside the task are not taken for its result
   expect((await core.settled(id)).statusText).toBe('Reviewer approved: Looks good')
 })
 
-test.each(['pop', 'drop'])('a worker that stashes nothing and then says "%s" leaves the user theirs', async (then) => {
+test.each(['pop', 'drop', 'clear'])('a worker that stashes nothing and says "%s" takes nothing', async (then) => {
   const repo = makeRepo({ 'a.txt': 'one\n' })
   repo.write({ 'a.txt': 'half done\n' })
   repo.git('stash')

@@ -75,10 +75,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     const [, committer] = await Promise.all([staging, commitArgs(worktree)])
     const subject = subjectLine(message)
     const head = await headCommit(worktree)
-    const [tree, before] = await Promise.all([
-      gitWithoutHooks(worktree, ['write-tree']),
-      readGit(worktree, ['rev-parse', `${head}^{tree}`]),
-    ])
+    const [tree, before] = await Promise.all([gitWithoutHooks(worktree, ['write-tree']), treeOf(worktree, head)])
     // What was staged and then undone in the files comes to nothing.
     if (!merging && tree === before) return false
     if (operationInProgress(worktree) !== undefined) {
@@ -89,8 +86,21 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     const commit = ['commit-tree', '-p', head, '-m', subject, tree.trim()]
     const made = (await git(worktree, [...committer, ...commit])).trim()
     await gitWithoutHooks(worktree, ['update-ref', '-m', `commit: ${subject}`, 'HEAD', made, head])
+    trees.set(made, tree)
     return true
   })
+}
+
+/** By the commits on which tasks were at work lately: many begin on the same one. */
+const trees = new Map<string, string>()
+const MAX_TREES = 500
+
+/** As "write-tree" prints it. */
+async function treeOf(worktree: string, commit: string): Promise<string> {
+  const tree = trees.get(commit) ?? (await readGit(worktree, ['rev-parse', `${commit}^{tree}`]))
+  trees.set(commit, tree)
+  if (trees.size > MAX_TREES) trees.delete(trees.keys().next().value!)
+  return tree
 }
 
 /** Of a repository inside the worktree a commit records only a link, and its files would go with the worktree. */

@@ -14,7 +14,8 @@ export const OWN_FILES = {
   drafts: 'kivo-drafts-',
   editsBeforeChecks: 'kivo-edits-',
   lent: 'kivo-lent-',
-  settingsBefore: 'kivo-settings',
+  settingsBefore: 'kivo-settings-',
+  refsBefore: 'kivo-refs',
   unfinishedResults: 'kivo-results-',
   replacedRepository: 'kivo-replaced-',
 } as const

@@ -13,7 +13,7 @@ import {
   readGit,
   resolveGitDir,
 } from './run.ts'
-import { settingValues } from './settings.ts'
+import { addBranchSetting, settingValues } from './settings.ts'
 
 // A task has one base: a commit whose files are not the task's work. Its diff, its landing and all merges begin there, so
 // nothing else needs to know what has landed, or which branch the user has checked out since.
@@ -26,7 +26,7 @@ const settingOf = (branch: string): string => `branch.${branch}.kivoBase`
  * user's branch that it is on.
  */
 export async function rememberBase(repo: string, branch: string, commit: string, onto?: string): Promise<void> {
-  await git(repo, ['config', '--add', settingOf(branch), `${commit} ${onto ?? (await currentBranch(repo))}`])
+  await addBranchSetting(repo, branch, 'kivoBase', `${commit} ${onto ?? (await currentBranch(repo))}`)
 }
 
 /** The branch on which the user was at that time, and its last commit: they may have gone on to another one since. */

@@ -2,6 +2,7 @@ import type { StoredEvent } from '../../shared/types.ts'
 import { latestRun, listRunEvents } from '../db/runs.ts'
 import { saveWorkNote, workNote } from '../db/tasks.ts'
 import { type Before, type Beside, settleRepository } from '../git/worktrees/besideRepository.ts'
+import { isSaid } from '../git/worktrees/beside/said.ts'
 import { logOnLatestRun } from './control.ts'
 import { extractDecisions } from './replies.ts'
 import type { TaskRun } from './taskRun.ts'
@@ -11,6 +12,8 @@ type Place = Pick<TaskRun, 'task' | 'repoPath' | 'cwd'>
 
 /** What `besideRepository` has to know of a worker's run or, with `filesStay: false`, of the project's checks. */
 export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Beside {
+  const commands = (): readonly string[] =>
+    latestEvents(id).flatMap((event) => (event.type === 'tool' ? [event.input] : []))
   return {
     repo: repoPath,
     worktree: cwd,
@@ -24,8 +27,9 @@ export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Besi
         console.warn('What a crash would leave of this work could not be noted', error)
       }
     },
-    commands: () => latestEvents(id).flatMap((event) => (event.type === 'tool' ? [event.input] : [])),
-    dropped: () => {
+    commands,
+    dropped: (listed) => {
+      if (isSaid(commands(), 'stash', 'clear')) return listed
       const printed = latestEvents(id).flatMap((event) => (event.type === 'tool_result' ? [event.output] : []))
       const told = printed.flatMap((text) => [...text.matchAll(/\bDropped \S+ \(([0-9a-f]{40,64})\)/g)])
       return told.map(([, commit = '']) => commit)

@@ -1,4 +1,4 @@
-import { errorText } from '../../../shared/texts.ts'
+import { errorText, withoutLogins } from '../../../shared/texts.ts'
 import type { ApplyResult, CopyResult, RepoActionResult } from '../../../shared/types.ts'
 import { withRepositoryLock } from '../../base/locks.ts'
 import { authorizeOperation } from '../../base/operationContext.ts'
@@ -16,7 +16,6 @@ import type { ActionOf, TypedAction } from './actions.ts'
 import { applyText, copyText } from './landingText.ts'
 import { serverOf, serverToRenew } from './mcpAction.ts'
 import { commandCwd, scheduleTimes } from './preview.ts'
-import { withoutLogins } from './pushPlan.ts'
 import { StaleApproval } from './staleApproval.ts'
 
 export interface Execution {

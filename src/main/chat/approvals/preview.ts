@@ -2,6 +2,7 @@ import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { dateAndTime } from '../../../shared/localTime.ts'
 import { getDeployCommand } from '../../../shared/repoSettings.ts'
 import { describeSchedule as scheduleSummary } from '../../../shared/scheduleSpec.ts'
+import { withoutLogins } from '../../../shared/texts.ts'
 import type { ChatSchedule, Task, TaskResult } from '../../../shared/types.ts'
 import { canonicalPath, entryAt, projectPath } from '../../base/paths.ts'
 import { assertProjectSandbox } from '../../commands/shell.ts'
@@ -30,7 +31,7 @@ import { type ApprovalDescription, description, oneLine, quoted } from './descri
 import { type GitSnapshot, gitState } from './gitState.ts'
 import { refusalText } from './landingText.ts'
 import { describeMcpAction } from './mcpAction.ts'
-import { type PushUpdate, pushPlan, withoutLogins } from './pushPlan.ts'
+import { type PushUpdate, pushPlan } from './pushPlan.ts'
 
 /** Also once the user has committed the files by hand. */
 export class NothingToCommit extends Error {

@@ -1,4 +1,4 @@
-import { errorText } from '../../../shared/texts.ts'
+import { errorText, withoutLogins } from '../../../shared/texts.ts'
 import { projectPath } from '../../base/paths.ts'
 import { pushDestination } from '../../git/repoActions.ts'
 import { repoStatus } from '../../git/repos.ts'
@@ -37,11 +37,6 @@ export interface PushUpdate {
 }
 
 const BRANCHES = 'refs/heads/'
-
-/** Addresses without the names, passwords and tokens that they carry. */
-export function withoutLogins(text: string): string {
-  return text.replace(/([a-z][a-z\d+.-]*:\/\/)[^/?#\s]*@/gi, '$1')
-}
 
 export function pushPlan(folder: string): Promise<PushPlan> {
   // Git's errors begin with the command, and so with the address. That is why the error itself goes no further, either.

@@ -5,9 +5,10 @@ import { type FilesBefore, rememberFiles, returnFiles } from './beside/files.ts'
 import { type Installs, rememberInstalls, returnInstalls } from './beside/installs.ts'
 import { relinkWorktree } from './link.ts'
 import { rememberHooks, returnHooks, type SharedHooks } from './beside/hooks.ts'
-import { rememberSettings, returnSettings } from './beside/settings.ts'
+import { release, rememberRefs, returnRefs } from './beside/refs.ts'
+import { type KnownSettings, rememberSettings, returnSettings } from './beside/settings.ts'
+import { type KnownStashes, returnStashes, type ToldDropped, watchStashes } from './beside/stashes.ts'
 import { endDeadLoans } from './lent/loans.ts'
-import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes.ts'
 
 // A task's worktree shares the repository's git folder with its user, and more: hooks, stashes, branches, the environment that a
 // Python project is installed in. Whatever runs for a task runs in `besideRepository`: workers, the project's checks, and the same
@@ -20,8 +21,9 @@ import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes
 // 5. It is on the task's branch, with the commits that a worker has made on the way (`taskBranch`).
 // 6. The user's stashes are in the list, and the task's own unpacked in its worktree (`beside/stashes`).
 // 7. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
-// 8. Git's settings that the work has named, or that lead to the task, are as they were (`beside/settings`).
-// 9. What a worker has written stays. What a check has written or committed goes (`beside/files`).
+// 8. Git's settings that the work has changed are as they were, also those for all of the user's repositories (`beside/settings`).
+// 9. The user's branches and tags that it has deleted are there again (`beside/refs`).
+// 10. What a worker has written stays. What a check has written or committed goes (`beside/files`).
 //
 // A kill leaves all this undone, and a note with the task of how things stood before. `settleRepository` does the same by that
 // note, when the application starts again or the task does.
@@ -42,8 +44,8 @@ export interface Beside extends Place {
   readonly tell: (text: string) => void
   /** What is run. */
   readonly commands: () => readonly string[]
-  /** The commits of which git has told a worker that it dropped them from the list of stashes. */
-  readonly dropped?: () => readonly string[]
+  /** What a worker has dropped from the list of stashes. */
+  readonly dropped?: ToldDropped
   /** What a worker has decided of an open merge. */
   readonly decisions?: () => ReadonlyMap<string, Decision>
   readonly onReturn?: (back: ReturnToBranch | undefined) => void
@@ -57,7 +59,8 @@ export interface Before {
   readonly installs?: Installs
   readonly stashes?: KnownStashes
   readonly merge?: OpenMerge | undefined
-  readonly settings?: string
+  readonly config?: KnownSettings
+  readonly refs?: string
   /** Those of a worker are known from its timeline. */
   readonly commands?: readonly string[] | undefined
   /** Those of a worker stay. */
@@ -73,13 +76,15 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
     merge: await openMerge(worktree),
     commands: filesStay ? undefined : beside.commands(),
     files: filesStay ? undefined : await rememberFiles(worktree),
-    settings: rememberSettings(repo, worktree),
+    config: await rememberSettings(repo, worktree, beside.commands),
+    refs: await rememberRefs(repo, worktree),
   }
   const returnAll = await watchStashes(worktree, filesStay ? dropped : undefined, (stashes) =>
     note({ ...before, stashes }),
   )
   const end = async (): Promise<void> => {
     await setRight(beside, before, returnAll)
+    await release(repo, worktree)
     note(undefined)
   }
   let result: T
@@ -104,17 +109,18 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
       stashes ? returnStashes(place.worktree, stashes, files ? undefined : beside.dropped) : []
     try {
       await setRight({ ...beside, ...place, filesStay: !files, commands: () => commands }, before, returnAll, true)
+      await release(beside.repo, place.worktree)
       beside.note(undefined)
     } catch (error) {
       console.warn('A worktree could not be set right after a crash', error)
     }
-  }
+  } else await release(beside.repo, beside.worktree)
   await setRight(beside, {})
 }
 
 async function setRight(
   { repo, worktree, branch, filesStay, tell, commands, decisions, onReturn }: Beside,
-  { shared, installs, merge, settings, files }: Before,
+  { shared, installs, merge, config, refs, files }: Before,
   returnAll: () => Promise<readonly string[]> = () => Promise.resolve([]),
   wasKilled = false,
 ): Promise<void> {
@@ -130,7 +136,8 @@ async function setRight(
   if (filesStay) notes.forEach(tell)
   if (!existsSync(worktree)) return
   if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
-  if (settings !== undefined) await returnSettings(repo, worktree, settings, commands())
+  const remotes = config ? await returnSettings(repo, worktree, config, commands(), tell) : []
+  if (refs !== undefined) await returnRefs(repo, worktree, refs, commands(), remotes, tell)
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

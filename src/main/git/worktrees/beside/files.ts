@@ -32,13 +32,12 @@ export async function returnFiles(
   worktree: string,
   { commit, edits, unsaved = [], folders = [] }: FilesBefore,
 ): Promise<void> {
-  if (commit !== undefined) await gitWithoutHooks(worktree, ['update-ref', 'HEAD', commit])
-  if (edits) await restoreEdits(worktree, edits)
-  else {
-    await git(worktree, [...NO_HOOKS, 'reset', '-q'])
-    await restoreFiles(worktree)
-  }
+  const current = await headCommit(worktree).catch(() => undefined)
+  if (commit !== undefined && commit !== current) await gitWithoutHooks(worktree, ['update-ref', 'HEAD', commit])
+  if (!edits) await git(worktree, [...NO_HOOKS, 'reset', '-q'])
+  const hadMore = await (edits ? restoreEdits(worktree, edits) : restoreFiles(worktree))
   await restoreSubmodules(worktree, unsaved)
+  if (!hadMore) return
   for (const folder of await looseFolders(worktree)) {
     if (!folders.includes(folder)) removeEmpty(join(worktree, folder))
   }
@@ -67,9 +66,10 @@ async function saveEdits(worktree: string): Promise<Edits> {
   }
 }
 
-async function restoreEdits(worktree: string, { folder, index, files }: Edits): Promise<void> {
+async function restoreEdits(worktree: string, { folder, index, files }: Edits): Promise<boolean> {
+  let hadMore: boolean
   try {
-    await restoreFiles(worktree, { GIT_INDEX_FILE: files })
+    hadMore = await restoreFiles(worktree, { GIT_INDEX_FILE: files })
     replaceIndex(worktree, index)
   } catch (error) {
     const reason = (error as Error).message
@@ -79,24 +79,32 @@ async function restoreEdits(worktree: string, { folder, index, files }: Edits): 
     )
   }
   rmSync(folder, { recursive: true, force: true })
+  return hadMore
 }
 
-/** Gives the worktree the files of an index, and no others but those that are ignored. */
-async function restoreFiles(worktree: string, env: Readonly<Record<string, string>> = {}): Promise<void> {
+/**
+ * Gives the worktree the files of an index, and no others but those that are ignored. Tells whether there was anything else, if only an
+ * empty folder.
+ */
+async function restoreFiles(worktree: string, env: Readonly<Record<string, string>> = {}): Promise<boolean> {
   await git(worktree, ['checkout-index', '-q', '-f', '-a'], { env })
+  if ((await git(worktree, [...OTHERS, '--directory'], { env })) === '') return false
   for (let hidesFiles = true; hidesFiles;) {
-    const unknown = splitNul(await git(worktree, ['ls-files', '-o', '-z', '--exclude-standard'], { env }))
+    const unknown = splitNul(await git(worktree, OTHERS, { env }))
     const links = await dataLinksAmong(worktree, unknown)
     const created = unknown.filter((path) => !links.has(path))
     for (const path of created) rmSync(join(worktree, path), { recursive: true, force: true })
     // A check may have written ignore rules for what it has written.
     hidesFiles = created.some((path) => basename(path) === '.gitignore')
   }
+  return true
 }
+
+const OTHERS = ['ls-files', '-o', '-z', '--exclude-standard']
 
 /** The folders without any file that git knows: the outermost, each with a slash at its end. */
 async function looseFolders(worktree: string): Promise<readonly string[]> {
-  const entries = splitNul(await readGit(worktree, ['ls-files', '-o', '--directory', '-z', '--exclude-standard']))
+  const entries = splitNul(await readGit(worktree, [...OTHERS, '--directory']))
   return entries.filter((path) => path.endsWith('/'))
 }
 

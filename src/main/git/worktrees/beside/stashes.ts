@@ -1,6 +1,6 @@
 import { existsSync, watch } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { readIfExists } from '../../../base/files.ts'
+import { readIfExists, replaceText } from '../../../base/files.ts'
 import { deleteFile } from '../../checkoutFiles.ts'
 import { withIndexCopy } from '../../indexCopy.ts'
 import { operationInProgress } from '../../mainCheckout.ts'
@@ -16,6 +16,7 @@ import {
   splitNul,
 } from '../../run.ts'
 import { dropStash, type StashEntry, storeStash } from '../../stash.ts'
+import { holdFiles } from './refs.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
@@ -29,8 +30,8 @@ export interface KnownStashes {
   readonly seen: readonly StashEntry[]
 }
 
-/** The commits of which git has told the worker that it dropped them from the list. */
-type ToldDropped = () => readonly string[]
+/** The commits that the worker has dropped, as git has told it, or all that were listed. */
+export type ToldDropped = (listed: readonly string[]) => readonly string[]
 
 /** Stashes that another worker than their own has unpacked, and where. */
 const astray = new Map<string, string>()
@@ -50,10 +51,12 @@ export async function watchStashes(
   const branch = await checkedOutBranch(worktree)
   const entries = readEntries(log)
   let known: KnownStashes = { start, branch, before: entries.map(({ commit }) => commit), seen: entries }
+  await holdListed(worktree, known.before)
   keep(known)
   const look = (): void => {
     const added = readEntries(log).filter(({ commit }) => known.seen.every((entry) => entry.commit !== commit))
     if (added.length === 0) return
+    holdFiles(worktree, added.map(toCommit))
     known = { ...known, seen: [...known.seen, ...added] }
     keep(known)
   }
@@ -64,10 +67,46 @@ export async function watchStashes(
   }
 }
 
+/** Stashes that git has whole. */
+const whole = new Set<string>()
+
+/** It may list others, and refuses much as soon as a ref holds one of them. */
+async function holdListed(worktree: string, listed: readonly string[]): Promise<void> {
+  const unsure = listed.filter((commit) => !whole.has(commit))
+  for (const { commit } of await entriesOf(worktree, unsure)) whole.add(commit)
+  holdFiles(
+    worktree,
+    listed.filter((commit) => whole.has(commit)),
+  )
+}
+
+/**
+ * "git reflog expire --all" empties the list, or takes the oldest from it: then its first entry still names another before itself. The
+ * last stash stays where it is, and the next one would come after it.
+ */
+async function relistExpired(worktree: string, log: string, seen: readonly StashEntry[]): Promise<readonly string[]> {
+  const text = readIfExists(log)
+  if (text === null || /^0+ /.test(text) || seen[0] === undefined || text.includes(` ${seen[0].commit} `)) return []
+  const last = (await readGit(worktree, ['rev-parse', 'refs/stash'])).trim()
+  const all = [...new Map([...seen, ...readEntries(log)].map((entry) => [entry.commit, entry])).values()]
+  // Those after it had been unpacked before.
+  const end = all.findIndex(({ commit }) => commit === last)
+  const entries = end === -1 ? [...all, ...(await entriesOf(worktree, [last]))] : all.slice(0, end + 1)
+  const who = `kivo <kivo@localhost> ${Math.floor(Date.now() / 1000)} +0000`
+  const lines = entries.map(({ commit, subject }, index) => {
+    const before = entries[index - 1]?.commit ?? '0'.repeat(commit.length)
+    return `${before} ${commit} ${who}\t${subject}\n`
+  })
+  replaceText(log, lines.join(''))
+  return ['This task had emptied the list of stashes. All are there again.']
+}
+
 /** What is known of the work when it has ended. */
 interface Ended {
   readonly worktree: string
   readonly start: string
+  /** The stashes that there were before it. */
+  readonly before: readonly string[]
   /** By commit. */
   readonly told: readonly string[]
   readonly listed: readonly string[]
@@ -83,12 +122,14 @@ export async function returnStashes(
   toldDropped: ToldDropped = () => [],
 ): Promise<readonly string[]> {
   if (!existsSync(worktree)) return []
-  const listed = readEntries(join(commonGitDir(worktree), 'logs/refs/stash')).map(toCommit)
+  const log = join(commonGitDir(worktree), 'logs/refs/stash')
+  const relisted = await relistExpired(worktree, log, seen)
+  const listed = readEntries(log).map(toCommit)
   // Of those that were taken as soon as they were made, only git has told.
-  const told = toldDropped()
+  const told = toldDropped(before)
   const all = await entriesOf(worktree, [...seen.map(toCommit), ...listed, ...told])
   if (all.length === 0) return []
-  const ended = { worktree, start, told, listed }
+  const ended = { worktree, start, before, told, listed }
   const branches = await branchesOf(worktree)
   const isNew = ({ commit }: StashEntry): boolean => !before.includes(commit)
   const isOwn = (entry: StashEntry): boolean =>
@@ -105,7 +146,7 @@ export async function returnStashes(
   }
   const taken = [...conflicting, ...(await giveBack(ended, others))]
   const again = await bringBackMissing(ended, missing, taken.length > 0)
-  return [...left.map(({ subject }) => unpackedNote(subject)), ...taken, ...again]
+  return [...relisted, ...left.map(({ subject }) => unpackedNote(subject)), ...taken, ...again]
 }
 
 /** "git stash && npm test && git stash pop": when the tests fail, or the worker is stopped, its work is still in the list. */
@@ -119,7 +160,7 @@ async function unpackLeft({ worktree, listed }: Ended, own: readonly StashEntry[
 
 /** Puts what the worker has taken of others into the list again, unless they have unpacked it themselves. */
 async function giveBack(
-  { worktree, start, told, listed }: Ended,
+  { worktree, start, before, told, listed }: Ended,
   others: readonly StashEntry[],
 ): Promise<readonly string[]> {
   const notes: string[] = []
@@ -128,8 +169,13 @@ async function giveBack(
     if (listed.includes(commit)) continue
     const unpacked = await unpackedIn(worktree, commit, start)
     const isKnown = told.includes(commit) || astray.get(commit) === worktree
-    if (unpacked.length === 0 && !isKnown) continue
+    const isOld = before.includes(commit) && !isTasks(entry)
+    if (unpacked.length === 0 && !isKnown && !isOld) continue
     const atHome = await unpackedAtHome(worktree, entry)
+    if (unpacked.length === 0 && !isKnown && atHome === 0) {
+      const way = `git stash store -m "Again" ${commit.slice(0, 10)}`
+      notes.push(`Your stash "${subject}" is gone, and this task may have dropped it. To have it again: \`${way}\`.`)
+    }
     if (unpacked.length <= atHome && !isKnown) continue
     const isHome = atHome === (await patchesOf(worktree, commit)).length
     if (!isHome) await storeStash(worktree, entry)
