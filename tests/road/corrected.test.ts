@@ -152,3 +152,23 @@ test.each([true, false])(
     expect(repo.git('ls-files').split('\n')).toEqual(['a', 'paint', ...(waits ? ['test'] : [])])
   },
 )
+
+test('a worker hears where its new worktree comes from when that may lack what has landed', async () => {
+  const repo = makeRepo()
+  repo.git('branch', 'release-1')
+  const id = await start(repo, 'echo shed > shed')
+  await land(id)
+  const told = async (branch: string): Promise<string | undefined> => {
+    repo.git('checkout', '-q', branch)
+    await say(id, 'echo green > paint')
+    await tasks.discard(id)
+    const places = core.played(repo.path).map(({ prompt }) => /(?<=fresh branch from ).*?(?=[.;])/.exec(prompt)?.[0])
+    return places.findLast(Boolean)
+  }
+  expect(await told('main')).toBe('main that contains them')
+  expect(await told('release-1')).toBe('release-1 and may lack them')
+  repo.git('cherry-pick', 'main')
+  expect(await told('release-1')).toBe('main')
+  repo.git('branch', '-f', 'main', 'main~1')
+  expect(await told('main')).toBe('main and may lack them')
+})

@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { type ProcessOptions, startProcess } from '../base/processes.ts'
 import { processTurn } from '../base/processTurns.ts'
 import { GitError, gitEnvironment, headCommit, READ_ONLY_ENV } from './run.ts'
-import { forkPoint } from './taskBase.ts'
+import { taskBase } from './taskBase.ts'
 
 // Readers for reviews, whose patches may be larger than memory should hold. A tool server beside an agent uses them too.
 
@@ -56,7 +56,7 @@ export async function reviewRange(repo: string, cwd: string, known?: ReviewRange
   const [head, mainHead] = await Promise.all([headCommit(cwd), headCommit(repo)])
   // Main has not moved since: where a branch left it stays the same for as long as both ends do.
   if (known?.headCommit === head && known.baseCommit === mainHead) return known
-  const { commit: baseCommit } = await forkPoint(repo, cwd)
+  const { commit: baseCommit } = await taskBase(repo, cwd)
   if (!REVIEW_COMMIT_RE.test(head) || !REVIEW_COMMIT_RE.test(baseCommit)) {
     throw new GitError(`Could not resolve immutable review commits in ${cwd}`)
   }

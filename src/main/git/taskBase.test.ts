@@ -238,3 +238,51 @@ test('what has landed is found without the programs that the user has for merges
   expect((await diffSummary(repo.path, path)).files).toEqual([])
   expect(existsSync(ran)).toBe(false)
 })
+
+const finds = (name: string): string => `def ${name}(items):\n    for item in items:\n        return None\n`
+
+test.each<readonly [string, (repo: TestRepo, branch: string) => void]>([
+  ['copied and thrown away', ({ git }) => git('restore', '--staged', '--worktree', '.')],
+  ['looked at', ({ git }, branch) => (git('stash', '-q'), git('switch', '-q', '--detach', branch))],
+  ['tried on another branch', ({ git }) => (git('switch', '-q', '-c', 'try'), git('commit', '-q', '-m', 'Try'))],
+])('a task that was %s keeps its work, whatever the user writes like it', async (_, leave) => {
+  const repo = makeRepo({ app: 'import os\n', readme: '1\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Find')
+  openRepo(path).commit('kivo: Find', { app: `import os\n${finds('find')}`, readme: '1\nfind\n' })
+  const task = { repo: repo.path, worktree: path, branch, title: 'Find', taskId: 'task1' }
+  expect(await copyToMain(task)).toMatchObject({ ok: true })
+  leave(repo, branch)
+  repo.git('switch', '-q', 'main')
+  repo.commit('Size', { app: `import os\n${finds('size')}` })
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['app', 'readme'])
+})
+
+test.each<readonly [string, string, readonly string[]]>([
+  ['of one commit', 'kivo: Paint (#12)', []],
+  ['of some commits', 'Paint (#12)\n\n* kivo: Paint', []],
+  ['of another task with the same title', 'kivo: Paint (#12)', ['conf', 'notes']],
+])('what a reviewer has left out of a squash merge %s stays out', async (whose, message, left) => {
+  const repo = makeRepo({ conf: '1\n2\n3\n' })
+  const { path } = await createWorktree(repo.path, 'task1', 'Paint')
+  const tree = openRepo(path)
+  tree.commit('kivo: Paint', { conf: 'import os\n1\n2\n3\npaint\n', notes: 'long\n' })
+  // A commit of the same second with this title would be taken for a copy of it.
+  tree.git('commit', '--quiet', '--amend', '--no-edit', '--date=2020-01-01T00:00')
+  repo.commit(message, { conf: whose.includes('another') ? 'import os\n1\n2\n3\n' : 'import os\n1\n2\n3\npaint\n' })
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(left)
+})
+
+test('work on hundreds of files is found to have landed once the last of them has', async () => {
+  const files = (text: string, count = 250): Files =>
+    Object.fromEntries(Array.from({ length: count }, (_, n) => [`f${1000 + n}`, `${text}${n}\n`]))
+  const repo = makeRepo(files(''))
+  const { path } = await createWorktree(repo.path, 'task1', 'Licence')
+  openRepo(path).commit('Task', files('Licence\n'))
+  const left = async (): Promise<readonly string[]> =>
+    (await diffSummary(repo.path, path)).files.map((file) => file.path)
+  repo.commit('Most', files('Licence\n', 249))
+  expect(await left()).toContain('f1249')
+  repo.commit('All', files('Licence\n'))
+  repo.commit('Correct', { f1000: '0\n', f1001: null })
+  expect(await left()).toEqual([])
+})

@@ -2,7 +2,7 @@ import { unquoteNames } from '../../shared/gitNames.ts'
 import type { DiffFile, DiffSummary } from '../../shared/types.ts'
 import { git, GitError, isMerging, isRepositoryRoot, PLAIN_PATCH, readGit } from './run.ts'
 import { isAncestor } from './mergeFrom.ts'
-import { forkPoint, isRemembered } from './taskBase.ts'
+import { taskBase, isRemembered } from './taskBase.ts'
 import { withTempIndex } from './commitAll.ts'
 import { assertWorktree } from './worktrees/validate.ts'
 import { holdsWorktreeLock, withWorktreeLock } from './worktrees/lock.ts'
@@ -83,7 +83,7 @@ function diffAgainstBase(
 
 /** While main is being merged into the worktree, its own changes stand there too, and not yet in the branch's history. */
 async function comparedCommit(repo: string, worktree: string): Promise<string> {
-  const { commit } = await forkPoint(repo, worktree)
+  const { commit } = await taskBase(repo, worktree)
   if (!isMerging(worktree)) return commit
   const merged = (await readGit(worktree, ['rev-parse', 'MERGE_HEAD'])).trim()
   const isMains = (await isRemembered(worktree, merged)) || (await isAncestor(repo, merged, 'HEAD'))

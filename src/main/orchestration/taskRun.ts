@@ -33,6 +33,8 @@ export interface TaskRun extends TaskStart {
   readonly cwd: string
   /** Where the work is that was done before this start. */
   readonly earlierWork: 'none' | 'in place' | 'on main'
+  /** The branch from which the worktree comes, where that may lack the work that has landed. */
+  readonly beganWithout: string | undefined
   /** What agents have to know of work that has landed; empty when none has. */
   readonly landedNote: string
   /** What was done after the part that is on main was thrown away. */

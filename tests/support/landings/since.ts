@@ -6,8 +6,8 @@ import { makeFolder, makeRepo, openRepo, type TestRepo } from '../repos.ts'
 import { type Card, quickCard, roadCard } from './card.ts'
 
 // A card and its user through a random history. What the card does lands in one of many ways, is amended, squashed, rebased,
-// reverted and corrected, here and on a server, while other branches are checked out and the card gets one more word. Each line
-// is there only once, so the plain files tell what came of it. How to run it:
+// reverted and corrected, here and on a server, while other branches are checked out, the card is tried and gets one more word.
+// Each line that counts is there only once, so the plain files tell what came of it. How to run it:
 //   CASES=1-100 npx vitest run --config tests/support/landings/since.config.ts
 // The same number gives the same history again. With ROAD=1 the card takes the whole road, agents and all.
 
@@ -15,6 +15,11 @@ const [first = 1, last = first] = (process.env['CASES'] ?? '1-20').split('-').ma
 const START = Math.floor(Date.now() / 1000) - 3600
 const core = startCore()
 afterAll(core.close)
+
+/** Lines that everybody writes. They say nothing of whose work they are. */
+const USUAL = ['import os', 'return None', '});', '']
+/** What else is committed, also of another card with the same title. */
+const OTHERS = ['Mine', 'kivo: Paint', 'kivo: Paint (#2)', 'Paint (#2)\n\n* kivo: Paint']
 
 /** What a branch has to say to the card's lines. */
 interface Branch {
@@ -142,6 +147,10 @@ async function play(seed: number, told: string[]): Promise<void> {
     return true
   }
 
+  const usual = (): string =>
+    USUAL.filter(() => chance(40))
+      .map((line) => `${line}\n`)
+      .join('')
   let edits = 0
   /** Takes out or changes one line of the card's, or a new file. Commits nothing. */
   const correct = (repo: TestRepo, branch: Branch, isCommitted = true): boolean => {
@@ -167,7 +176,9 @@ async function play(seed: number, told: string[]): Promise<void> {
     edits += 1
     const line = below(38) * 5 + 2
     const text = repo.read('app')!
-    repo.write({ app: text.replace(new RegExp(`^B${line} .*\n`, 'm'), (found) => `${found}${who}${edits} is mine\n`) })
+    repo.write({
+      app: text.replace(new RegExp(`^B${line} .*\n`, 'm'), (found) => `${found}${who}${edits} is mine\n${usual()}`),
+    })
   }
   const isPushed = (): boolean => {
     try {
@@ -198,9 +209,10 @@ async function play(seed: number, told: string[]): Promise<void> {
     const [n, line] = [steps, steps * 10]
     const place = card.place()
     const undo = place && chance(20) ? pick([...held(place.worktree)].filter((token) => own.has(token))) : undefined
+    const works = [`T${n}-1 works`, `T${n}-2 debugs`, `T${n}-3 shows`].slice(0, 1 + below(3))
     const inFile = (token: string, edit: string): string => `sed -i '${edit}' $(git grep -l '^${token} ' || echo app)`
     const parts = [
-      inFile(`B${line}`, `/^B${line} /a T${n}-1 works\\nT${n}-2 debugs\\nT${n}-3 shows`),
+      inFile(`B${line}`, `/^B${line} /a ${[...works, ...usual().split('\n')].join('\\n')}`),
       inFile(`B${line + 5}`, `s/^B${line + 5} .*/T${n}-4 says it better/`),
       `printf 'T${n}-5 is new\\nT${n}-6 too\\nT${n}-7 as well\\n' > new-${n}`,
       inFile(`B${200 + line}`, `/^B${200 + line} /a T${n}-8 is listed`),
@@ -244,7 +256,10 @@ async function play(seed: number, told: string[]): Promise<void> {
     if (!result.ok) {
       tell(JSON.stringify(result))
       if (result.reason === 'conflict') expect.soft(disputed || free.size > 0, 'a conflict').toBe(true)
-      else expect.soft(result, 'a refusal').toMatchObject({ message: expect.stringMatching(/already has/) as string })
+      else
+        expect
+          .soft(result, 'a refusal')
+          .toMatchObject({ message: expect.stringMatching(/Nothing of this task is left/) as string })
       if (result.reason === 'conflict') return true
     }
     const after = held(user)
@@ -263,7 +278,7 @@ async function play(seed: number, told: string[]): Promise<void> {
     follow,
     'follow again': follow,
     apply,
-    edit: () => change(user, true, () => (write(user, 'U'), user.commit('Mine'))),
+    edit: () => change(user, true, () => (write(user, 'U'), user.commit(pick(OTHERS)))),
     correct: () => {
       const amend = amends()
       return (amend ? rewrite : (act: () => void) => change(user, true, act))(() => {
@@ -326,6 +341,15 @@ async function play(seed: number, told: string[]): Promise<void> {
         git('revert', '--no-edit', 'HEAD')
         tell('reverts the last commit')
       }),
+    'look at the card': () => {
+      const [name, branch] = [current(), card.place()?.branch]
+      if (!branch) return false
+      if (chance(50)) git('checkout', '-q', '--detach', branch)
+      else git('checkout', '-q', '-B', 'try', branch)
+      git('checkout', '-q', name)
+      tell('has looked at the card’s branch')
+      return true
+    },
     copy: async () => {
       if (!card.place()) return false
       const result = await card.copy()
@@ -383,10 +407,12 @@ async function play(seed: number, told: string[]): Promise<void> {
         if (chance(30)) there('merge', '-q', '--no-edit', 'main')
         if (chance(30) && correct(server, review, isKept)) there('commit', '-q', '--allow-empty', '-m', 'Review')
         there('push', '-q', 'origin', branch)
+        const subjects = there('log', '--reverse', '--format=%s', `main..${branch}`).split('\n')
+        const squashed = subjects.length === 1 ? `${subjects[0]} (#1)` : `Paint (#1)\n\n* ${subjects.join('\n\n* ')}`
         if (way === 'rebase') there('rebase', '-q', 'main')
         there('checkout', '-q', 'main')
         there('merge', '-q', ...(way === 'squash' ? ['--squash'] : way === 'merge' ? ['--no-ff'] : []), branch)
-        if (way === 'squash') there('commit', '-q', '--allow-empty', '-m', 'Paint (#1)', '-m', '* kivo: Paint')
+        if (way === 'squash') there('commit', '-q', '--allow-empty', '-m', squashed)
         there('push', '-q', 'origin', 'main')
         for (const token of review.gone) branches.get('origin')!.gone.add(token)
       })
@@ -439,7 +465,9 @@ async function play(seed: number, told: string[]): Promise<void> {
       for (const file of conflicts) {
         const text = worktree.read(file)?.replace(/^(?:<<<<<<<|=======|>>>>>>>).*\n/gm, '')
         const lines = text?.split('\n').filter((line) => !here().gone.has(line.split(' ')[0]!))
-        if (lines) worktree.write({ [file]: [...new Set(lines)].join('\n') })
+        // What both sides have stands there twice.
+        const once = lines?.filter((line, at) => !/^[A-Z]\d/.test(line) || lines.indexOf(line) === at)
+        if (once) worktree.write({ [file]: once.join('\n') })
       }
       if (conflicts.length > 0) worktree.commit('Resolved')
       tell(`conflicts are resolved: ${conflicts.join(', ')}`)
@@ -460,7 +488,7 @@ async function play(seed: number, told: string[]): Promise<void> {
       server.git('pull', '-q')
       change(server, true, () => {
         write(server, 'C')
-        server.commit('Colleague')
+        server.commit(pick(OTHERS))
         server.git('push', '-q')
       })
       if (chance(50)) git('fetch', '-q')

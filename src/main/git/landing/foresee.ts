@@ -15,7 +15,7 @@ import {
 } from '../run.ts'
 import { commitArgs, settingValues } from '../settings.ts'
 import { mergeFrom } from '../mergeFrom.ts'
-import { type ForkPoint, forkPoint } from '../taskBase.ts'
+import { type TaskBase, taskBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
 
@@ -56,7 +56,7 @@ export async function mergeCommits(
 }
 
 /** What landing this revision would make of the main checkout's last commit. */
-export async function foreseeMerge(repo: string, revision: string, fork: ForkPoint): Promise<Merge> {
+export async function foreseeMerge(repo: string, revision: string, fork: TaskBase): Promise<Merge> {
   const rules = await mergeRules(repo)
   if (rules !== undefined) return mergeByRules(repo, revision, fork, rules)
   return mergeFrom(repo, fork, [fork.main, revision], async (options) =>
@@ -71,7 +71,7 @@ async function mergeRules(repo: string): Promise<string | undefined> {
 }
 
 /** Git knows such rules only where it merges in a checkout: it gets one of its own, with no more files than it writes. */
-async function mergeByRules(repo: string, revision: string, fork: ForkPoint, rules: string): Promise<Merge> {
+async function mergeByRules(repo: string, revision: string, fork: TaskBase, rules: string): Promise<Merge> {
   const folder = makePrivateTemp('merge')
   const checkout = join(folder, 'checkout')
   try {
@@ -111,7 +111,7 @@ async function readConflicts(
   branch: string,
 ): Promise<readonly [withMain: readonly string[], inWorktree: readonly string[]]> {
   const revision = await branchRevision(repo, branch)
-  const fork = await forkPoint(repo, worktree)
+  const fork = await taskBase(repo, worktree)
   const [merge, inWorktree] = await Promise.all([foreseeMerge(repo, revision, fork), unmergedFiles(worktree)])
   return [merge.conflicts, inWorktree]
 }

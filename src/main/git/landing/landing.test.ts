@@ -574,7 +574,7 @@ exec "$GIT" "$@"`)
   test('of nothing new says what to do', async () => {
     const [repo, tree] = diverged({ a: '1' }, { a: '2' }, { a: '2' })
     expect(await apply(repo, tree)).toMatchObject({
-      message: 'Main already has these changes. Move the task to Done.',
+      message: 'Nothing of this task is left to land. Move it to Done, or, if it was taken back, ask for it again.',
     })
     expect(repo.git('status', '--porcelain')).toBe('')
   })

@@ -99,13 +99,16 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const { conflicts } = main.merge
     if (conflicts.length > 0) return { ok: false, reason: 'conflict', files: conflicts }
     if (main.changes.length === 0 && hasResults) return { ok: true, commit: '' }
-    if (strategy === 'squash' && main.changes.length === 0) {
-      return refusal('Main already has these changes. Move the task to Done.')
-    }
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     // A merge would bring back commits that the user has taken out of the branch, or never had in it. And git would never
     // look again at what it leaves out.
     const merges = strategy === 'merge' && main.fork.isCommon && !(await bringsOthers(repo, worktree))
+    // The user may have taken it out again, or have moved it to another branch.
+    if (!merges && main.changes.length === 0) {
+      return refusal(
+        'Nothing of this task is left to land. Move it to Done, or, if it was taken back, ask for it again.',
+      )
+    }
     const { commit, collisions } = await (merges ? landAsMerge : landAsOne)(options, main, message)
     const [late, short] = await Promise.all([
       unsavedFiles(worktree)

@@ -5,7 +5,7 @@ import { commitArgs } from '../settings.ts'
 import { writeConflicts } from '../sparse.ts'
 import { emptySubmodules } from '../submodules.ts'
 import { isAncestor, mergeFrom } from '../mergeFrom.ts'
-import { forkPoint, isWhereItBegan, rememberBase } from '../taskBase.ts'
+import { taskBase, isWhereItBegan, rememberBase } from '../taskBase.ts'
 import { assertWorktree } from '../worktrees/validate.ts'
 import { withWorktreeLock } from '../worktrees/lock.ts'
 import { foreseeMerge } from './foresee.ts'
@@ -30,7 +30,7 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     // As for all that we commit on the task's branch: hooks judge what lands.
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
-    const fork = await forkPoint(repo, worktree)
+    const fork = await taskBase(repo, worktree)
     await rememberBase(repo, branch, fork.main)
     // Somebody has brought the branch up to date with a server, and the user has yet to pull: a merge would take that out again.
     const isAhead = await isAncestor(worktree, fork.main, 'HEAD')
@@ -62,7 +62,7 @@ export function settleLanded(
   worktree: string,
 ): Promise<{ readonly landed: string | undefined; readonly isSettled: boolean }> {
   return withWorktreeLock(worktree, async () => {
-    const { commit, landed } = await forkPoint(repo, worktree)
+    const { commit, landed } = await taskBase(repo, worktree)
     // Who only tries the task on another branch wants to have all of it where it began.
     const isHere = landed !== undefined && !isMerging(worktree) && (await isWhereItBegan(repo, worktree))
     // What has landed on a server alone is not there yet.

@@ -21,7 +21,7 @@ import { innerReposAround } from '../repos.ts'
 import { branchRevision, currentBranch, gitWithoutHooks, headCommit, isMerging, readGit, splitNul } from '../run.ts'
 import { commitArgs, isSwitchedOn } from '../settings.ts'
 import { linksIn, linksToNowhere } from '../submodules.ts'
-import { copiedTree, type ForkPoint, forkPoint } from '../taskBase.ts'
+import { copiedTree, type TaskBase, taskBase } from '../taskBase.ts'
 import { foreseeMerge, type Merge } from './foresee.ts'
 import { isBehind } from './movedSubmodules.ts'
 
@@ -49,14 +49,14 @@ export function nameSome(paths: readonly string[]): string {
 }
 
 export interface TaskState {
-  readonly fork: ForkPoint
+  readonly fork: TaskBase
   readonly pending: PendingChanges
   /** Files of the task that still hold conflict markers, whether committed or not. */
   readonly marked: readonly string[]
 }
 
 export async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const [pending, fork] = await Promise.all([pendingChanges(worktree), forkPoint(repo, worktree)])
+  const [pending, fork] = await Promise.all([pendingChanges(worktree), taskBase(repo, worktree)])
   // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
   if (!fork.hasMerged && !isMerging(worktree)) return { fork, pending, marked: [] }
   const diff = ['diff', '--name-only', '--no-renames', '-z', fork.commit, 'HEAD', '--']
@@ -92,7 +92,7 @@ export interface SafeMain extends MainState {
   /** The last commit, and the branch that it is on. */
   readonly head: string
   readonly mainBranch: string
-  readonly fork: ForkPoint
+  readonly fork: TaskBase
   /** What the landing makes of it. */
   readonly merge: Merge
   readonly changes: readonly RawChange[]
@@ -132,7 +132,7 @@ export async function prepareMain(
   }
   const revision = await branchRevision(repo, branch)
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
-  const fork = wasMerging || begun.main !== head ? await forkPoint(repo, worktree, head) : begun
+  const fork = wasMerging || begun.main !== head ? await taskBase(repo, worktree, head) : begun
   // The user may commit meanwhile; what they do is never the task's.
   const merge = await foreseeMerge(repo, revision, fork)
   const changes = await changesBetween(repo, head, merge.tree)

@@ -80,11 +80,12 @@ function firstPrompt(run: TaskRun, plan?: OrchestratorPlan): PromptBuilder {
 
 /** For a worker that is to go on with what it or another one has done. */
 function continuedPrompt(run: TaskRun, sessionId: string | null, plan?: OrchestratorPlan): PromptBuilder {
-  const { task, request, files, repoCtx, repoDesc, earlierWork, landedNote } = run
+  const { task, request, files, repoCtx, repoDesc, earlierWork, beganWithout, landedNote } = run
   return (mode) =>
     humanFeedbackPrompt(getTask(task.id), mode.continuation ? unheardWords(request) : wordsOf(request.said), {
       ...files.followUp,
       applied: earlierWork === 'on main',
+      beganWithout,
       landedNote,
       resumed: sessionId !== null && !mode.fresh,
       saidBefore: saidBefore(task.id),
@@ -157,7 +158,7 @@ async function askOrchestrator(run: TaskRun, previous: PreviousWorker | null): P
       followUp: { text: wordsOf(request.said), answered: request.answered, ...files.followUp },
       earlierWork:
         earlierWork !== 'none' && followsUp && hasEarlierWork && !request.wholeTask
-          ? { place: earlierWork, discarded: run.lostSinceLanding }
+          ? { place: earlierWork, beganWithout: run.beganWithout, discarded: run.lostSinceLanding }
           : undefined,
       landedNote: run.landedNote,
       repoDesc,

@@ -7,6 +7,7 @@ import { updateTask } from '../../db/tasks.ts'
 import { projectPath } from '../../base/paths.ts'
 import { innerRepos, repoRoot, scanRepos, taskTargets, type TaskTargets, USUAL_DEPTH } from '../../git/repos.ts'
 import { settleLanded } from '../../git/landing/mergeMain.ts'
+import { beganWithout } from '../../git/taskBase.ts'
 import { dirtyFiles } from '../../git/mainCheckout.ts'
 import { isRepositoryRoot, readGit } from '../../git/run.ts'
 import { assertUnlocked } from '../../git/commitAll.ts'
@@ -114,7 +115,7 @@ export async function prepareRun(start: TaskStart, found: BoundTask): Promise<Ta
     isWorkspace ? [] : innerRepos(repoPath, repoScanDepth(settings)),
     isWorkspace ? [] : dirtyFiles(repoPath),
     isWorkspace
-      ? ({ earlierWork: 'in place', landedNote: '' } as const)
+      ? ({ earlierWork: 'in place', beganWithout: undefined, landedNote: '' } as const)
       : findEarlierWork(before, start.request, repoPath, cwd),
   ])
   const rules = [innerReposRule(inner), uncommittedRule(repoPath, uncommitted)]
@@ -154,13 +155,17 @@ async function findEarlierWork(
   { wholeTask }: RunRequest,
   repoPath: string,
   cwd: string,
-): Promise<Pick<TaskRun, 'earlierWork' | 'landedNote'>> {
+): Promise<Pick<TaskRun, 'earlierWork' | 'beganWithout' | 'landedNote'>> {
   const { id, worktreePath, appliedCommit } = await withFirstCommit(before, repoPath)
   const settled = await settleLanded(repoPath, cwd)
   const landed = settled.landed?.slice(0, 10)
   if (landed !== undefined && settled.isSettled) writeTask(id, { appliedCommit: landed })
   const earlierWork = worktreePath !== null ? 'in place' : appliedCommit !== null ? 'on main' : 'none'
-  return { earlierWork, landedNote: landedNote(landed ?? appliedCommit, wholeTask) }
+  return {
+    earlierWork,
+    beganWithout: earlierWork === 'on main' ? await beganWithout(cwd, appliedCommit!) : undefined,
+    landedNote: landedNote(landed ?? appliedCommit, wholeTask),
+  }
 }
 
 /** The user may have made a repository of the folder since the task has changed its loose files. */

@@ -116,6 +116,8 @@ export function followUpBlock({ text = '', answered = '', ...files }: FollowUp):
 
 export interface EarlierWork {
   readonly place: 'in place' | 'on main'
+  /** The branch from which the worktree comes, where that may lack it. */
+  readonly beganWithout?: string | undefined
   /** The user has thrown away what was done after that. */
   readonly discarded: boolean
 }
@@ -129,12 +131,21 @@ export function landedNote(commit: string | null, again: boolean): string {
   return again ? landed : `${landed} Do nothing of it again unless asked.`
 }
 
+/** Where changes were applied, and whether a new worktree has them. `onMain` says it for one that comes from there. */
+export function appliedPlace(beganWithout: string | undefined, onMain: string): string {
+  return beganWithout === undefined
+    ? onMain
+    : `, but this worktree is a fresh branch from ${beganWithout} and may lack them`
+}
+
 /** For a planner: which part of the task is still to be done. */
-export function followUpParagraph({ place, discarded }: EarlierWork): string {
+export function followUpParagraph({ place, beganWithout, discarded }: EarlierWork): string {
   const earlier =
     place === 'in place'
       ? 'The earlier work is committed on this branch; inspect it with the read-only commands `git log` and `git diff main...HEAD`.'
-      : 'The earlier work is already merged into main, and this worktree is a fresh branch from main.' +
+      : (beganWithout === undefined
+          ? 'The earlier work is already merged into main, and this worktree is a fresh branch from main.'
+          : `The earlier changes were already applied${appliedPlace(beganWithout, '')}.`) +
         (discarded ? ` ${DISCARDED_NOTE}` : '')
   return `Follow-up on an existing task: plan only <user_followup>. ${earlier} Write standalone worker instructions.`
 }

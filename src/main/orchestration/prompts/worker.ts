@@ -3,6 +3,7 @@ import type { Conflict } from '../../git/openConflicts.ts'
 import { DECISIONS_TAG } from '../replies.ts'
 import type { OrchestratorPlan, PromptMode, RepoContext, RepoDescription, SteeringMessage } from '../types.ts'
 import {
+  appliedPlace,
   attachmentsBlock,
   bullets,
   contextGuidance,
@@ -103,6 +104,8 @@ function worktreeRole(checks: readonly string[], checkout: string): string {
 interface HumanFeedbackInput extends PromptFiles {
   /** The earlier work is on main, and the worktree is new. */
   readonly applied: boolean
+  /** The branch from which that comes, where it may lack the earlier work. */
+  readonly beganWithout?: string | undefined
   /** What has to be known of work that has landed. */
   readonly landedNote?: string
   /** The worker goes on in its earlier session. */
@@ -120,6 +123,7 @@ interface HumanFeedbackInput extends PromptFiles {
 export function humanFeedbackPrompt(task: PromptTask, comment: string, input: HumanFeedbackInput): string {
   const {
     applied,
+    beganWithout,
     landedNote = '',
     resumed,
     saidBefore = '',
@@ -132,7 +136,7 @@ export function humanFeedbackPrompt(task: PromptTask, comment: string, input: Hu
   } = input
   const notes = [
     applied
-      ? 'Note: the earlier changes were already applied to main. This worktree is a fresh branch from main that contains them; make only the follow-up changes.'
+      ? `Note: the earlier changes were already applied${appliedPlace(beganWithout, ' to main. This worktree is a fresh branch from main that contains them')}; make only the follow-up changes.`
       : '',
     landedNote === '' ? '' : `Note: ${landedNote}`,
     resumed

@@ -13,7 +13,7 @@ import { assertActive, finishNeedsInput, finishWaiting } from '../control.ts'
 import { runAgent } from '../attempts/runAgent.ts'
 import { runGate } from './gate.ts'
 import { verificationFailurePrompt } from '../prompts/fixes.ts'
-import { bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
+import { appliedPlace, bullets, DISCARDED_NOTE, LOOSE_FILES_REPORT } from '../prompts/blocks.ts'
 import { bothSides, conflictPrompt, workerPrompt } from '../prompts/worker.ts'
 import { settleSurroundings } from '../planning/surroundings.ts'
 import { extractResults, extractTaskRequests } from '../replies.ts'
@@ -225,12 +225,12 @@ function introduction(run: TaskRun, { plan }: Assignment, mode: PromptMode): str
   })
 }
 
-function earlierWorkNote({ isWorkspace, earlierWork, lostSinceLanding }: TaskRun): string {
+function earlierWorkNote({ isWorkspace, earlierWork, beganWithout, lostSinceLanding }: TaskRun): string {
   if (isWorkspace) {
     return 'Note: earlier changes may already exist in the workspace; inspect the files before continuing.'
   }
   return earlierWork === 'on main'
-    ? `Note: earlier changes were already applied to main; this worktree is a fresh branch from main containing them.${lostSinceLanding ? ` ${DISCARDED_NOTE}` : ''}`
+    ? `Note: earlier changes were already applied${appliedPlace(beganWithout, ' to main; this worktree is a fresh branch from main containing them')}.${lostSinceLanding ? ` ${DISCARDED_NOTE}` : ''}`
     : 'Note: earlier work is committed in this worktree; inspect `git log` and `git diff` before continuing.'
 }
 
