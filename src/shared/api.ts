@@ -144,6 +144,7 @@ export const IPC = {
   chatApprove: 'chat:approve',
   chatReject: 'chat:reject',
   chatUndoTurn: 'chat:undoTurn',
+  chatWhyNotUndone: 'chat:whyNotUndone',
   chatSetViewState: 'chat:setViewState',
 
   tasksList: 'tasks:list',
@@ -343,6 +344,8 @@ export interface KivoApi {
     readonly approve: (id: string, input?: { readonly secret?: string }) => Promise<ChatApproval>
     readonly reject: (id: string, note?: string) => Promise<ChatApproval>
     readonly undoTurn: (messageId: string) => Promise<ChatMessage>
+    /** Null when it can be undone. */
+    readonly whyNotUndone: (messageId: string) => Promise<string | null>
     readonly setViewState: (projectId: string | null, conversationId?: string | null) => Promise<void>
   }
   readonly tasks: {

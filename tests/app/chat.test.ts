@@ -99,8 +99,8 @@ test('what an agent has changed can be taken back, also after a quit that had to
   repo.write({ 'old.txt': 'old\n' })
 
   const next = await ask(app, project, { rules: [{ do: [change[0]!] }] })
-  repo.git('commit', '--quiet', '--allow-empty', '-m', 'In between')
-  await expect(undo(next.id)).rejects.toThrow('Cannot undo turn: git history or refs changed')
+  repo.git('commit', '--quiet', '--amend', '-m', 'In between')
+  await expect(undo(next.id)).rejects.toThrow('changed by more than commits made here')
   repo.write({ 'run.sh': 'echo 1\n' })
 
   const card = { title: 'Sweep', description: '' }

@@ -1,41 +1,67 @@
-import { chmodSync, copyFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, copyFileSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { ChangeRecord } from '../../shared/types.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { keepDatabase, keptDatabases } from './databases.ts'
-import { planLooseRestore } from './restorePlan.ts'
-import type { LooseCheckpoint } from './types.ts'
-import { keepUndone, undoneFolder } from './undone.ts'
+import { databaseStep, keepDatabase } from './databases.ts'
+import { planGitRestore, planLooseRestore, type Source } from './restorePlan.ts'
+import type { TurnCheckpoint } from './types.ts'
+import { type Keeper, keepUndone, undoneFolder } from './undone.ts'
 
 /**
- * Keeps loose files as they were before a turn, where Undo keeps what it takes away: of changes that nobody will undo. Answers
- * where, if there was any.
+ * Keeps files as they were before a turn, where Undo keeps what it takes away: of changes that nobody will undo. Answers where,
+ * if there was any. Never fails.
  */
-export function keepFormer(checkpoint: LooseCheckpoint, changes: readonly ChangeRecord[]): string | undefined {
-  const { rootPath: root, createdAt } = checkpoint
-  const databases = keptDatabases(checkpoint)
-  const ordinary = changes.filter(({ path }) => !databases.has(path))
-  const files = planLooseRestore(checkpoint, ordinary, root).steps.flatMap(({ change, source }) =>
-    source?.kind === 'file' ? [{ path: join(root, change.path), ...source }] : [],
-  )
-  const folder = undoneFolder(createdAt)
+export async function keepFormer(
+  projectRoot: string,
+  checkpoints: readonly TurnCheckpoint[],
+  changes: readonly ChangeRecord[],
+): Promise<string | undefined> {
+  const lost = changes.filter(({ status }) => status !== 'added')
+  if (!checkpoints[0] || lost.length === 0) return undefined
+  const folder = undoneFolder(checkpoints[0].createdAt)
   let isUsed = false
-  const keeper = keepUndone(root, folder, () => void (isUsed = true))
+  const keeper = keepUndone(projectRoot, folder, () => void (isUsed = true))
+  try {
+    for (const checkpoint of checkpoints) {
+      const own = lost.filter(({ repo }) => repo === checkpoint.repo)
+      await keepOf(projectRoot, checkpoint, own, keeper)
+    }
+  } catch (error) {
+    console.error('Could not keep files as they were before a turn', error)
+  }
+  return isUsed ? folder : undefined
+}
+
+async function keepOf(
+  projectRoot: string,
+  checkpoint: TurnCheckpoint,
+  changes: readonly ChangeRecord[],
+  keeper: Keeper,
+): Promise<void> {
+  const databases = changes.flatMap((change) => databaseStep(change, checkpoint) ?? [])
+  const ordinary = changes.filter((change) => !databases.some((step) => step.change === change))
   const temporary = makePrivateTemp('former')
   try {
-    for (const [at, { path, file, mode = 0o644 }] of files.entries()) {
-      // The checkpoint's own copy must not change with it.
-      const copy = join(temporary, String(at))
-      copyFileSync(file, copy)
-      chmodSync(copy, mode)
-      keeper.keep(path, copy)
+    const { root, steps } =
+      checkpoint.kind === 'git'
+        ? await planGitRestore(checkpoint, ordinary, { privateFolder: temporary, hasStaged: false })
+        : planLooseRestore(checkpoint, ordinary, projectRoot)
+    for (const { change, source } of steps) {
+      if (source) keeper.keep(join(root, change.path), copyOf(source, join(temporary, 'copies', change.path)))
     }
   } finally {
     removePrivateTemp(temporary)
   }
-  for (const { path } of changes) {
-    const database = databases.get(path)
-    if (database) keepDatabase(join(root, path), database.link, keeper)
+  for (const { change, root, link } of databases) keepDatabase(join(root, change.path), link, keeper)
+}
+
+/** The checkpoint's own file must not change with what is kept. */
+function copyOf(source: Source, copy: string): string {
+  mkdirSync(dirname(copy), { recursive: true })
+  if (source.kind === 'link') symlinkSync(readFileSync(source.file), copy)
+  else {
+    copyFileSync(source.file, copy)
+    chmodSync(copy, source.mode ?? (source.isProgram ? 0o755 : 0o644))
   }
-  return isUsed ? folder : undefined
+  return copy
 }

@@ -98,14 +98,19 @@ export function deleteAdded(root: string, path: string, keeper: Keeper): void {
 }
 
 export function isSameContent(one: string, other: string): boolean {
-  if (statSync(one).size !== statSync(other).size) return false
-  const files = [one, other].map((file) => openSync(file, 'r'))
+  return statSync(one).size === statSync(other).size && beginsWith(one, other)
+}
+
+/** Whether a file holds all that is in the other one, and maybe more behind it. */
+export function beginsWith(file: string, beginning: string): boolean {
+  const files = [beginning, file].map((each) => openSync(each, 'r'))
   const pieces = files.map(() => Buffer.alloc(PIECE))
   try {
     for (;;) {
-      const [length, otherLength] = files.map((file, at) => readSync(file, pieces[at]!))
-      if (length !== otherLength || !pieces[0]!.equals(pieces[1]!)) return false
+      const length = readSync(files[0]!, pieces[0]!)
       if (length === 0) return true
+      if (readSync(files[1]!, pieces[1]!, 0, length, null) !== length) return false
+      if (pieces[0]!.compare(pieces[1]!, 0, length, 0, length) !== 0) return false
     }
   } finally {
     for (const file of files) closeSync(file)

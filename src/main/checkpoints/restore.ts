@@ -1,14 +1,16 @@
 import { readFileSync, readlinkSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { cut } from '../../shared/texts.ts'
 import type { ChangeRecord, ChatMessage, Project } from '../../shared/types.ts'
 import { isUnguardedProvider } from '../agentGuard/admission.ts'
 import { withSortedRepositoryLocks } from '../base/locks.ts'
 import { isGitFolder } from '../base/gitFolders.ts'
+import { openForWriting } from '../base/openFiles.ts'
 import { canonicalPath, inside, targetAt } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
 import { chatApprovalsIn } from '../db/chatApprovals.ts'
 import {
+  addChatActivity,
   getChatMessage,
   getChatTurnState,
   laterChangingTurns,
@@ -21,8 +23,11 @@ import { look } from '../git/checkoutFiles.ts'
 import { readGit, splitNul } from '../git/run.ts'
 import { bundleFolder, rootOf } from './bundle.ts'
 import { databaseOf, type DatabaseStep, databaseStep, releaseDatabases, restoreDatabase } from './databases.ts'
+import { keepFormer } from './former.ts'
 import { groupBy } from './grouped.ts'
 import {
+  EXPIRED,
+  findMove,
   planGitRestore,
   planLooseRestore,
   Refusal,
@@ -32,6 +37,7 @@ import {
 } from './restorePlan.ts'
 import {
   assertSafeAncestors,
+  beginsWith,
   collectPreExistingDirs,
   deleteAdded,
   isSafeRelPosixPath,
@@ -43,6 +49,7 @@ import {
   writeSymlinkAtomically,
 } from './replaceFile.ts'
 import { unstage } from './staged.ts'
+import { listed } from './storage.ts'
 import {
   type HistoryChange,
   isTurnCheckpoint,
@@ -59,6 +66,8 @@ interface RestoreOptions {
   readonly now?: number
   /** Throws while something else is at work in the project. */
   readonly assertCanRestore?: () => void
+  /** Only finds out whether it can be done. */
+  readonly isTrial?: boolean
 }
 
 /** Puts every file that a chat turn has changed back to what it was before. */
@@ -81,7 +90,7 @@ async function restoreLocked(
   messageId: string,
   projectRoot: string,
   now: number,
-  { assertCanRestore }: RestoreOptions,
+  { assertCanRestore, isTrial }: RestoreOptions,
 ): Promise<RestoreResult> {
   const { message, changes: told, checkpoints } = readTurn(messageId, now)
   const byRepo = new Map(checkpoints.map((checkpoint) => [checkpoint.repo, checkpoint]))
@@ -103,7 +112,6 @@ async function restoreLocked(
     }
   }
   assertIdle()
-  assertNewest(message, own)
   for (const { repo, path } of own) {
     if (!isSafeRelPosixPath(path.replace(/\/$/, ''))) {
       throw new Refusal('invalid_state', `Refusing to restore unsafe path "${path}".`)
@@ -111,22 +119,46 @@ async function restoreLocked(
     if (!byRepo.has(repo)) throw new Refusal('invalid_state', `No checkpoint found for target "${repo}".`)
   }
 
+  // What has become of the others since, such as a pull, is no matter to this turn.
+  const touched = checkpoints.filter(({ repo }) => own.some((change) => change.repo === repo))
+  /** Nobody else has what these files were before. */
+  const withFormer = async (text: string, lost: readonly ChangeRecord[]): Promise<string> => {
+    const kept = await keepFormer(projectRoot, touched, lost)
+    if (kept === undefined) return text
+    const changed = setUndoneFolder(messageId, kept)
+    if (changed) emit.chatChanged(changed)
+    return `${text} What these files were before is kept in ${kept}.`
+  }
+  try {
+    await assertInPlace(touched)
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    throw new Refusal(error.reason, await withFormer(error.message, own), error.historyChanges)
+  }
+  assertNewest(message, own)
+
   const folder = makePrivateTemp('undo')
   try {
     const hasStaged = isUnguardedProvider(message.provider)
-    // What has become of the others since, such as a pull, is no matter to this turn.
-    const touched = new Map([...byRepo].filter(([repo]) => own.some((change) => change.repo === repo)))
-    const plans = await prepare(touched, changes, { projectRoot, privateFolder: folder, hasStaged })
+    const plans = await prepare(touched, changes, projectRoot, { privateFolder: folder, hasStaged })
     assertIdle()
+    if (isTrial) return { ok: true, message, restored: [] }
     const undone = undoneFolder(checkpoints[0]!.createdAt)
     const keeper = keepUndone(projectRoot, undone, () => void setUndoneFolder(messageId, undone))
     for (const { root, staged } of plans) await unstage(root, staged)
-    const { restored, failed } = await carryOut(plans, databases, keeper)
+    const growing = await findGrowing(plans)
+    const { restored, failed } = await carryOut(plans, growing, databases, keeper)
     if (failed.length > 0) {
+      const text = failureText(restored.length, restored.length + failed.length, failed)
+      const error = await withFormer(text, failed)
       const message = getChatMessage(messageId)
       if (message) emit.chatChanged(message)
-      const error = failureText(restored.length, restored.length + failed.length, failed)
       return { ok: false, reason: 'partial_failure', partial: restored.length > 0, error, restored, failed }
+    }
+    if (growing.size > 0) {
+      const names = listed([...growing].map((file) => relative(projectRoot, file)))
+      const text = `Undo has left what a running program is writing into: ${names}.`
+      addChatActivity(messageId, { kind: 'progress', text, ts: now }, true)
     }
     const changed = markChatTurnUndone(messageId, now)
     if (!changed) {
@@ -201,7 +233,7 @@ function readTurn(messageId: string, now: number): Turn {
       throw new Refusal('invalid_state', 'Checkpoint metadata is incomplete or invalid.')
     }
     if (checkpoint.expiresAt > now) return checkpoint
-    throw new Refusal('expired', 'Checkpoint has expired or been pruned and can no longer be undone.')
+    throw new Refusal('expired', EXPIRED)
   })
   return { message, changes: state.changes, checkpoints }
 }
@@ -231,30 +263,51 @@ function locate(checkpoint: TurnCheckpoint, projectRoot: string): string {
   throw new Refusal('invalid_state', `Checkpoint path "${path}" is outside the project folder.`)
 }
 
+/** Refuses where others have brought files into a repository since: the turn's are no longer told from theirs. */
+async function assertInPlace(checkpoints: readonly TurnCheckpoint[]): Promise<void> {
+  const moved: HistoryChange[] = []
+  for (const checkpoint of checkpoints) {
+    const move = checkpoint.kind === 'git' ? await findMove(checkpoint) : undefined
+    if (move) moved.push(move)
+  }
+  if (moved.length === 0) return
+  const repos = moved.map(({ repo, repoPath }) => (repo === '.' ? basename(repoPath) : repo)).join(', ')
+  const text = `Since this reply, ${repos} has changed by more than commits made here, such as a pull, a merge or another branch. Undo could take some of that away. Ask the assistant to take back what it has done.`
+  throw new Refusal('history_changed', text, moved)
+}
+
 /** Finds everything that is needed, before the first file is touched. */
 async function prepare(
-  checkpoints: ReadonlyMap<string, TurnCheckpoint>,
+  checkpoints: readonly TurnCheckpoint[],
   changes: readonly ChangeRecord[],
+  projectRoot: string,
   around: Surroundings,
 ): Promise<readonly RestorePlan[]> {
   const groups = groupBy(changes, ({ repo }) => repo)
   const plans = new Map<string, RestorePlan>()
-  const moved: HistoryChange[] = []
-  for (const [repo, checkpoint] of checkpoints) {
-    const own = groups.get(repo) ?? []
+  for (const checkpoint of checkpoints) {
+    const own = groups.get(checkpoint.repo) ?? []
     const plan =
       checkpoint.kind === 'git'
         ? await planGitRestore(checkpoint, own, around)
-        : planLooseRestore(checkpoint, own, around.projectRoot)
-    if ('expectedHead' in plan) moved.push(plan)
-    else plans.set(repo, plan)
-  }
-  if (moved.length > 0) {
-    const repos = moved.map(({ repo, repoPath }) => (repo === '.' ? basename(repoPath) : repo)).join(', ')
-    const text = `Cannot undo turn: git history or refs changed in ${repos} since the checkpoint was created. Ask the assistant to take back what it has done.`
-    throw new Refusal('history_changed', text, moved)
+        : planLooseRestore(checkpoint, own, projectRoot)
+    plans.set(checkpoint.repo, plan)
   }
   return [...groups.keys()].flatMap((repo) => plans.get(repo) ?? [])
+}
+
+/** Logs and the like: a running program would go on writing into a file that is no longer there. */
+async function findGrowing(plans: readonly RestorePlan[]): Promise<ReadonlySet<string>> {
+  const sources = new Map(
+    plans.flatMap(({ root, steps }) => steps.map((step) => [join(root, step.change.path), step.source])),
+  )
+  const open = [...(await openForWriting(new Set(sources.keys())))]
+  return new Set(
+    open.filter((file) => {
+      const source = sources.get(file)
+      return !source || (source.kind === 'file' && beginsWith(file, source.file))
+    }),
+  )
 }
 
 interface Outcome {
@@ -264,6 +317,7 @@ interface Outcome {
 
 async function carryOut(
   plans: readonly RestorePlan[],
+  growing: ReadonlySet<string>,
   databases: readonly DatabaseStep[],
   keeper: Keeper,
 ): Promise<Outcome> {
@@ -284,7 +338,7 @@ async function carryOut(
     for (const step of ordered) {
       const { path } = step.change
       await attempt(step.change, async () => {
-        if (isReplacedFolder(root, path)) return
+        if (isReplacedFolder(root, path) || growing.has(join(root, path))) return
         assertSafeAncestors(root, path)
         const parent = dirname(join(root, path))
         if (!swept.has(parent)) removeLeftOvers(parent)

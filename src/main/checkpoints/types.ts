@@ -35,8 +35,8 @@ interface TurnCheckpointBase {
   readonly createdAt: number
   /** 0 once it has been pruned. */
   readonly expiresAt: number
-  /** When it was found out what has changed since. */
-  readonly comparedAt?: number
+  /** When it was found out what has changed since. Null when that has failed, and Undo has to look again. */
+  readonly comparedAt?: number | null
 }
 
 /** The files of one repository, kept as a commit under a ref of our own. */

@@ -219,24 +219,156 @@ test('a bare repository in a checkout is test data where git has it, and else no
   expect(snapshot(repo.path)).toEqual(before)
 })
 
-test('a commit after the turn makes Undo refuse; a task, a fetch and a commit elsewhere do not', async () => {
+test('an amended commit makes Undo refuse; a task, a fetch and what happens elsewhere do not', async () => {
   const { project, a, b } = makeProject()
+  const first = a.git('rev-parse', 'HEAD')
   const { id, warnings } = await turn(project, () =>
     a.write({ 'edited.txt': 'two', '.kivo/worktrees/other-task/file': 'other' }),
   )
   expect(warnings).toEqual([])
   a.git('branch', 'kivo/other-task')
   a.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
-  a.git('commit', '--quiet', '-m', 'Mine')
+  a.git('commit', '--quiet', '--amend', '-m', 'Mine')
   b.commit('Pulled')
   const before = snapshot(project.path)
-  const error = expect.stringMatching(/changed in a since .* Ask the assistant/) as string
+  const error = expect.stringMatching(/^Since this reply, a has .* Ask the assistant/) as string
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: false, reason: 'history_changed', partial: false, error })
   expect(snapshot(project.path)).toEqual(before)
-  a.git('reset', '--quiet', '--soft', 'HEAD~1')
+  a.git('reset', '--quiet', '--soft', first)
   b.git('commit', '--quiet', '--allow-empty', '-m', 'Mine')
   expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
   expect(a.read('edited.txt')).toBe('one, edited\n')
+})
+
+const LINES = 'never committed\n'.repeat(30)
+
+interface Since {
+  readonly what: string
+  readonly happens: (repo: TestRepo) => void
+  /** Whether the turn can still be undone. */
+  readonly goesOn?: true
+}
+
+const SINCE: readonly Since[] = [
+  { what: 'a commit of its work', happens: (repo) => repo.commit('Tidy'), goesOn: true },
+  {
+    what: 'a commit of other files, on a new branch, and a stash',
+    happens(repo) {
+      repo.git('checkout', '--quiet', '-b', 'feature')
+      repo.commit('Other', { other: '2' })
+      repo.git('checkout', '--quiet', '-b', 'next')
+      repo.git('commit', '--quiet', '--allow-empty', '-m', 'commit (merge): by name only')
+      repo.write({ other: '3' })
+      repo.git('stash', '--quiet')
+    },
+    goesOn: true,
+  },
+  {
+    what: 'a pull',
+    happens(repo) {
+      repo.git('stash', '--quiet', '--include-untracked')
+      repo.git('merge', '--quiet', '--ff-only', 'theirs')
+      repo.git('stash', 'pop', '--quiet')
+      repo.commit('Tidy')
+    },
+  },
+  {
+    what: 'a merge',
+    happens(repo) {
+      repo.commit('Tidy')
+      repo.git('merge', '--quiet', '--no-edit', 'theirs')
+    },
+  },
+  {
+    what: 'a rebase',
+    happens(repo) {
+      repo.commit('Tidy')
+      repo.git('rebase', '--quiet', 'theirs')
+    },
+  },
+  {
+    what: 'an amended commit',
+    happens(repo) {
+      repo.commit('Tidy')
+      repo.git('commit', '--quiet', '--amend', '-m', 'Tidy up')
+    },
+  },
+  {
+    what: 'another branch',
+    happens(repo) {
+      repo.commit('Tidy')
+      repo.git('checkout', '--quiet', 'theirs')
+    },
+  },
+  {
+    what: 'a commit that no log tells of',
+    happens(repo) {
+      repo.commit('Tidy')
+      repo.git('reflog', 'expire', '--expire=all', '--all')
+    },
+  },
+]
+
+test.each(SINCE)('what was never committed is in reach after $what', async ({ happens, goesOn }) => {
+  const repo = makeRepo({ page: 'old\n', other: '1' })
+  repo.git('checkout', '--quiet', '-b', 'theirs')
+  repo.commit('Theirs', { news: 'theirs' })
+  repo.git('checkout', '--quiet', 'main')
+  repo.write({ page: LINES, draft: LINES })
+  const { id } = await turn(newProject(repo.path), () => repo.write({ page: 'tidy\n', draft: null, added: 'theirs' }))
+  happens(repo)
+  const staged = repo.git('diff', '--cached')
+  const history = repo.git('log', '--format=%s')
+  // Whoever asks is told what would come, and nothing is touched.
+  const trial = await restoreCheckpoint(id, { isTrial: true })
+  expect(trial.ok).toBe(goesOn ?? false)
+  expect(existsSync(join(repo.path, 'draft'))).toBe(false)
+  const result = await restoreCheckpoint(id)
+  expect([repo.git('diff', '--cached'), repo.git('log', '--format=%s')]).toEqual([staged, history])
+  if (goesOn) {
+    expect(result).toMatchObject({ ok: true })
+    expect([repo.read('page'), repo.read('draft'), existsSync(join(repo.path, 'added'))]).toEqual([LINES, LINES, false])
+    return
+  }
+  expect(result).toMatchObject({ ok: false, reason: 'history_changed' })
+  const [, kept = ''] = /before is kept in (\S+)\.$/.exec(result.ok ? '' : result.error) ?? []
+  const file = `644 ${Buffer.from(LINES).toString('base64')}`
+  expect(snapshot(join(repo.path, kept))).toEqual({ draft: file, page: file })
+  expect(getChatMessage(id)!.undoneFolder).toBe(kept)
+})
+
+test('Undo goes on after the very first commit', async () => {
+  const repo = makeEmptyRepo()
+  repo.write({ page: LINES })
+  const { id } = await turn(newProject(repo.path), () => repo.write({ page: 'tidy' }))
+  repo.commit('First')
+  repo.commit('Second', { other: '1' })
+  expect(await restoreCheckpoint(id)).toMatchObject({ ok: true })
+  expect([repo.read('page'), repo.git('status', '--porcelain')]).toEqual([LINES, ' M page'])
+})
+
+test('a running program goes on writing into the log that it has open', async () => {
+  const repo = makeRepo({ page: 'mine', '.gitignore': '' })
+  repo.write({ 'server.log': 'one\n' })
+  const work = `
+    const files = ['server.log', 'new.log'].map((name) => require('fs').openSync(name, 'a'))
+    setInterval(() => files.forEach((file) => require('fs').writeSync(file, 'more\\n')), 10)`
+  const server = spawn(process.execPath, ['-e', work], { cwd: repo.path })
+  onTestFinished(() => void server.kill())
+  const { id, changes } = await turn(newProject(repo.path), () => {
+    repo.write({ page: 'theirs', built: 'theirs' })
+    const sizes = (): readonly number[] =>
+      ['server.log', 'new.log'].map((name) => statSync(join(repo.path, name), { throwIfNoEntry: false })?.size ?? 0)
+    while (Math.min(...sizes()) < 10) spawnSync('sleep', ['0.05'])
+  })
+  expect(changes.map(({ path }) => path)).toContain('server.log')
+  const result = await restoreCheckpoint(id)
+  expect(result).toMatchObject({ ok: true })
+  expect(getChatMessage(id)!.activity.at(-1)?.text).toMatch(/^Undo has left .*server\.log/)
+  expect([repo.read('page'), existsSync(join(repo.path, 'built'))]).toEqual(['mine', false])
+  const size = (): number => statSync(join(repo.path, 'server.log')).size
+  const before = size()
+  await vi.waitUntil(() => size() > before, PATIENCE)
 })
 
 test('what the user wrote during the turn and after it is kept, and the reply tells where', async () => {
@@ -265,6 +397,8 @@ test('what the user wrote during the turn and after it is kept, and the reply te
     Object.fromEntries(
       [
         ['a/agent', 'theirs, then mine'],
+        // Before the first try, which has failed.
+        ['a/gone', 'old'],
         ['a/new/mine', 'mine, later'],
         ['a/user', 'mine'],
         ['notes.txt', 'mine'],
@@ -715,7 +849,7 @@ test('what can’t be undone is told, and the rest comes back', async () => {
   symlinkSync('elsewhere', join(a.path, 'new'))
   const result = await restoreCheckpoint(id)
   expect(result).toMatchObject({ ok: false, reason: 'partial_failure', partial: true })
-  expect(!result.ok && result.error).toBe(
+  expect(result.ok ? '' : result.error.replace(/ What these files were before is kept in \S+$/, '')).toBe(
     'Partially restored 1 of 3 files; failed to restore 2: a:new/file (Refusing to traverse symlink directory "new"); a:deleted.txt (Cannot overwrite non-empty directory at "deleted.txt").',
   )
   expect([a.read('edited.txt'), a.read('elsewhere/file')]).toEqual(['one, edited\n', 'new'])

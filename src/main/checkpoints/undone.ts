@@ -15,6 +15,7 @@ import { dirname, join, relative } from 'node:path'
 import { entryAt } from '../base/paths.ts'
 import { look } from '../git/checkoutFiles.ts'
 import { ignoreFromWithin } from '../git/worktrees/worktrees.ts'
+import { isSameContent } from './replaceFile.ts'
 import { OWN_FOLDER } from './storage.ts'
 import { CheckpointError } from './types.ts'
 
@@ -32,20 +33,20 @@ export interface Keeper {
   readonly move: (path: string) => void
   /** Keeps the file that the next step replaces. */
   readonly copy: (path: string) => void
-  /** Keeps another file as if it stood at the path. */
+  /** Keeps another file as if it stood at the path. Once is enough. */
   readonly keep: (path: string, file: string) => void
 }
 
 /** Keeps files of a project, named by their absolute paths. `onFirst` is called before the first one is touched. */
 export function keepUndone(projectRoot: string, folder: string, onFirst: () => void): Keeper {
   let isReady = false
-  const placeFor = (path: string): string => {
+  const placeFor = (path: string, isKept?: (place: string) => boolean): string => {
     if (!isReady) {
       prepare(projectRoot, folder)
       onFirst()
     }
     isReady = true
-    return freePlace(join(projectRoot, folder), relative(projectRoot, path))
+    return freePlace(join(projectRoot, folder), relative(projectRoot, path), isKept)
   }
   return {
     move(path) {
@@ -61,7 +62,10 @@ export function keepUndone(projectRoot: string, folder: string, onFirst: () => v
     copy(path) {
       if (entryAt(path)) copy(path, placeFor(path))
     },
-    keep: (path, file) => copy(file, placeFor(path)),
+    keep(path, file) {
+      const place = placeFor(path, (each) => isSame(each, file))
+      if (!entryAt(place)) copy(file, place)
+    },
   }
 }
 
@@ -85,13 +89,17 @@ function prepare(projectRoot: string, folder: string): void {
   ignoreFromWithin(projectRoot)
 }
 
-/** An earlier try may have kept another file of that name. */
-function freePlace(folder: string, path: string): string {
+function isSame(one: string, other: string): boolean {
+  return [one, other].every((path) => entryAt(path)?.isFile()) && isSameContent(one, other)
+}
+
+/** An earlier try may have kept another file of that name, or the very same. */
+function freePlace(folder: string, path: string, isKept: (place: string) => boolean = () => false): string {
   for (let round = 1; ; round += 1) {
     const place = join(folder, round === 1 ? '' : `~${round}`, path)
     try {
       mkdirSync(dirname(place), { recursive: true })
-      if (!entryAt(place)) return place
+      if (!entryAt(place) || isKept(place)) return place
     } catch (error) {
       if (!['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     }

@@ -30,8 +30,14 @@ function replace(taskId: string, files: readonly string[], written: readonly Wri
   writePrivateJson(storage(), [...others, ...written])
 }
 
+interface Outcome {
+  readonly ok: boolean
+  /** Something has been written, though not all is well. */
+  readonly landed?: unknown
+}
+
 /** Writes files for a task. `filesOf` tells which, by their absolute paths, and may know of more afterwards. */
-export async function writeForTask<Result extends { readonly ok: boolean }>(
+export async function writeForTask<Result extends Outcome>(
   taskId: string,
   filesOf: () => Promise<readonly string[]>,
   write: () => Promise<Result>,
@@ -48,7 +54,7 @@ export async function writeForTask<Result extends { readonly ok: boolean }>(
     replace(taskId, files, [])
     throw error
   })
-  if (!result.ok) replace(taskId, files, [])
+  if (!result.ok && result.landed === undefined) replace(taskId, files, [])
   else {
     await noteWritten(taskId, await filesOf().catch(() => files)).catch((error: unknown) => {
       console.error('Could not note what a task has written', error)

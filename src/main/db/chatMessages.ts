@@ -15,6 +15,8 @@ import { cut } from '../../shared/texts.ts'
 interface Checkpoint {
   readonly id: string
   readonly expiresAt: number
+  /** Null when it could not be found out what has changed since. */
+  readonly comparedAt?: number | null
 }
 
 export interface StoredChatMessage extends Omit<ChatMessage, 'undoable'> {
@@ -83,7 +85,7 @@ export function chatMessage({ checkpoints, ...stored }: StoredChatMessage): Chat
     undoneFolder: checkpoints.some(({ expiresAt }) => expiresAt > 0) ? stored.undoneFolder : null,
     undoable:
       stored.undoneAt === null &&
-      stored.changes.length > 0 &&
+      (stored.changes.length > 0 || checkpoints.some(({ comparedAt }) => comparedAt === null)) &&
       checkpoints.length > 0 &&
       checkpoints.every(({ expiresAt }) => expiresAt > now),
   }
@@ -198,6 +200,11 @@ export function setChatTurnChanges(
   checkpoints: readonly Checkpoint[],
 ): ChatMessage | undefined {
   return updateReply(messageId, { changes, checkpoints, changesTruncated: changes.length > SHOWN_CHANGES })
+}
+
+/** What could not be found out about a reply that stands all the same; null once it is known. One that has failed tells why. */
+export function setChatProblem(id: string, error: string | null): ChatMessage | undefined {
+  return updateReply(id, { error }, "status IN ('running', 'completed')")
 }
 
 /** Keeps the given checkpoints; those that are left out stay on record as expired, so the turn can't be undone. */

@@ -15,6 +15,7 @@ export const chatRequests: FamilyRequests<KivoApi['chat']> = {
   clear: [chat.clear, text, text.optional()],
   agentAvailability: [chat.agentAvailability, text],
   undoTurn: [chat.undoTurn, text],
+  whyNotUndone: [chat.whyNotUndone, text],
   schedules: [chat.schedules, text],
   createSchedule: [chat.createSchedule, unchecked],
   updateSchedule: [chat.updateSchedule, text, unchecked],

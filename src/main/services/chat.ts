@@ -19,7 +19,7 @@ import {
   deleteConversation,
   listConversations,
 } from '../chat/conversations.ts'
-import { cancelChat, sendChat, undoChatTurn } from '../chat/turns/service.ts'
+import { cancelChat, sendChat, undoChatTurn, whyNotUndone } from '../chat/turns/service.ts'
 import { getChatSchedule } from '../db/chatSchedules.ts'
 import { getProject } from '../db/projects.ts'
 import {
@@ -67,6 +67,7 @@ export const chat = {
   agentAvailability: async (projectId: unknown) => agentModeAvailability(getProject(requireId(projectId, 'projectId'))),
 
   undoTurn: async (messageId: unknown) => undoChatTurn(requireId(messageId, 'message id')),
+  whyNotUndone: async (messageId: unknown) => whyNotUndone(requireId(messageId, 'message id')),
 
   // What the assistant plans and asks for
 

@@ -118,6 +118,7 @@ export function createFakeChat(): FakeChat {
         return snapshot(projectId, conversationId)
       },
       agentAvailability: async () => ({ available: true }),
+      whyNotUndone: async () => null,
       undoTurn: async (id) => messages.change(id, { undoable: false, undoneAt: Date.now() }),
       approvals: async (projectId) => approvals.all().filter((approval) => approval.projectId === projectId),
       approve: async (id) => {

@@ -60,9 +60,12 @@ export function faultsOf({ before, standing, after, isUndone, told }: Undone): r
   const differing = (owner: Owner, { files }: State): readonly string[] =>
     paths.filter((path) => isOf(path, owner) && files.get(path) !== after.files.get(path))
   const left = isUndone ? differing('reply', before).filter((path) => !told.includes(path)) : []
-  const lost = [...standing.contents].filter((content) => !after.contents.has(content))
+  const hadReply = [...before.files]
+    .filter(([path]) => isOf(path, 'reply'))
+    .map(([, file]) => file.replace(/^\d+ /, ''))
+  const lost = [...standing.contents, ...hadReply].filter((content) => !after.contents.has(content))
   return [
-    ...differing('user', before).map((path) => `The user's ${path} has changed`),
+    ...differing('user', standing).map((path) => `The user's ${path} has changed`),
     ...differing('card', standing).map((path) => `The card's ${path} has changed`),
     ...left.map((path) => `${path} stays as the reply has left it, and nobody is told`),
     ...lost.map((content) => `Lost: ${content.slice(0, 50)}`),

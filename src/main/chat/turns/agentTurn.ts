@@ -8,6 +8,7 @@ import { type PreparedGuard, prepareGuard } from '../../agentGuard/prepare.ts'
 import { agentGuardScript } from '../../agentGuard/script.ts'
 import type { PrivateFiles } from '../../agents/privateFiles.ts'
 import { onceThereIsRoom } from '../../base/diskRoom.ts'
+import { ServiceError } from '../../base/errors.ts'
 import { operationsStopping } from '../../base/operationContext.ts'
 import { readBundle } from '../../checkpoints/bundle.ts'
 import { createCheckpoints, discardCheckpoints } from '../../checkpoints/create.ts'
@@ -24,8 +25,8 @@ import {
   getChatMessage,
   getChatTurnState,
   recoverStaleChatTurns,
+  setChatProblem,
   setChatTurnChanges,
-  setChatTurnCheckpoints,
 } from '../../db/chatMessages.ts'
 import { transaction } from '../../db/open.ts'
 import { getProject, listProjects } from '../../db/projects.ts'
@@ -43,6 +44,7 @@ import { admitAgents } from './availability.ts'
 import { leaveToCards, leaveToOthers, noteReply } from './cardFiles.ts'
 import { withChatProjectLock } from './projectLock.ts'
 import { chatRuntime } from './runtime.ts'
+import { keepSteps, keptSteps } from './steps.ts'
 
 const POLL_MS = 100
 
@@ -168,9 +170,9 @@ async function equip(
 
 /**
  * Takes the agent's rights, waits for what it has under way, and records what it has changed. The changes belong to the
- * reply, however the turn has ended. Answers only when they could not be told: then the turn has failed.
+ * reply, however the turn has ended.
  */
-export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly failure: unknown } | undefined> {
+export async function leaveAgentMode(turn: ActiveChatTurn): Promise<void> {
   const { messageId, checkpoint } = turn
   turn.lease?.revoke()
   try {
@@ -178,7 +180,7 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
   } catch (error) {
     warn(messageId, `Agent bridge cleanup failed: ${errorText(error)}`)
   }
-  if (!checkpoint) return undefined
+  if (!checkpoint) return
   await onceThereIsRoom(() => leaveFolder(checkpoint.projectPath)).catch((error: unknown) => {
     warn(messageId, `Could not look for repositories that the agent has left: ${errorText(error)}`)
   })
@@ -187,14 +189,12 @@ export async function leaveAgentMode(turn: ActiveChatTurn): Promise<{ readonly f
     await discardCheckpoints(checkpoint).catch((error: unknown) => {
       console.error('Could not remove the checkpoint of a reply', error)
     })
-    return undefined
+    return
   }
-  const record = async (): Promise<CheckpointDiff> => {
-    const diff = await recordChanges(checkpoint, messageId)
-    if (turn.steps) leaveToOthers(messageId, turn.steps)
-    return diff
-  }
-  return tellChanges(() => onceThereIsRoom(record), messageId)
+  await tellChanges(messageId, () => {
+    if (turn.steps) keepSteps(checkpoint, turn.steps)
+    return checkpoint
+  })
 }
 
 /** The replies whose agents may have changed something that nobody has been told of. */
@@ -234,14 +234,8 @@ async function recoverChanges(id: string, onFull: () => void): Promise<void> {
   const { changes = [], checkpoints = [] } = getChatTurnState(id) ?? {}
   const checkpoint = checkpoints.find((each: unknown) => isTurnCheckpoint(each))
   if (projectId !== undefined && checkpoint && changes.length === 0) {
-    const record = async (): Promise<CheckpointDiff> => {
-      const diff = await recordChanges(readBundle(checkpoint), id)
-      // The user may have worked on for hours since the kill.
-      leaveToOthers(id, [{ from: 0, to: checkpoint.createdAt + AGENT_TURN_TIMEOUT_MS }])
-      return diff
-    }
     // The next agent's changes would count as this one's.
-    await withChatProjectLock(projectId, () => tellChanges(() => onceThereIsRoom(record, onFull), id))
+    await withChatProjectLock(projectId, () => tellChanges(id, () => readBundle(checkpoint), onFull))
   }
   if (!operationsStopping()) {
     writeChatState(
@@ -251,29 +245,59 @@ async function recoverChanges(id: string, onFull: () => void): Promise<void> {
   }
 }
 
+/** Looks again at a reply whose changes could not be told. The caller holds the project's chat lock. */
+export async function tellUntoldChanges(messageId: string): Promise<void> {
+  const { checkpoints = [] } = getChatTurnState(messageId) ?? {}
+  const checkpoint = checkpoints.find(({ comparedAt }) => comparedAt === null)
+  if (!isTurnCheckpoint(checkpoint)) return
+  const problem = await tellChanges(messageId, () => readBundle(checkpoint))
+  if (problem !== undefined) throw new ServiceError('conflict', problem)
+  publishMessage(setChatProblem(messageId, null))
+}
+
+/**
+ * Finds out what a reply has changed. Answers why that has failed, if it has: the reply has been paid for and stands all the
+ * same, and its Undo looks again.
+ */
 async function tellChanges(
-  record: () => Promise<CheckpointDiff>,
   messageId: string,
-): Promise<{ readonly failure: unknown } | undefined> {
+  findBundle: () => CheckpointBundle,
+  onFull?: () => void,
+): Promise<string | undefined> {
+  const record = async (): Promise<CheckpointDiff> => {
+    const bundle = findBundle()
+    const diff = await recordChanges(bundle, messageId)
+    // After a kill the user may have worked on for hours.
+    leaveToOthers(messageId, keptSteps(bundle) ?? [{ from: 0, to: bundle.createdAt + AGENT_TURN_TIMEOUT_MS }])
+    return diff
+  }
   try {
-    const { warnings } = await record()
+    const { warnings } = await onceThereIsRoom(record, onFull)
     publishMessage(getChatMessage(messageId))
     await leaveToCards(messageId)
     for (const warning of warnings) warn(messageId, warning)
     return undefined
   } catch (failure) {
+    const problem = `Could not determine turn changes: ${errorText(failure)}`
     try {
-      if (operationsStopping() && isDiskFull(failure)) {
-        noteUntold([messageId])
-        return { failure }
-      }
-      publishMessage(setChatTurnCheckpoints(messageId, []))
+      if (operationsStopping() && isDiskFull(failure)) noteUntold([messageId])
+      else noteProblem(messageId, problem)
     } catch (error) {
-      warn(messageId, `Could not invalidate checkpoints: ${errorText(error)}`)
+      console.error('Could not note what a reply may have changed', error)
     }
-    warn(messageId, `Could not determine turn changes: ${errorText(failure)}`)
-    return { failure }
+    return problem
   }
+}
+
+function noteProblem(messageId: string, problem: string): void {
+  const { changes = [], checkpoints = [] } = getChatTurnState(messageId) ?? {}
+  const isCompared = checkpoints.every(({ comparedAt }) => typeof comparedAt === 'number')
+  if (!isCompared) {
+    const untold = checkpoints.map((checkpoint) => ({ ...checkpoint, comparedAt: null }))
+    setChatTurnChanges(messageId, changes, untold)
+  }
+  setChatProblem(messageId, problem)
+  warn(messageId, problem)
 }
 
 async function recordChanges(checkpoint: CheckpointBundle, messageId: string): Promise<CheckpointDiff> {

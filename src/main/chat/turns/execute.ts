@@ -93,8 +93,7 @@ export async function executeTurn(project: Project, turn: ActiveChatTurn): Promi
   // From here on the agent's late events and tool calls are refused, also while the running ones are waited for.
   turn.finalizing = true
   const { stopping } = turn
-  const unknownChanges = await leaveAgentMode(turn)
-  if (unknownChanges) outcome = unknownChanges
+  await leaveAgentMode(turn)
   files.removeAll((error) => warn(messageId, `Chat cleanup failed: ${errorText(error)}`))
   tellOfWorkspace(messageId, workspaceWarning)
   await onceThereIsRoom(() => settle(turn, stopping, outcome, inherited))

@@ -32,6 +32,7 @@ import {
   stopTurn,
   type TurnOrigin,
 } from './activeTurns.ts'
+import { tellUntoldChanges } from './agentTurn.ts'
 import { chatAgent } from './availability.ts'
 import { leaveToCards } from './cardFiles.ts'
 import { executeTurn } from './execute.ts'
@@ -292,8 +293,22 @@ export async function undoChatTurn(messageId: string): Promise<ChatMessage> {
   }
 }
 
+/** Why a turn can't be undone, nor will be later; null when it can. For whoever is about to ask for it. */
+export async function whyNotUndone(messageId: string): Promise<string | null> {
+  const projectId = getChatMessage(messageId)?.projectId
+  if (projectId === undefined || chatBusy(projectId)) return null
+  try {
+    await withChatProjectLock(projectId, () => tellUntoldChanges(messageId))
+  } catch (error) {
+    return errorText(error)
+  }
+  const result = await restoreCheckpoint(messageId, { isTrial: true })
+  return result.ok || result.reason === 'busy' ? null : result.error
+}
+
 async function restore(messageId: string, assertCanRestore: () => void): Promise<ChatMessage> {
   assertCanRestore()
+  await tellUntoldChanges(messageId)
   await leaveToCards(messageId)
   const result = await restoreCheckpoint(messageId, { assertCanRestore })
   if (result.ok) return result.message

@@ -172,18 +172,20 @@ export async function apply(
   if (unsettled) return unsettled
   await validateTaskWorktree(task)
   const results = await resultsToCome(task)
-  const landing = await applyToMain({
-    repo,
-    worktree,
-    branch,
-    title: isBlankTitle(title) ? fallbackTitle(description) : title,
-    taskId,
-    strategy: getProject(task.projectId).settings.applyStrategy,
-    stash,
-    asCommitted,
-    onto,
-    hasResults: results.some(({ left }) => left === undefined),
-  })
+  const landing = await writeFilesOf(taskId, repo, branch, () =>
+    applyToMain({
+      repo,
+      worktree,
+      branch,
+      title: isBlankTitle(title) ? fallbackTitle(description) : title,
+      taskId,
+      strategy: getProject(task.projectId).settings.applyStrategy,
+      stash,
+      asCommitted,
+      onto,
+      hasResults: results.some(({ left }) => left === undefined),
+    }),
+  )
   const result = await withNote(task, landing)
   if (result.ok) {
     checkpointOperation(result)
@@ -334,11 +336,7 @@ export async function copyToMain(
   const unsettled = await settleEarlierLanding(taskId, repo)
   if (unsettled) return unsettled.ok ? { ok: true, conflicts: [], warning: 'The task has landed already.' } : unsettled
   await validateTaskWorktree(task)
-  // A reply that is under way must not take it for its own.
-  const changed = ['diff', '--name-only', '--no-renames', '-z', `HEAD...refs/heads/${branch}`, '--']
-  const filesOf = async (): Promise<readonly string[]> =>
-    splitNul(await readGit(repo, changed)).map((path) => join(canonicalPath(repo), path))
-  const copied = await writeForTask(taskId, filesOf, () =>
+  const copied = await writeFilesOf(taskId, repo, branch, () =>
     copyBranchToMain({ repo, worktree, branch, title, stash, asCommitted, onto }),
   )
   const warning = copied.ok ? [copied.warning, await settleCheckout(task)].filter(Boolean).join(' ') : ''
@@ -354,6 +352,19 @@ export async function copyToMain(
   if (!('unsettled' in result)) forgetLanding(repo)
   if (result.ok) await bringTaskResults(task, true)
   return result
+}
+
+/** Lands the files of a task. The Undo of a reply must not take them for its own. */
+function writeFilesOf<Result extends ApplyResult | CopyResult>(
+  taskId: string,
+  repo: string,
+  branch: string,
+  write: () => Promise<Result>,
+): Promise<Result> {
+  const changed = ['diff', '--name-only', '--no-renames', '-z', `HEAD...refs/heads/${branch}`, '--']
+  const filesOf = async (): Promise<readonly string[]> =>
+    splitNul(await readGit(repo, changed).catch(() => '')).map((path) => join(canonicalPath(repo), path))
+  return writeForTask(taskId, filesOf, write)
 }
 
 function refusal(message: string): LandingRefusal {

@@ -4,6 +4,8 @@ import { Button } from '../../../kit/Button.tsx'
 import { ChangeBadge } from '../../../kit/ChangeBadge.tsx'
 import { Dialog } from '../../../kit/Dialog.tsx'
 import { DialogFoot } from '../../../kit/DialogFoot.tsx'
+import { Notice } from '../../../kit/Notice.tsx'
+import { useAnswer } from '../../../lib/useAnswer.ts'
 import { CHANGE_BADGE, changeCount, formatChangePath } from '../message/changes.ts'
 
 interface UndoConfirmDialogProps {
@@ -17,6 +19,27 @@ interface UndoConfirmDialogProps {
 }
 
 export function UndoConfirmDialog({ open, message, undoing, onCancel, onConfirm }: UndoConfirmDialogProps) {
+  const id = message?.id
+  const { answer: refusal } = useAnswer(open && id ? () => kivo.chat.whyNotUndone(id) : null, [id])
+  if (refusal) {
+    return (
+      <Dialog
+        open={open}
+        onClose={onCancel}
+        className="w-[560px]"
+        title="This turn can’t be undone now"
+        foot={
+          <DialogFoot>
+            <Button onClick={onCancel}>Close</Button>
+          </DialogFoot>
+        }
+      >
+        <Notice tone="waiting" className="select-text">
+          {refusal}
+        </Notice>
+      </Dialog>
+    )
+  }
   return (
     <Dialog
       open={open}
@@ -36,9 +59,9 @@ export function UndoConfirmDialog({ open, message, undoing, onCancel, onConfirm 
       }
     >
       <p className="text-sm text-soft">
-        kIVO will restore modified/deleted files to their pre-turn checkpoint, also in the Git index, and remove files
-        added by this turn. SQLite databases stay as they are, for a running server may be writing into them. Undo will
-        refuse to run if repository history changed.
+        Modified and deleted files go back to what they were before this turn, and files that it has added are removed.
+        Commits that you have made since then stay: what is undone shows as an open change. SQLite databases stay as
+        they are, for a running server may be writing into them.
       </p>
       {message && <Paths message={message} />}
     </Dialog>

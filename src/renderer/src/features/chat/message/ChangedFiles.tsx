@@ -22,9 +22,13 @@ interface ChangedFilesProps {
 /** The files that a turn has changed, and the way back. */
 export function ChangedFiles(props: ChangedFilesProps) {
   const { message, undoError } = props
-  const { changes, changesTruncated, undoneAt, undoneFolder } = message
+  const { changes, changesTruncated, undoable, undoneAt, undoneFolder } = message
+  const isUnknown = undoable && changes.length === 0
   return (
-    <Block title={`Changed files (${changeCount(message)})`} right={<UndoState {...props} />}>
+    <Block
+      title={`Changed files (${isUnknown ? 'not known yet' : changeCount(message)})`}
+      right={<UndoState {...props} />}
+    >
       {changesTruncated && (
         <p className="mb-1 text-sm text-waiting">
           Showing the first {changes.length} changed files (list truncated). Additional files changed in this turn
@@ -50,7 +54,8 @@ export function ChangedFiles(props: ChangedFilesProps) {
       )}
       {undoneFolder !== null && (
         <p className="mt-1 text-sm wrap-anywhere text-muted select-text">
-          What Undo took away is kept in <span className="machine">{undoneFolder}</span>.
+          {undoneAt === null ? 'Other versions of these files are' : 'What Undo took away is'} kept in{' '}
+          <span className="machine">{undoneFolder}</span>.
         </p>
       )}
       <FieldError>{undoError !== null && `Undo failed: ${undoError}`}</FieldError>

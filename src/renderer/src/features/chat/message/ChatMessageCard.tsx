@@ -83,7 +83,7 @@ export const ChatMessageCard = memo(function ChatMessageCard(props: ChatMessageC
           onOpenSchedules={props.onOpenSchedules}
         />
       )}
-      {reply && (changes.length > 0 || changesTruncated || undoneAt !== null) && (
+      {reply && (message.undoable || changes.length > 0 || changesTruncated || undoneAt !== null) && (
         <ChangedFiles
           message={message}
           undoBusy={props.undoBusy}
