@@ -56,7 +56,8 @@ export async function writeForTask<Result extends Outcome>(
   })
   if (!result.ok && result.landed === undefined) replace(taskId, files, [])
   else {
-    await noteWritten(taskId, await filesOf().catch(() => files)).catch((error: unknown) => {
+    const others = await filesOf().catch(() => [])
+    await noteWritten(taskId, [...new Set([...files, ...others])]).catch((error: unknown) => {
       console.error('Could not note what a task has written', error)
     })
   }
