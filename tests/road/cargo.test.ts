@@ -74,7 +74,7 @@ describe.runIf(hasCargo)('with Cargo', () => {
       join(code, 'shop'),
     )
     const user = `cd '${repo.path}' && env -u CARGO_TARGET_DIR -u __CARGO_TEST_ROOT cargo`
-    const change = `${BREAK}; echo 'fn main() { println!("8") }' > src/main.rs; cargo build; (${user} try)`
+    const change = `${BREAK}; echo 'fn main() { println!("8") }' > src/main.rs; cargo clean; cargo build; (${user} try)`
     const told = await toldAfter(repo, change, 'cargo try && cd tools && cargo try')
     expect(told).toEqual([expect.stringContaining('rate_is_seven')])
     expect(execFileSync('sh', ['-c', `${user} run`], { encoding: 'utf8' })).toBe('7\n')

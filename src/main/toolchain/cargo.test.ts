@@ -20,7 +20,7 @@ test.each([
   const place = makeFolder({ 'code/shop/.kivo/worktrees/task/Cargo.toml': '', ...files })
   vi.stubEnv('HOME', join(place, 'home'))
   const task = join(place, 'code/shop/.kivo/worktrees/task')
-  const expected = own.map((name) => [name, name === ROOT ? task : join(task, 'target')])
+  const expected = own.map((name) => [name, name === ROOT ? task : join(task, '.kivo/target')])
   expect(withOwnCargo(task, env)).toEqual({ ...env, ...Object.fromEntries(expected) })
   expect(withOwnCargo(join(place, 'code/shop'), env)).toEqual(env)
 })

@@ -72,12 +72,12 @@ function saysMore({ text }: Settings): boolean {
   return text.replaceAll(/^\s*(?:#.*|\[build\].*|(?:build\.)?(?:target|build)-dir\s*=.*)$/gm, '').trim() !== ''
 }
 
-/** Who builds elsewhere needs no ignore rule for it. */
+/** Who builds elsewhere needs no ignore rule for it, and one in the build folder would go with "cargo clean". */
 function toOwnFolder(worktree: string, shared: typeof BUILD_FOLDERS): Env {
-  const own = join(worktree, 'target')
+  const own = join(worktree, '.kivo')
   if (!entryAt(own)) {
     mkdirSync(own, { recursive: true })
     writeFileSync(join(own, '.gitignore'), '*\n')
   }
-  return Object.fromEntries(shared.map(({ variables }) => [variables[0], own]))
+  return Object.fromEntries(shared.map(({ variables }) => [variables[0], join(own, 'target')]))
 }

@@ -164,8 +164,11 @@ async function replyUntil({ folder, projectId, chance }: Round, until: Until): P
     if (until === 'at work') return lastReply(projectId)
     await vi.waitUntil(async () => (await cards(projectId)).every(({ runState }) => runState !== 'running'), PATIENCE)
     const isApplied = chance.chance(50)
-    if (isCopied && isApplied) await app!.kivo((kivo, task) => kivo.tasks.apply(task, { stash: true }), id)
-    else if (isCopied) await app!.kivo((kivo, task) => kivo.tasks.copyToMain(task, { stash: true }), id)
+    const land = (): Promise<{ readonly ok: boolean }> =>
+      isApplied
+        ? app!.kivo((kivo, task) => kivo.tasks.apply(task, { stash: true }), id)
+        : app!.kivo((kivo, task) => kivo.tasks.copyToMain(task, { stash: true }), id)
+    if (isCopied) expect(await land()).toMatchObject({ ok: true })
   }
   writeFileSync(go, '')
   if (until !== 'undone') return lastReply(projectId)

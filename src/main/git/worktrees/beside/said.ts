@@ -4,7 +4,11 @@
 /** Whether one of the commands has all these words. */
 export function isSaid(commands: readonly string[], ...words: readonly string[]): boolean {
   return commands.some((command) => {
-    const said = command.toLowerCase().split(/[\s'"`;|()]+|&&/)
+    const said = wordsIn(command)
     return words.every((word) => said.includes(word.toLowerCase()))
   })
+}
+
+export function wordsIn(text: string): readonly string[] {
+  return text.toLowerCase().split(/[\s'"`;|()]+|&&/)
 }

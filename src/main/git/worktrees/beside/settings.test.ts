@@ -74,7 +74,7 @@ test('what the user changes meanwhile stays, and the card names it without passw
   const place = makeWorktree(repo).path
   const told = await work(
     place,
-    ['git remote get-url origin; git branch --list feature; git fetch . main'],
+    ['git remote get-url origin; git config remote.origin.url; git branch --list feature; git fetch . main'],
     async () => {
       repo.git('remote', 'set-url', 'origin', 'https://me:secret@example.test/moved.git')
       repo.git('checkout', '--quiet', '-b', 'feature', 'up/main')
@@ -107,4 +107,20 @@ test('of several workers that give themselves a name, none leaves it to the user
   })
   await secondEnds
   expect(repo.git('config', '--global', 'user.name')).toBe('Anna')
+})
+
+test('a setting without a value is true again', async () => {
+  const repo = makeRepo()
+  repo.write({ '.git/config': `${repo.read('.git/config')}[commit]\n\tgpgSign\n` })
+  await work(makeWorktree(repo).path, ['git config commit.gpgSign false'])
+  expect(repo.git('config', '--type=bool', 'commit.gpgSign')).toBe('true')
+})
+
+test('what can’t be given back is told, and the work has not failed', async () => {
+  const repo = makeUser()
+  const place = makeWorktree(repo).path
+  const told = await work(place, ['git remote set-url up https://example.test/mine.git'], async () =>
+    repo.write({ '.git/config.lock': '' }),
+  )
+  expect(told).toMatch(/^Git's settings have changed .*remote\.up\.url \("https:\/\/example\.test\/up\.git" before/)
 })

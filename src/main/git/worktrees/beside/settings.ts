@@ -8,7 +8,7 @@ import { settingsFiles } from '../../settings.ts'
 import { unfilledSubmodules } from '../../submodules.ts'
 import { namesPlace } from '../validate.ts'
 import { copyIn, keepCopy, takeCopy } from './copies.ts'
-import { isSaid } from './said.ts'
+import { isSaid, wordsIn } from './said.ts'
 
 // "git config" and "git remote" in a worktree write the settings of all, and with "--global" those of all repositories. The user writes
 // some as well meanwhile, and waiting tasks keep their bases there. So what the work has said goes back, and what leads to its place;
@@ -75,11 +75,14 @@ export async function returnSettings(
     const changes = await changesSince(repo, takeCopy(worktree, copy, digest ?? sha256('')), file)
     const own = ownOf(worktree, commands, changes)
     const registered = await registrations(repo, changes)
-    await takeBack(repo, file, [...own, ...registered.filter((change) => !own.includes(change))])
+    const isBack = await takeBack(repo, file, [...own, ...registered.filter((change) => !own.includes(change))]).then(
+      () => true,
+      (error: unknown) => console.warn('Settings could not be given back', error),
+    )
     if (digest === null && readIfExists(file)?.trim() === '') rmSync(file)
     const theirs = Array.from(atWork, ([place, other]) => ownOf(place, other.commands(), changes))
-    const explained = [own, registered, ...theirs].flat()
-    returned.push(...own)
+    const explained = [isBack ? own : [], registered, ...theirs].flat()
+    if (isBack) returned.push(...own)
     others.push(...changes.filter((change) => !explained.includes(change) && !isUsual(change)))
   }
   if (returned.length > 0) tell(`What this task had changed in git's settings is as it was: ${describe(returned)}.`)
@@ -110,7 +113,8 @@ async function valuesIn(repo: string, text: string): Promise<ReadonlyMap<string,
   const values = new Map<string, readonly string[]>()
   for (const entry of splitNul(await git(repo, ['config', '--file', '-', '--list', '-z'], { input: text }))) {
     const [name = '', ...value] = entry.split('\n')
-    values.set(name, [...(values.get(name) ?? []), value.join('\n')])
+    // Without any value it is true, and with an empty one false.
+    values.set(name, [...(values.get(name) ?? []), value.length > 0 ? value.join('\n') : 'true'])
   }
   return values
 }
@@ -129,7 +133,10 @@ async function takeBack(repo: string, file: string, changes: readonly Change[]):
 function ownOf(worktree: string, commands: readonly string[], changes: readonly Change[]): readonly Change[] {
   const isOwn = ({ name, old, values }: Change): boolean => {
     const added = values.filter((value) => !old.includes(value))
-    if (isSaid(commands, 'config', name) || added.some((value) => namesPlace(worktree, value))) return true
+    if (added.some((value) => namesPlace(worktree, value))) return true
+    // With its name alone, "git config" only reads it.
+    const words = added.flatMap(wordsIn).filter(Boolean)
+    if (isSaid(commands, 'config', name) && words.every((word) => isSaid(commands, 'config', name, word))) return true
     // "git remote set-url origin <address>", "git remote remove origin"
     const [, section, part] = /^([^.]+)\.(.+)\.[^.]+$/.exec(name) ?? []
     if (section === undefined || part === undefined) return false
