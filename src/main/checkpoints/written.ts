@@ -75,11 +75,14 @@ async function digestOf(file: string): Promise<string | null> {
   return existsSync(file) && !isFolder(file) ? fileSha256(file) : null
 }
 
-/** The task for which a file was written that still is as it was then. */
-export async function writtenFor(file: string, since: number): Promise<string | undefined> {
+/**
+ * The task for which a file was written that still is as it was then. What was written once the reply had ended is the task's
+ * whatever has become of it since: what the reply knows of the file is older.
+ */
+export async function writtenFor(file: string, since: number, replied: number): Promise<string | undefined> {
   for (const { file: path, taskId, at, digest } of readAll().toReversed()) {
     if (path !== file || at < since) continue
-    if (digest === undefined || digest === (await digestOf(file))) return taskId
+    if (at > replied || digest === undefined || digest === (await digestOf(file))) return taskId
   }
   return undefined
 }

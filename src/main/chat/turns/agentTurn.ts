@@ -268,7 +268,7 @@ async function tellChanges(
     const bundle = findBundle()
     const diff = await recordChanges(bundle, messageId)
     // After a kill the user may have worked on for hours.
-    leaveToOthers(messageId, keptSteps(bundle) ?? [{ from: 0, to: bundle.createdAt + AGENT_TURN_TIMEOUT_MS }])
+    await leaveToOthers(messageId, keptSteps(bundle) ?? [{ from: 0, to: bundle.createdAt + AGENT_TURN_TIMEOUT_MS }])
     return diff
   }
   try {

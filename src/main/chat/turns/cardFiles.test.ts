@@ -16,14 +16,15 @@ import type { Project, Run } from '../../../shared/types.ts'
 import { createCheckpoints } from '../../checkpoints/create.ts'
 import { diffSinceCheckpoint } from '../../checkpoints/diff.ts'
 import { writeForTask } from '../../checkpoints/written.ts'
-import { endChatTurn, getChatMessage } from '../../db/chatMessages.ts'
+import { endChatTurn, getChatMessage, setChatTurnChanges } from '../../db/chatMessages.ts'
 import { recordChatTurn } from '../../db/chatTurns.ts'
 import { addRunEvent, createRun, updateRun } from '../../db/runs.ts'
 import { createTask, updateTask } from '../../db/tasks.ts'
 import { startTaskTransitions } from '../taskTransitions.ts'
+import { tellUntoldChanges } from './agentTurn.ts'
 import { leaveToCards, leaveToOthers, noteEdit, noteReply } from './cardFiles.ts'
 import { undoChatTurn } from './service.ts'
-import { followSteps, type Steps } from './steps.ts'
+import { followSteps, keepSteps, type Steps } from './steps.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()
 useDatabase()
@@ -135,6 +136,44 @@ test('what was copied from a card during a reply is the card’s until somebody 
   expect(listed(next)).toEqual(['new'])
 })
 
+test('Undo leaves a file into which a card has landed since, also when the user has gone on with it', async () => {
+  const repo = makeRepo({ file: '1' })
+  const project = newProject(repo.path)
+  const { id: taskId } = createTask({ projectId: project.id, title: 'Table', description: '' })
+  const id = await reply(project, () => repo.write({ file: 'theirs', other: 'theirs' }))
+  await writeForTask(
+    taskId,
+    () => Promise.resolve([join(repo.path, 'file')]),
+    () => {
+      repo.write({ file: 'theirs, landed' })
+      return Promise.resolve({ ok: true })
+    },
+  )
+  repo.write({ file: 'theirs, landed, mine' })
+  await undoChatTurn(id)
+  expect(repo.git('status', '--porcelain')).toBe(' M file')
+  expect(repo.read('file')).toBe('theirs, landed, mine')
+})
+
+test('what the user has gone on with before anybody could tell the changes of a reply is kept as it was', async () => {
+  const repo = makeRepo({ file: '1' })
+  repo.write({ file: 'never committed' })
+  const project = newProject(repo.path)
+  const [, { id }] = recordChatTurn(project.id, 'Work', { provider: 'claude', model: 'm' })
+  const bundle = await createCheckpoints(project)
+  const now = Date.now()
+  keepSteps(bundle, [{ from: now, to: now }])
+  const untold = bundle.checkpoints.map((checkpoint) => ({ ...checkpoint, comparedAt: null }))
+  setChatTurnChanges(id, [], untold)
+  endChatTurn(id, 'completed', null)
+  do repo.write({ file: 'theirs, mine' })
+  while (Math.floor(lstatSync(join(repo.path, 'file')).ctimeMs) <= now)
+  await tellUntoldChanges(id)
+  expect(listed(id)).toEqual([])
+  const [, kept = ''] = /kept in (\S+)\.$/m.exec(told(id)) ?? []
+  expect(repo.read(join(kept, 'file'))).toBe('never committed')
+})
+
 test('Undo leaves what the user and their servers have written between the steps of a reply', async () => {
   const folder = makeFolder({ log: 'one\n', notes: 'mine', edited: 'mine', formatted: 'mine', 'old/file': 'mine' })
   const project = newProject(folder)
@@ -155,7 +194,7 @@ test('Undo leaves what the user and their servers have written between the steps
     mkdirSync(join(folder, 'logs'))
     for (const path of ['log', 'notes', 'edited', 'logs/today']) write(path)
   }, [join(folder, 'edited')])
-  leaveToOthers(id, steps.end(true))
+  await leaveToOthers(id, steps.end(true))
   expect(listed(id)).toEqual(['edited', 'formatted', 'new/file', 'old/file'])
   // One that breaks off may not have told of all its steps.
   expect(followSteps().end(false)).toHaveLength(1)
@@ -168,7 +207,7 @@ test('a reply has changed what it edits by name and what has changed while its c
   const play = async (work: (steps: Steps) => void, edits: readonly string[] = []): Promise<readonly string[]> => {
     const steps = followSteps()
     const id = await reply(project, () => work(steps), edits)
-    leaveToOthers(id, steps.end(true))
+    await leaveToOthers(id, steps.end(true))
     return listed(id)
   }
   const result = { type: 'tool_result', output: '', isError: false } as const

@@ -47,7 +47,7 @@ export async function noteWorker({ taskId, startedAt, endedAt }: Run): Promise<v
 }
 
 /** Takes out of a reply's changes what was written between the steps of its agents, unless they have edited it by name. */
-export function leaveToOthers(messageId: string, steps: readonly Step[]): void {
+export async function leaveToOthers(messageId: string, steps: readonly Step[]): Promise<void> {
   const { changes = [], checkpoints = [] } = getChatTurnState(messageId) ?? {}
   const others = checkpoints
     .filter((each: unknown) => isTurnCheckpoint(each))
@@ -63,9 +63,20 @@ export function leaveToOthers(messageId: string, steps: readonly Step[]): void {
       )
     })
   if (others.length === 0) return
+  const reply = getChatMessage(messageId)
+  // After its end, the user may have gone on with what the agent had changed first.
+  const folder =
+    reply && reply.status !== 'running'
+      ? await keepFormer(
+          canonicalPath(getProject(reply.projectId).path),
+          checkpoints.filter((each: unknown) => isTurnCheckpoint(each)),
+          others,
+        )
+      : undefined
   const left = changes.filter((change) => !others.includes(change))
   publishMessage(setChatTurnChanges(messageId, left, checkpoints))
   addProgress(messageId, `Undo will leave what others have changed meanwhile: ${listed(others.map(placeOf))}.`)
+  if (folder !== undefined) warn(messageId, `What these files were before is kept in ${folder}.`)
 }
 
 const editsFile = (bundle: string): string => join(bundle, 'edits')
@@ -118,7 +129,8 @@ function placeOf({ repo, path }: ChangeRecord): string {
 }
 
 async function copiedBy({ path }: ChangeRecord, checkpoint: TurnCheckpoint): Promise<string | undefined> {
-  const taskId = await writtenFor(join(rootOf(checkpoint), path), checkpoint.createdAt)
+  const { createdAt, comparedAt } = checkpoint
+  const taskId = await writtenFor(join(rootOf(checkpoint), path), createdAt, comparedAt ?? Infinity)
   return taskId === undefined ? undefined : (findTask(taskId)?.title ?? taskId)
 }
 

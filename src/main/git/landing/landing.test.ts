@@ -683,6 +683,11 @@ exec "$GIT" "$@"`)
 
   test('leaves conflicts that are resolved by an edit, but for those where one side is missing', async () => {
     const [repo, tree] = diverged({ a: '1\n', photo: '1\0' }, { a: '2\n', photo: '2\0' }, { a: '3\n', photo: '3\0' })
+    // Git keeps what a stash has made of the files until the next commit.
+    repo.write({ photo: '4\0' })
+    repo.git('stash')
+    repo.git('stash', 'pop')
+    repo.git('checkout', 'photo')
     expect(await copy(repo, tree)).toMatchObject({ conflicts: ['a', 'photo'] })
     const other = makeWorktree(repo, 'kivo/other-abcde')
     other.commit('Other', { b: '1' })

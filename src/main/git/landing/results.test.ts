@@ -56,3 +56,12 @@ test('a landing that was broken off brings its results once', async () => {
   const next = '.kivo/results/task~2/out/model'
   expect(await bringResults(named('out/model'), { worktreeStays: true })).toEqual([{ path: 'out/model', place: next }])
 })
+
+test('a database that a program has open is not replaced', async () => {
+  repo.write({ 'out/app.db': 'mine', 'out/app.db-wal': 'my latest' })
+  const later = makeWorktree(repo, 'kivo/later-abcde')
+  later.write({ 'out/app.db': 'the task’s' })
+  const names = { ...named('out/app.db'), worktree: later.path, taskId: 'later' }
+  const place = '.kivo/results/later/out/app.db'
+  expect(await foreseeResults(names)).toEqual([{ path: 'out/app.db', place }])
+})

@@ -187,7 +187,8 @@ async function findOutdated(
   const { files } = await ignoredOf(repo, { name, files: paths, left: new Map() })
   return files.filter((path) => {
     const present = look(repo, path)
-    return present?.isFile() && present.ctimeMs < begin
+    // A program has the database open, and its latest changes lie beside it.
+    return present?.isFile() && present.ctimeMs < begin && !look(repo, `${path}-wal`)
   })
 }
 

@@ -178,6 +178,8 @@ async function stageConflicts(repo: string, entries: readonly string[], env: Env
   if (entries.length === 0) return
   const gone = entries.map((entry) => entry.replace(/^\d+ (\w+) \d/, '0 $1'))
   await git(repo, ['update-index', '-z', '--index-info'], { env, input: [...gone, ...entries, ''].join('\0') })
+  // What git has left of another merge or stash would make these look resolved.
+  await git(repo, ['update-ref', '-d', 'AUTO_MERGE'])
 }
 
 const LOCK_ATTEMPTS = 20
