@@ -128,8 +128,8 @@ test('a shell that has ended leaves its last words until a key is pressed', asyn
   const { page } = app
   const text = await readTerminal()
   await eventually(text).toContain('>')
-  // The terminal reports the focus from now on, as for many editors.
-  await page.keyboard.type("clear; printf '\\033[?1004h'; exec sh -c 'echo last words; exit 3'\n")
+  // The terminal reports the focus from now on, as for many editors. With an echo, that could come between the words.
+  await page.keyboard.type("stty -echo; clear; printf '\\033[?1004h'; exec sh -c 'echo last words; exit 3'\n")
   await eventually(text).toContain('last words[process exited with code 3 — press any key to restart]')
   await page.evaluate(`
     globalThis.starts = 0
