@@ -122,6 +122,9 @@ export async function startCard(tool: string, env: Readonly<Record<string, strin
   }
 }
 
+/** Only macOS has the sandbox in which the checks of a guarded card run. Elsewhere the card says that they have not. */
+export const APPROVED = expect.stringMatching(/^Reviewer approved.*: Looks good$/) as string
+
 export const QUESTION = '<needs_input>Which colour?</needs_input>'
 
 /** The road of a card whose worker greets, asks `QUESTION` and writes "Hello in blue": its work ends up on main. */

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { asRecord } from '../../src/shared/json.ts'
 import type { App } from '../support/app.ts'
 import { makeEmptyRepo, makeFolder } from '../support/repos.ts'
-import { answerAndLand, QUESTION, replyTo, SERVER, SERVER_KEY, startCard } from './card.ts'
+import { answerAndLand, APPROVED, QUESTION, replyTo, SERVER, SERVER_KEY, startCard } from './card.ts'
 import { type ModelRequest, type ModelTurn, playClaudeModel, structuredTurn } from './claudeModel.ts'
 
 type Turn = ModelTurn | ((request: ModelRequest) => ModelTurn)
@@ -142,7 +142,7 @@ test.runIf(hasSandbox)(
     const work = [greet, run('git push origin main'), run('npm test'), hello('Hello\n'), 'Added hello.txt.']
     const { app, repo, id, settled, toolOutputs } = await startCard('claude', await play(work), true)
     await app.kivo((kivo, task) => kivo.tasks.start(task), id)
-    expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+    expect(await settled()).toMatchObject({ column: 'review', statusText: APPROVED })
     const [greeting, push] = await toolOutputs()
     expect(greeting).toBe(`The key is ${SERVER_KEY}`)
     expect(push).toContain('hook')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findProgram } from '../../src/main/base/findProgram.ts'
 import { makeEmptyRepo, makeFolder, makeRepo } from '../support/repos.ts'
-import { answerAndLand, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
+import { answerAndLand, APPROVED, QUESTION, replyTo, SERVER_KEY, startCard } from './card.ts'
 import { type CodexTurn, playCodexModel } from './codexModel.ts'
 
 /** Plays one worker by these turns, and every other role. Gives a program that starts Codex with that model. */
@@ -53,7 +53,7 @@ test('a guarded Codex can redirect, but neither push nor see the keys of a tool 
   await app.kivo((kivo, task) => kivo.tasks.start(task), id)
   expect(await settled()).toMatchObject({ runState: 'needs_input', statusText: 'Which colour?' })
   await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Blue'), id)
-  expect(await settled()).toMatchObject({ column: 'review', statusText: 'Reviewer approved: Looks good' })
+  expect(await settled()).toMatchObject({ column: 'review', statusText: APPROVED })
   const outputs = await toolOutputs()
   expect(outputs[0]).toBe(`The key is ${SERVER_KEY}`)
   expect(outputs.join('\n')).not.toContain('pushed')

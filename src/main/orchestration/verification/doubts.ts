@@ -23,8 +23,8 @@ export function silenceOf(checks: readonly VerifyResult[]): string | undefined {
     : undefined
 }
 
-function reasonOfSilence({ command, status, summary, unchecked }: VerifyResult): string | undefined {
-  if (status === 'skipped') return `\`${command}\` was skipped (${summary})`
+function reasonOfSilence({ command, status, unchecked }: VerifyResult): string | undefined {
+  if (status === 'skipped') return `\`${command}\` was skipped`
   if (status === 'timeout') return `\`${command}\` ran out of time`
   return unchecked ? `\`${command}\` fails without this task, too` : undefined
 }
