@@ -79,11 +79,11 @@ export interface LandedBase extends MergeBase {
  *
  * 1. Does it have all that a commit of the task's would bring? Then that one has landed, and all before it.
  * 2. Does its message name some of the task's, and do its files look like theirs? Then these have landed, and what it lacks of
- *    them was left out: a reviewer has judged it.
+ *    them was left out: a reviewer has judged it. Of a name that can mean no other, such as an id, one line is enough.
  * 3. Has the user had one of them here, as a copy or in a commit that they have made anew since, and do the files look like
  *    that? Then those files have landed in which something of it stands. People correct a copy before they commit it.
  *
- * A name, a copy and equal lines are no proof, for copies are thrown away and everybody writes "return None". In doubt the work
+ * A title, a copy and equal lines are no proof, for copies are thrown away and everybody writes "return None". In doubt the work
  * has not landed: what is listed again can be seen and refused, and what is left out is deleted with the worktree.
  */
 export async function landedBase({

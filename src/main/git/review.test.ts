@@ -7,7 +7,7 @@ import { makeFolder, makeRepo, makeWorktree } from '../../../tests/support/repos
 import { stopAllProcesses } from '../base/processes.ts'
 import { reviewGit, reviewGitToFile, reviewGitUpTo, reviewRange } from './review.ts'
 
-test('a review range runs from the fork to the task’s last commit', async () => {
+test('a review range runs from a task’s base to its last commit', async () => {
   const repo = makeRepo()
   const baseCommit = repo.git('rev-parse', 'HEAD')
   const tree = makeWorktree(repo)

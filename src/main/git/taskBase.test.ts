@@ -257,6 +257,17 @@ test.each<readonly [string, (repo: TestRepo, branch: string) => void]>([
   expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['app', 'readme'])
 })
 
+test('what the user has picked and made anew stays landed on a branch that they make then', async () => {
+  const repo = makeRepo({ app: '1\n2\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Paint')
+  openRepo(path).commit('kivo: Paint', { app: '1\npaint\nshow\ndebug\n2\n' })
+  repo.git('cherry-pick', branch)
+  repo.git('reset', '--quiet', '--soft', 'HEAD~1')
+  repo.commit('All of it', { app: '1\npaint\nshow\n2\n' })
+  repo.git('switch', '--quiet', '--create', 'next')
+  expect((await diffSummary(repo.path, path)).files).toEqual([])
+})
+
 test.each<readonly [string, string, readonly string[]]>([
   ['of one commit', 'kivo: Paint (#12)', []],
   ['of some commits', 'Paint (#12)\n\n* kivo: Paint', []],

@@ -56,11 +56,11 @@ export async function mergeCommits(
 }
 
 /** What landing this revision would make of the main checkout's last commit. */
-export async function foreseeMerge(repo: string, revision: string, fork: TaskBase): Promise<Merge> {
+export async function foreseeMerge(repo: string, revision: string, base: TaskBase): Promise<Merge> {
   const rules = await mergeRules(repo)
-  if (rules !== undefined) return mergeByRules(repo, revision, fork, rules)
-  return mergeFrom(repo, fork, [fork.main, revision], async (options) =>
-    mergeCommits(repo, named('main', fork.main), revision, [], options),
+  if (rules !== undefined) return mergeByRules(repo, revision, base, rules)
+  return mergeFrom(repo, base, [base.main, revision], async (options) =>
+    mergeCommits(repo, named('main', base.main), revision, [], options),
   )
 }
 
@@ -71,16 +71,16 @@ async function mergeRules(repo: string): Promise<string | undefined> {
 }
 
 /** Git knows such rules only where it merges in a checkout: it gets one of its own, with no more files than it writes. */
-async function mergeByRules(repo: string, revision: string, fork: TaskBase, rules: string): Promise<Merge> {
+async function mergeByRules(repo: string, revision: string, base: TaskBase, rules: string): Promise<Merge> {
   const folder = makePrivateTemp('merge')
   const checkout = join(folder, 'checkout')
   try {
-    await git(repo, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', checkout, fork.main])
+    await git(repo, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', checkout, base.main])
     await git(checkout, ['read-tree', 'HEAD'])
     const how = ['--squash', '--ff', '--no-commit', '--no-verify-signatures']
     // Git splits an alias into words as it does with the rules.
     const merge = [...(await commitArgs(repo)), '-c', `alias.kivo-merge=merge ${rules}`, 'kivo-merge', ...how, revision]
-    await mergeFrom(checkout, fork, ['HEAD', revision], async (options) => git(checkout, merge, options)).catch(
+    await mergeFrom(checkout, base, ['HEAD', revision], async (options) => git(checkout, merge, options)).catch(
       async (error: unknown) => {
         if ((await unmergedFiles(checkout)).length === 0) throw error
       },
@@ -111,8 +111,8 @@ async function readConflicts(
   branch: string,
 ): Promise<readonly [withMain: readonly string[], inWorktree: readonly string[]]> {
   const revision = await branchRevision(repo, branch)
-  const fork = await taskBase(repo, worktree)
-  const [merge, inWorktree] = await Promise.all([foreseeMerge(repo, revision, fork), unmergedFiles(worktree)])
+  const base = await taskBase(repo, worktree)
+  const [merge, inWorktree] = await Promise.all([foreseeMerge(repo, revision, base), unmergedFiles(worktree)])
   return [merge.conflicts, inWorktree]
 }
 

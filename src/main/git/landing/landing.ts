@@ -102,7 +102,7 @@ export function applyToMain(options: ApplyOptions): Promise<ApplyResult> {
     const message = `${subjectLine(title)}\n\nApplied from kivo task ${taskId} (${branch})`
     // A merge would bring back commits that the user has taken out of the branch, or never had in it. And git would never
     // look again at what it leaves out.
-    const merges = strategy === 'merge' && main.fork.isCommon && !(await bringsOthers(repo, worktree))
+    const merges = strategy === 'merge' && main.base.isCommon && !(await bringsOthers(repo, worktree))
     // The user may have taken it out again, or have moved it to another branch.
     if (!merges && main.changes.length === 0) {
       return refusal(

@@ -30,13 +30,13 @@ export function mergeMainIntoWorktree(repo: string, worktree: string): Promise<r
     // As for all that we commit on the task's branch: hooks judge what lands.
     const settings = [...(await commitArgs(worktree)), ...UNSIGNED, ...NO_HOOKS]
     const branch = await currentBranch(worktree)
-    const fork = await taskBase(repo, worktree)
-    await rememberBase(repo, branch, fork.main)
+    const base = await taskBase(repo, worktree)
+    await rememberBase(repo, branch, base.main)
     // Somebody has brought the branch up to date with a server, and the user has yet to pull: a merge would take that out again.
-    const isAhead = await isAncestor(worktree, fork.main, 'HEAD')
-    if (isAhead && (await foreseeMerge(repo, branch, fork)).conflicts.length === 0) return []
+    const isAhead = await isAncestor(worktree, base.main, 'HEAD')
+    if (isAhead && (await foreseeMerge(repo, branch, base)).conflicts.length === 0) return []
     try {
-      await mergeFrom(worktree, fork, ['HEAD', main], async (options) =>
+      await mergeFrom(worktree, base, ['HEAD', main], async (options) =>
         git(worktree, [...settings, 'merge', '--no-ff', '--no-edit', main], options),
       )
       return []

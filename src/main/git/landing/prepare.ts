@@ -49,19 +49,19 @@ export function nameSome(paths: readonly string[]): string {
 }
 
 export interface TaskState {
-  readonly fork: TaskBase
+  readonly base: TaskBase
   readonly pending: PendingChanges
   /** Files of the task that still hold conflict markers, whether committed or not. */
   readonly marked: readonly string[]
 }
 
 export async function readTask(repo: string, worktree: string): Promise<TaskState> {
-  const [pending, fork] = await Promise.all([pendingChanges(worktree), taskBase(repo, worktree)])
+  const [pending, base] = await Promise.all([pendingChanges(worktree), taskBase(repo, worktree)])
   // Without a merge such lines are the text itself: of a page that explains conflicts, or a test's fixture.
-  if (!fork.hasMerged && !isMerging(worktree)) return { fork, pending, marked: [] }
-  const diff = ['diff', '--name-only', '--no-renames', '-z', fork.commit, 'HEAD', '--']
+  if (!base.hasMerged && !isMerging(worktree)) return { base, pending, marked: [] }
+  const diff = ['diff', '--name-only', '--no-renames', '-z', base.commit, 'HEAD', '--']
   const committed = splitNul(await readGit(worktree, diff))
-  return { fork, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
+  return { base, pending, marked: await scanForMarkers(worktree, [...committed, ...pending.paths]) }
 }
 
 /** What the user has in the main checkout, and has set there. */
@@ -92,7 +92,7 @@ export interface SafeMain extends MainState {
   /** The last commit, and the branch that it is on. */
   readonly head: string
   readonly mainBranch: string
-  readonly fork: TaskBase
+  readonly base: TaskBase
   /** What the landing makes of it. */
   readonly merge: Merge
   readonly changes: readonly RawChange[]
@@ -105,7 +105,7 @@ export interface SafeMain extends MainState {
 /** Commits the task's work and makes sure that a landing can harm nothing in the main checkout. */
 export async function prepareMain(
   { repo, worktree, branch, title, stash, asCommitted }: CopyOptions,
-  { fork: begun, pending }: TaskState,
+  { base: begun, pending }: TaskState,
   found: MainState,
   { onBranch = false } = {},
 ): Promise<SafeMain | LandingRefusal> {
@@ -132,9 +132,9 @@ export async function prepareMain(
   }
   const revision = await branchRevision(repo, branch)
   // A merge of main that the user has resolved is in the task's branch only now, and they may just have amended main.
-  const fork = wasMerging || begun.main !== head ? await taskBase(repo, worktree, head) : begun
+  const base = wasMerging || begun.main !== head ? await taskBase(repo, worktree, head) : begun
   // The user may commit meanwhile; what they do is never the task's.
-  const merge = await foreseeMerge(repo, revision, fork)
+  const merge = await foreseeMerge(repo, revision, base)
   const changes = await changesBetween(repo, head, merge.tree)
   const brought = changes.filter(({ state }) => state === 'A')
   const unregistered = await linksToNowhere(worktree, brought)
@@ -207,7 +207,7 @@ export async function prepareMain(
   if (!hasRoomFor(repo, bytes, touched, files)) return refusal(NO_ROOM)
   const own = [...files, ...copies]
   const copied = own.length === 0 ? undefined : await copiedTree(repo, branch)
-  return { ok: true, ...state, fork, revision, head, mainBranch, merge, changes, own, copied }
+  return { ok: true, ...state, base, revision, head, mainBranch, merge, changes, own, copied }
 }
 
 /** Why the user's changes in these files can't be brought together with those of a landing. */
