@@ -64,8 +64,8 @@ export interface Search {
   readonly ends: readonly string[]
   /** Where the branch has been. */
   readonly past: readonly string[]
-  /** The task's commit of which the user has got a copy. */
-  readonly copied: string | undefined
+  /** The task's commits of which the user has got a copy. */
+  readonly copied: readonly string[]
 }
 
 export interface LandedBase extends MergeBase {
@@ -99,7 +99,7 @@ export async function landedBase({
   const commits = own.slice(0, MAX_TASK_COMMITS).toReversed()
   const reading = commits.map(async ({ id, isWhole }, index) => {
     const reviewed = pushed.filter(({ onto }) => onto === id).map((review) => review.id)
-    const ids = isWhole ? [id, ...reviewed] : await onTop(repo, start, id)
+    const ids = isWhole ? [id, ...reviewed] : [await onTop(repo, start, id)]
     return ids.map((one) => ({ id: one, index }))
   })
   const [work, isCommon, history] = await Promise.all([
@@ -118,7 +118,7 @@ export async function landedBase({
     changesOf(repo, start, history, paths),
     commitsIn(repo, [...past, '--not', start, ...ends]).then((commits) => changesOf(repo, start, commits, paths)),
   ])
-  const had = await lastHad(repo, begin, lost, commits, work, copied)
+  const had = await findHad(repo, begin, lost, commits, work, copied)
 
   let [found, next] = [begin, 0]
   for (const user of steps) {
@@ -134,9 +134,10 @@ export async function landedBase({
     // Nobody has taken in what was made later.
     const made = commits.findLastIndex(({ time }) => time <= user.time)
     const named = lastNamed(user, commits, next)
+    const tried = isOthers(user, branch) ? [] : had.filter((index) => index <= made)
     const signs = [
       { last: Math.min(named.index, made), name: named },
-      { last: isOthers(user, branch) ? -1 : Math.min(had, made), name: undefined },
+      ...tried.map((last) => ({ last, name: undefined })),
     ]
     for (const { last, name } of signs) {
       if (last < next) continue
@@ -148,32 +149,33 @@ export async function landedBase({
   return { commit: found.commit, isCommon: found.isCommon, landed: found.landed }
 }
 
-/** The files of a commit from before somebody has merged more into the task, and what was merged. Nothing where these collide. */
-async function onTop(repo: string, start: string, id: string): Promise<readonly string[]> {
-  const { ok, tree } = await mergedTree(repo, { commit: start, isCommon: true }, [start, id])
-  return ok ? [await commitFiles(repo, tree)] : []
+/** The files of a commit from before somebody has merged more into the task, and what was merged. */
+async function onTop(repo: string, start: string, id: string): Promise<string> {
+  const { tree } = await mergedTree(repo, { commit: start, isCommon: true }, [start, id], { union: true })
+  return commitFiles(repo, tree)
 }
 
 /**
- * The last of the task's commits that the user has had in the checkout: as a copy, or committed and then committed anew. People
- * correct both.
+ * Those of the task's commits that the user has had in the checkout, the latest first: as a copy, or committed and then committed
+ * anew. People correct both.
  */
-async function lastHad(
+async function findHad(
   repo: string,
   begin: Snapshot,
   lost: readonly UserSnapshot[],
   commits: readonly TaskCommit[],
   work: readonly TaskSnapshot[],
-  copied: string | undefined,
-): Promise<number> {
-  let had = commits.findIndex(({ id }) => id === copied)
+  copied: readonly string[],
+): Promise<readonly number[]> {
+  const had = commits.flatMap(({ id }, index) => (copied.includes(id) ? index : []))
   for (const user of lost) {
-    had = Math.max(had, lastNamed(user, commits, had + 1).index)
+    const last = (): number => Math.max(-1, ...had)
+    had.push(lastNamed(user, commits, last() + 1).index)
     for (const task of work) {
-      if (task.index > had && (await hasAll(repo, begin, user, task))) had = task.index
+      if (task.index > last() && (await hasAll(repo, begin, user, task))) had.push(task.index)
     }
   }
-  return had
+  return [...new Set(had)].filter((index) => index !== -1).sort((a, b) => b - a)
 }
 
 /** A task's commit that a user's one names, and whether it can mean no other. */
@@ -244,16 +246,17 @@ async function takenOf(
   const isOwn = (path: string): boolean => own.includes(path) || own.includes(moved.get(path) ?? path)
   const asMade = changed.filter((path) => isOwn(path) && user.versions.get(path) === task.versions.get(path))
   const all = [...(likeness ?? [])].map(([path, file]) => (isOwn(path) ? file : { ...file, there: 0 }))
-  const isLike = name?.isSure || asMade.length > 0 || isMostlyThere(all)
+  const isLike = name?.isSure || (name && asMade.length > 0) || isMostlyThere(all, asMade.length > 0)
   const corrected = open.filter((path) => {
-    const { there, lines } = likeness!.get(path)!
-    return there > 0 && (isLike || there === lines)
+    const { there, isWhole } = likeness!.get(path)!
+    return there > 0 && (isLike || isWhole)
   })
   const taken = [...asMade, ...corrected]
   if (taken.length === 0) return undefined
   if (taken.length === missing.length || name?.isSure) return task
   if (name && isLike && own.every((path) => task.versions.has(path))) return task
-  taken.push(...open.filter((path) => !taken.includes(path) && isOwn(path) && likeness!.get(path)!.collides))
+  if (isLike)
+    taken.push(...open.filter((path) => !taken.includes(path) && isOwn(path) && likeness!.get(path)!.collides))
   const commit = await commitFiles(repo, await withFilesOf(repo, landed.commit, task.commit, taken))
   const versions = new Map([...landed.versions, ...taken.map((path) => [path, task.versions.get(path)!] as const)])
   return { commit, isCommon: false, versions }
@@ -269,14 +272,17 @@ async function ownFiles(repo: string, { commit }: UserSnapshot): Promise<readonl
 interface Likeness {
   readonly there: number
   readonly lines: number
+  /** The task would change nothing more there. */
+  readonly isWhole: boolean
   /** The user has other lines where the task's would come. */
   readonly collides: boolean
 }
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, one) => total + one, 0)
 
-const isMostlyThere = (files: readonly Likeness[]): boolean =>
-  sum(files.map(({ there }) => there)) > sum(files.map(({ lines }) => lines)) / 2
+/** Beside a file that is as the task has made it, half of the others is enough. */
+const isMostlyThere = (files: readonly Likeness[], hasWhole: boolean): boolean =>
+  sum(files.map(({ there }) => there)) * 2 >= sum(files.map(({ lines }) => lines)) + (hasWhole ? 0 : 1)
 
 async function compare(
   repo: string,
@@ -299,7 +305,8 @@ async function compare(
       // Both sides of a conflict can hold the same line. Elsewhere a merge adds only what is not there yet.
       const isLeft = (line: string): boolean => open.some(({ all, unique }) => (collides ? unique : all).has(line))
       const lines = telling(whole.get(path)?.unique)
-      return [path, { there: lines.filter((line) => !isLeft(line)).length, lines: lines.length, collides }]
+      const there = lines.filter((line) => !isLeft(line)).length
+      return [path, { there, lines: lines.length, isWhole: open.length === 0, collides }]
     }),
   )
 }

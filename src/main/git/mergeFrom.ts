@@ -21,7 +21,8 @@ export async function mergeFrom<T>(
 ): Promise<T> {
   if (isCommon) return merge({})
   const refs = `refs/kivo/${randomUUID()}/`
-  const env = { GIT_REPLACE_REF_BASE: refs }
+  // In a shallow clone the ends can be where it was cut off, and git would take away what we put before them.
+  const env = { GIT_REPLACE_REF_BASE: refs, GIT_SHALLOW_FILE: '' }
   const base = await commitFiles(folder, commit)
   const ends = (await readGit(folder, ['rev-parse', ...revisions.map((name) => `${name}^{commit}`)])).trim().split('\n')
   try {

@@ -246,25 +246,70 @@ test.each<readonly [string, (repo: TestRepo, branch: string) => void]>([
   ['looked at', ({ git }, branch) => (git('stash', '-q'), git('switch', '-q', '--detach', branch))],
   ['tried on another branch', ({ git }) => (git('switch', '-q', '-c', 'try'), git('commit', '-q', '-m', 'Try'))],
 ])('a task that was %s keeps its work, whatever the user writes like it', async (_, leave) => {
-  const repo = makeRepo({ app: 'import os\n', readme: '1\n' })
+  const repo = makeRepo({ app: 'import os\n', old: '1\n2\n', readme: '1\n' })
   const { path, branch } = await createWorktree(repo.path, 'task1', 'Find')
-  openRepo(path).commit('kivo: Find', { app: `import os\n${finds('find')}`, readme: '1\nfind\n' })
+  const both = { '__init__.py': '', app: `import os\n${finds('find')}` }
+  openRepo(path).commit('kivo: Find', { ...both, old: 'import re\n', readme: '1\nfind\nby\nits\nname\n' })
   const task = { repo: repo.path, worktree: path, branch, title: 'Find', taskId: 'task1' }
   expect(await copyToMain(task)).toMatchObject({ ok: true })
   leave(repo, branch)
   repo.git('switch', '-q', 'main')
-  repo.commit('Size', { app: `import os\n${finds('size')}` })
-  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['app', 'readme'])
+  repo.commit('Size', { ...both, app: `import os\n${finds('size')}`, old: 'import re\n1\n2\n' })
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['app', 'old', 'readme'])
 })
 
-test('what the user has picked and made anew stays landed on a branch that they make then', async () => {
+test('a task that was tried on a test server’s main branch has not landed', async () => {
+  const repo = makeRepo()
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  openRepo(path).commit('Task', { new: '1\n' })
+  const remote = makeFolder()
+  repo.git('init', '--quiet', '--bare', remote)
+  repo.git('remote', 'add', 'staging', remote)
+  repo.git('push', '--quiet', 'staging', `${branch}:main`)
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toEqual(['new'])
+})
+
+test('a task lands on another branch of a shallow clone', async () => {
+  const origin = makeRepo()
+  origin.git('switch', '--quiet', '--create', 'release')
+  origin.commit('Release', { version: '1\n' })
+  origin.git('switch', '--quiet', 'main')
+  const repo = openRepo(makeFolder())
+  repo.git('clone', '--quiet', '--depth=1', '--no-single-branch', `file://${origin.path}`, '.')
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  openRepo(path).commit('Task', { new: '1\n' })
+  repo.git('switch', '--quiet', 'release')
+  expect(await copyToMain({ repo: repo.path, worktree: path, branch, title: 'Work' })).toEqual({
+    ok: true,
+    conflicts: [],
+  })
+})
+
+test.each([
+  ['there', [['switch', '-q', '-c', 'next']]],
+  [
+    'on top of another one',
+    [
+      ['switch', '-q', '-c', 'part'],
+      ['commit', '-q', '--allow-empty', '-m', 'Part'],
+      ['switch', '-q', '-c', 'next'],
+    ],
+  ],
+  [
+    'from elsewhere',
+    [
+      ['switch', '-q', '-c', 'old', 'HEAD~1'],
+      ['switch', '-q', '-c', 'next', 'main'],
+    ],
+  ],
+])('what the user has picked and made anew stays landed on a branch that they make %s', async (_, commands) => {
   const repo = makeRepo({ app: '1\n2\n' })
   const { path, branch } = await createWorktree(repo.path, 'task1', 'Paint')
   openRepo(path).commit('kivo: Paint', { app: '1\npaint\nshow\ndebug\n2\n' })
   repo.git('cherry-pick', branch)
   repo.git('reset', '--quiet', '--soft', 'HEAD~1')
   repo.commit('All of it', { app: '1\npaint\nshow\n2\n' })
-  repo.git('switch', '--quiet', '--create', 'next')
+  for (const command of commands) repo.git(...command)
   expect((await diffSummary(repo.path, path)).files).toEqual([])
 })
 

@@ -8,7 +8,6 @@ import {
   commonGitDir,
   currentBranch,
   GitError,
-  gitWithoutHooks as git,
   hasBranch,
   headCommit,
   mayHaveRefs,
@@ -63,19 +62,18 @@ export async function isRemembered(worktree: string, commit: string): Promise<bo
   return (await knownBases(worktree)).some((known) => known.commit === commit)
 }
 
-const copyOf = (branch: string): string => `branch.${branch}.kivoCopy`
-
 /** Remembers which commit was copied or has landed, and what that has made of the main checkout. */
 export async function rememberCopy(repo: string, branch: string, tree: string, commit: string): Promise<void> {
-  await git(repo, ['config', copyOf(branch), `${tree} ${commit}`])
+  await addBranchSetting(repo, branch, 'kivoCopy', `${tree} ${commit}`)
 }
 
-async function lastCopy(repo: string, branch: string): Promise<readonly string[]> {
-  return (await settingValues(repo, copyOf(branch))).at(-1)?.split(' ') ?? []
+async function copiesOf(repo: string, branch: string): Promise<readonly (readonly string[])[]> {
+  return (await settingValues(repo, `branch.${branch}.kivoCopy`)).map((value) => value.split(' '))
 }
 
+/** As the last copy has left it. */
 export async function copiedTree(repo: string, branch: string): Promise<string | undefined> {
-  return (await lastCopy(repo, branch))[0]
+  return (await copiesOf(repo, branch)).at(-1)?.[0]
 }
 
 export interface TaskBase extends LandedBase {
@@ -100,7 +98,7 @@ interface Histories {
   readonly trunks: readonly string[]
   /** Where they have the task's branch. */
   readonly pushed: readonly string[]
-  readonly copied: string | undefined
+  readonly copied: readonly string[]
 }
 
 const answers = new Map<string, Promise<TaskBase>>()
@@ -122,7 +120,7 @@ export async function taskBase(repo: string, worktree: string, mainHead?: string
     tip: await headCommit(worktree),
     known: known.map(({ commit }) => commit),
     ...(await remoteBranches(repo, onto, branch)),
-    copied: (await lastCopy(repo, branch))[1],
+    copied: (await copiesOf(repo, branch)).map(([, commit]) => commit!),
   }
   // Git forgets after some weeks what is in no branch.
   const key = JSON.stringify([worktree, histories, Math.floor(Date.now() / DAY_MS)])
@@ -140,12 +138,14 @@ async function remoteBranches(
   branch: string,
 ): Promise<Pick<Histories, 'upstream' | 'trunks' | 'pushed'>> {
   if (!mayHaveRefs(repo, 'refs/remotes/')) return { upstream: [], trunks: [], pushed: [] }
-  const refs = [onto, 'HEAD', branch].map((name) => `refs/remotes/*/${name}`)
-  const list = await readGit(repo, ['for-each-ref', '--format=%(objectname) %(refname:lstrip=3)', ...refs])
+  // Others can have the task in their branch of that name without that it will ever come here: it was tried on a test server.
+  const upstream = `${(await settingValues(repo, `branch.${onto}.remote`)).at(-1)}/${onto}`
+  const refs = [upstream, '*/HEAD', `*/${branch}`].map((name) => `refs/remotes/${name}`)
+  const list = await readGit(repo, ['for-each-ref', '--format=%(objectname) %(refname:lstrip=2)', ...refs])
   const found = list.split('\n').map((line) => line.split(' '))
   const named = (wanted: string): readonly string[] =>
-    found.filter(([, name]) => name === wanted).map(([commit]) => commit!)
-  return { upstream: named(onto), trunks: named('HEAD'), pushed: named(branch) }
+    found.filter(([, name]) => `/${name}`.endsWith(`/${wanted}`)).map(([commit]) => commit!)
+  return { upstream: named(upstream), trunks: named('HEAD'), pushed: named(branch) }
 }
 
 interface Commit extends Omit<TaskCommit, 'isWhole'> {
@@ -250,15 +250,24 @@ function movesOf(checkout: string): ReadonlyMap<string, string> {
 }
 
 /**
- * Where a branch has been, the latest first, and before it was made, the one that was checked out then. Not where the checkout
- * has been: people look at the task's own branch.
+ * Where a branch has been, the latest first, and before it was made, the one on which that was done. Not where the checkout has
+ * been: people look at the task's own branch.
  */
-function pastOf(repo: string, branch: string): readonly string[] {
-  const own = logOf(repo, branch).map(commitOf)
-  const switches = logOf(repo).map((line) => /\tcheckout: moving from (\S+) to (\S+)$/.exec(line))
-  const from = switches.find((move) => move?.[2] === branch)?.[1]
-  const before = from === undefined ? [] : logOf(repo, from).map(commitOf)
-  return [...before.slice(0, before.lastIndexOf(own[0] ?? '') + 1), ...own].toReversed()
+function pastOf(repo: string, branch: string, later: readonly string[] = []): readonly string[] {
+  const log = logOf(repo, branch)
+  const own = log.map(commitOf).toReversed()
+  const begun = /\tbranch: Created from (?:refs\/heads\/)?(\S+)$/.exec(log[0] ?? '')?.[1]
+  const from = begun === 'HEAD' ? leftFor(repo, branch) : begun
+  if (from === undefined || [branch, ...later].includes(from)) return own
+  const before = pastOf(repo, from, [branch, ...later])
+  const start = before.indexOf(own.at(-1)!)
+  return start === -1 ? own : [...own, ...before.slice(start)]
+}
+
+/** The branch that was checked out before this one first was. */
+function leftFor(repo: string, branch: string): string | undefined {
+  const moves = logOf(repo).map((line) => /\tcheckout: moving from (\S+) to (\S+)$/.exec(line))
+  return moves.find((move) => move?.[2] === branch)?.[1]
 }
 
 const commitOf = (line: string): string => line.split(' ', 2)[1]!
@@ -315,7 +324,7 @@ export async function beganWithout(worktree: string, landed: string): Promise<st
     ends: [head],
     past: [],
   }
-  const found = await landedBase({ ...search, copied: undefined })
+  const found = await landedBase({ ...search, copied: [] })
   return found.landed === undefined ? onto : undefined
 }
 
