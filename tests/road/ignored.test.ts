@@ -61,6 +61,35 @@ test('folders that change nothing are lent once, until main changes', async () =
   expect(readFileSync(notes, 'utf8')).toBe('data\ndata\n')
 })
 
+test('folders are lent also after a task that had its own, and for what a new test needs of them beside old failures', async () => {
+  const repo = makeRepo({
+    '.gitignore': 'data\n',
+    'check.sh':
+      'echo "ok other"; for t in old *.t; do test $t != old -a -e data/$(cat $t) || echo "FAILED $t"; done; exit 1',
+    'a.t': 'tides',
+  })
+  repo.write({ 'data/tides': '' })
+  const turns = async (change: string): Promise<number> => {
+    core.agents.play({ rules: [firstTurn(change), { when: { role: 'worker' }, do: [] }] })
+    const { worktreePath } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+    return core.played(worktreePath!).filter(({ role }) => role === 'worker').length
+  }
+  expect(await turns('mkdir data; touch data/tides x')).toBe(1)
+  expect(await turns('echo tides > b.t')).toBe(1)
+  expect(await turns('echo none > b.t')).toBe(2)
+})
+
+test('a folder that a check makes is none that the task has built', async () => {
+  const repo = makeRepo({
+    '.gitignore': 'data\n',
+    'check.sh': 'mkdir -p data; test -e data/tides || { echo "FAILED tides"; exit 1; }',
+  })
+  repo.write({ 'data/tides': '' })
+  core.agents.play({})
+  const { worktreePath } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+  expect(core.played(worktreePath!).filter(({ role }) => role === 'worker')).toHaveLength(1)
+})
+
 test('a failure that names a file of the user’s says so, and one of the worker’s own is nobody’s', async () => {
   const repo = makeRepo({
     '.gitignore': 'env.generated.js\n',

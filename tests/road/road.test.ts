@@ -127,6 +127,17 @@ test('failing checks go back to the worker before a reviewer sees them, and leav
   expect(worktree.git('status', '--porcelain')).toBe('')
 })
 
+test('checks that have not passed are named beside those that have, whatever the reviewer makes of them', async () => {
+  const repo = makeRepo({ 'check.sh': 'if test -e stand-in.txt; then echo "FAILED price"; exit 1; fi' })
+  core.agents.play({})
+  const { id, statusText } = await core.run(repo.path, 'Break', {
+    verifyCommands: { '.': 'true\nabsent\nsh check.sh' },
+  })
+  const open = '`absent` was skipped; `sh check.sh` fails'
+  expect(statusText).toBe(`Reviewer approved (${open}): Looks good`)
+  expect((await tasks.diffSummary(id)).unchecked).toBe(open)
+})
+
 test('a check that fails without the task, too, costs neither a turn nor an approval, and is asked once', async () => {
   const notes = join(makeFolder(), 'notes')
   const check = `echo "$PWD" >> ${notes}; touch x; git add x; git stash -q; echo "No module named shop"; exit 1`

@@ -40,6 +40,7 @@ test.each(['pass', 'fail'])('the user’s checkout is as before whatever a check
   core.agents.play({})
   const check = `${MISDEEDS.join('; ')}${end === 'fail' ? '; exit 1' : ''}`
   const { statusText, worktreePath } = await core.run(repo.path, 'Check', { verifyCommands: { '.': check } })
-  expect([statusText, sharedState(repo)]).toEqual(['Reviewer approved: Looks good', before])
+  expect(statusText).toMatch(/^Reviewer approved/)
+  expect(sharedState(repo)).toEqual(before)
   expect(openRepo(worktreePath!).git('status', '--porcelain')).toBe('')
 })

@@ -88,6 +88,7 @@ test('a stopped agent that ignores the request is killed with what it started', 
   const refusal = { ok: false, message: 'The agents are still stopping. Try again in a moment.' }
   expect(await tasks.apply(task.id)).toMatchObject(refusal)
   expect(await core.settled(task.id)).toMatchObject({ column: 'in_progress', runState: 'idle', statusText: 'Stopped' })
+  expect((await tasks.diffSummary(task.id)).unchecked).toBe('no check has run on the latest work')
   await expectEnded(processes)
   expect(performance.now() - stoppedAt).toBeLessThan(PATIENCE.timeout)
 })

@@ -129,6 +129,11 @@ export function namesFailures(printed: string): boolean {
   return lines.some((line) => verdictOf(line.trim()) === 'failed')
 }
 
+/** Whether tests that pass without the task don't with it, as far as they are counted. */
+export function countsFewer(end: FailedRun, without: FailedRun): boolean {
+  return total(linesOf(end), testsIn) < total(linesOf(without), testsIn)
+}
+
 /** Whether any test has passed that tells something of the task. */
 export function hasPassed(end: FailedRun): boolean {
   return linesOf(end).some(({ text, verdict }) => {

@@ -79,12 +79,9 @@ export async function diffSummary(taskId: string): Promise<DiffSummary> {
       summarizeDiff(taskRepo(task), task.worktreePath, task.branch),
       resultsToCome(task),
     ])
-    const hasResults = results.some(({ left }) => left === undefined)
-    const unchecked = whatIsUnchecked(taskId)
-    return withResults(
-      { ...summary, hasChanges: summary.hasChanges || hasResults, ...(unchecked ? { unchecked } : {}) },
-      results,
-    )
+    const hasChanges = summary.hasChanges || results.some(({ left }) => left === undefined)
+    const unchecked = hasChanges && whatIsUnchecked(taskId)
+    return withResults({ ...summary, hasChanges, ...(unchecked ? { unchecked } : {}) }, results)
   }
   const landed = task.appliedCommit
     ? parseNumstat(await appliedDiff(taskRepo(task), task.appliedCommit, true))

@@ -29,7 +29,7 @@ import { newFiles, steeredPrompt } from './steering.ts'
 import type { Assignment, FinishedTurn, Progress, PromptBuilder, TaskRun, Turn } from '../taskRun.ts'
 import type { AgentAttemptResult, ReviewVerdict, VerifyResult } from '../types.ts'
 import type { InlinePatch } from '../../review/types.ts'
-import { doubtAbout, silenceOf } from '../verification/doubts.ts'
+import { doubtAbout, openChecks, silenceOf } from '../verification/doubts.ts'
 import { workspaceChangedFiles } from '../workspaceReport.ts'
 
 /** Has a reviewer judge the change. Gives the worker's next turn, or nothing when the task is settled. */
@@ -82,12 +82,12 @@ function finishInPlace(taskId: string, statusText: string): void {
   setStatus(taskId, statusText, { column: 'done', runState: 'idle' })
 }
 
-/** Whoever applies this part first finds the check failing. */
+/** What has not passed. Whoever applies one part of a task first may find its check failing. */
 function awaited(checks: readonly VerifyResult[]): string {
-  const silence = silenceOf(checks)
-  if (silence) return ` (${silence})`
   const waiting = checks.find(({ mayNeed }) => mayNeed !== undefined)
-  return waiting?.mayNeed ? ` (${waiting.command} ${mayNeedNote(waiting.mayNeed)})` : ''
+  if (waiting?.mayNeed) return ` (${waiting.command} ${mayNeedNote(waiting.mayNeed)})`
+  const open = openChecks(checks)
+  return open ? ` (${open})` : ''
 }
 
 function unreviewed(report: string, checks: readonly VerifyResult[]): string {
@@ -111,8 +111,8 @@ function verification(checks: readonly VerifyResult[]): string {
     return commands.length > 0 ? [` · ${name}: ${commands.join(', ')}`] : []
   })
   if (told.length > 0) return told.join('')
-  const all = checks.every(({ status }) => status === 'passed') ? 'passed' : 'checks skipped'
-  return ` · ${doubtAbout(checks) ?? `verification ${all}`}`
+  if (checks.some(({ status }) => status === 'skipped')) return ' · verification checks skipped'
+  return ` · ${doubtAbout(checks) ?? 'verification passed'}`
 }
 
 // The reviewer

@@ -76,6 +76,8 @@ async function takeTurn(
 ): Promise<Turn | undefined> {
   const { control, task, project, isWorkspace } = run
   if (!isWorkspace) await assertWorktree(run.repoPath, run.cwd, task.branch)
+  // What a worker leaves that is stopped, fails or asks can land, too.
+  noteUnchecked(task.id, run.gate && 'no check has run on the latest work')
   const { res, agent, interrupted, back } = await letWork(run, stillMeant(assignment, progress), opening, turn)
   await settleSurroundings(run)
   if (!isWorkspace) noteResults(task.id, extractResults(res.finalText))

@@ -37,5 +37,21 @@ test('what is missing in the same place without the task, too, is nobody’s fai
   expect(judged(refused)).toMatchObject({ status: 'failed', missing: '127.0.0.1:5432' })
   const generated = failing('old', "Cannot find module './generated/orders.js'")
   expect(judged("Cannot find module '../generated/orders.js'", generated).status).toBe('failed_before')
+  const lacking = (place: string, names: readonly string[]): CheckEnd => {
+    const reason = `Cannot find package '${place}/core/dist/index.js'`
+    return end(place, names.map((name) => failing(name, reason)).join('\n'), 'failed')
+  }
+  expect(judge(lacking('/shop/task', ['old', 'new']), lacking('/shop/base', ['old'])).status).toBe('failed_before')
   expect(judged("Cannot find module './orders.js'")).not.toHaveProperty('missing')
+})
+
+test('a test that passes without the task is not excused by a server that is off', () => {
+  const refused = 'ConnectionRefusedError: [Errno 111] Connection refused'
+  const failing = (names: readonly string[], counts: string): string =>
+    [...names.map((name) => `FAILED test_shop.py::${name} - ${refused}`), counts].join('\n')
+  const before = end('/shop/base', failing(['test_old'], '1 failed, 2 passed'), 'failed')
+  const judged = (name: string, counts: string): string =>
+    judge(end('/shop/task', failing(['test_old', name], counts), 'failed'), before).status
+  expect(judged('test_new', '2 failed, 2 passed')).toBe('failed_before')
+  expect(judged('test_total', '2 failed, 1 passed')).toBe('failed')
 })

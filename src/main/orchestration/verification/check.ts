@@ -5,7 +5,7 @@ import { startLimitedCommand, verdictOf } from '../../commands/limitedCommand.ts
 import { summarizeFailure } from '../../commands/outputs/failureExcerpt.ts'
 import type { VerifyResult } from '../types.ts'
 import { failureReason } from '../../commands/outputs/reason.ts'
-import { hasPassed, namesFailures, ownFailures } from '../../commands/outputs/ownFailures.ts'
+import { countsFewer, hasPassed, namesFailures, ownFailures } from '../../commands/outputs/ownFailures.ts'
 import { missingIn } from '../../commands/outputs/missing.ts'
 
 const OUTPUT_LIMIT = 1_048_576
@@ -68,7 +68,9 @@ export function judge(end: CheckEnd, without?: CheckEnd): CheckOutcome {
     return endsEarly(printed) ? { ...outcome, summary: `${outcome.summary}; ${NOT_ALL}`, isPartial: true } : outcome
   }
   const missing = missingIn(own)
-  const isMissingAnyway = missing.length > 0 && missing.every(({ what }) => known?.printed.includes(what))
+  const before = known?.printed.replaceAll(known.cwd, end.cwd)
+  const isMissingAnyway =
+    known && missing.length > 0 && missing.every(({ what }) => before?.includes(what)) && !countsFewer(end, known)
   if (known && (own === '' || isMissingAnyway)) {
     return { ...tellFailure('failed_before', printed), ...(hasPassed(end) ? {} : { unchecked: true }) }
   }

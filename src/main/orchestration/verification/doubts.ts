@@ -29,10 +29,19 @@ function reasonOfSilence({ command, status, unchecked }: VerifyResult): string |
   return unchecked ? `\`${command}\` fails without this task, too` : undefined
 }
 
+/** Why some have not passed. The user is to know it also where a reviewer takes a failure for none of the task's. */
+export function openChecks(checks: readonly VerifyResult[]): string | undefined {
+  const reasons = checks.flatMap((check) => {
+    const fails = check.status === 'failed' || check.status === 'not_reached'
+    return fails ? `\`${check.command}\` fails` : (reasonOfSilence(check) ?? [])
+  })
+  return silenceOf(checks) ?? (reasons.join('; ') || undefined)
+}
+
 /** What is to be known before the task lands. */
 export function doubtAbout(checks: readonly VerifyResult[]): string | undefined {
   const borrowed = checks.flatMap(({ command, status, lent }) =>
     status === 'passed' && lent ? `\`${command}\` passed with ${named(lent)} as you have it` : [],
   )
-  return silenceOf(checks) ?? (borrowed.join(', ') || undefined)
+  return [openChecks(checks) ?? [], borrowed].flat().join('; ') || undefined
 }

@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
+import { isFolder } from '../../base/paths.ts'
 import { failsLike } from '../../commands/outputs/ownFailures.ts'
 import { headCommit } from '../../git/run.ts'
 import { foldersToLend, lendFolders } from '../../git/worktrees/lent/folders.ts'
@@ -18,15 +19,17 @@ const useless = new Map<string, { readonly state: string; readonly leftOut: read
  */
 export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
   const ran: RanCheck[] = []
+  // Checks make folders, too, which say nothing of what the task has built.
+  const built = await foldersToLend(asker.beside.worktree)
   const results = await runVerifyCommands({
     ...options,
-    withoutTask: (ended) => endsWithoutTask(asker, ended),
+    withoutTask: (ended) => endsWithoutTask(asker, ended, built),
     onEnd: (one) => {
       if (!ran.some(({ check }) => check === one.check)) ran.push(one)
     },
   })
   const answers = new Map(options.commands.map((check, index) => [check, results[index]!]))
-  if (results.some(({ status }) => status === 'failed_before')) await askWithFolders(asker, options, ran, answers)
+  if (results.some(isOld)) await askWithFolders(asker, options, ran, answers)
   const files = lentTo(asker.beside.worktree)
   return [...answers.values()].map((answer) => {
     const named = files.filter((file) => `${answer.summary}\n${answer.output}`.includes(basename(file)))
@@ -43,12 +46,13 @@ async function askWithFolders(
   answers: Map<VerifyCommandSpec, VerifyResult>,
 ): Promise<void> {
   const { repo, worktree } = asker.beside
-  const folders = await foldersToLend(repo)
+  // Another task can have built them itself, and then they have not helped.
+  const folders = (await foldersToLend(repo)).filter((name) => !isFolder(join(worktree, name)))
   const state = JSON.stringify([await headCommit(repo), folders])
   const keyOf = ({ check }: RanCheck): string => `${repo}\0${check.command}`
   const asked = ran.filter((one) => {
     const [answer, known] = [answers.get(one.check)!, useless.get(keyOf(one))]
-    if (answer.status !== 'failed_before') return false
+    if (!isOld(answer)) return false
     if (known?.state === state) answers.set(one.check, { ...answer, ...tooLarge(known.leftOut) })
     return known?.state !== state
   })
@@ -74,7 +78,8 @@ async function askWithFolders(
     for (const one of asked) {
       const [first, second] = [answers.get(one.check)!, again[commands.indexOf(one.check)]]
       const isTold = second?.status === 'passed' || second?.status === 'failed'
-      const tellsMore = second?.status === 'failed_before' && first.unchecked && !second.unchecked
+      const tellsMore =
+        second?.status === 'failed_before' && (first.status === 'failed' || (first.unchecked && !second.unchecked))
       answers.set(one.check, {
         ...(isTold || tellsMore ? second : first),
         ...(isTold ? { lent: loan.folders } : {}),
@@ -85,6 +90,11 @@ async function askWithFolders(
   } finally {
     loan.giveBack()
   }
+}
+
+/** Fails without the task, too, perhaps beside what is the task's. */
+function isOld({ status, before }: VerifyResult): boolean {
+  return status === 'failed_before' || before !== undefined
 }
 
 function tooLarge(leftOut: readonly string[]): Partial<VerifyResult> {

@@ -41,14 +41,18 @@ const MAX_ANSWERS = 20
  * How the checks of a task end on the commit with which it began: all up to the last that has failed, one after another in one
  * place. Empty when that can't be found out.
  */
-export async function endsWithoutTask(asker: Asker, ran: readonly RanCheck[]): Promise<EndsByCommand> {
+export async function endsWithoutTask(
+  asker: Asker,
+  ran: readonly RanCheck[],
+  built?: readonly string[],
+): Promise<EndsByCommand> {
   const { beside, commit, guarded, run, signal, onProgress } = asker
   const failed = ran.filter(({ end }) => isInQuestion(end))
   const asked = leadingTo(failed, ran, beside.worktree)
   const commands = asked.map(({ check }) => check.command)
   const about = JSON.stringify([beside.repo, commit, guarded])
   onProgress(commands[0]!)
-  const folders = (await foldersToLend(beside.worktree)).filter((name) => isFolder(join(beside.repo, name)))
+  const folders = (built ?? (await foldersToLend(beside.worktree))).filter((name) => isFolder(join(beside.repo, name)))
   for (;;) {
     const fitting = answers.filter(
       (answer) => answer.about === about && commands.every((command, index) => answer.commands[index] === command),

@@ -17,7 +17,8 @@ export function ChangedFiles({
   return (
     <ul className={cn('text-sm', className)} style={column}>
       {files.map(({ path, insertions, deletions }) => (
-        <li key={path} className="flex h-6 items-center gap-3">
+        // Thousands would hold the window for a second.
+        <li key={path} className="flex h-6 items-center gap-3 [content-visibility:auto]">
           <PathText title={path} className="machine mr-auto text-soft">
             {path}
           </PathText>
