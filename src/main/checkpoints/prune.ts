@@ -15,7 +15,7 @@ import { bundleFolder } from './bundle.ts'
 import { clearUp } from './collect.ts'
 import { deleteRefs, normalizeRepoRel } from './create.ts'
 import { forgetDatabases } from './databases.ts'
-import { groupBy } from './grouped.ts'
+import { groupBy } from '../base/grouped.ts'
 import { forgetHistories } from './looseHistory.ts'
 import {
   CHECKPOINT_LIFE_MS,

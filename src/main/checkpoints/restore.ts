@@ -24,7 +24,7 @@ import { readGit, splitNul } from '../git/run.ts'
 import { bundleFolder, rootOf } from './bundle.ts'
 import { databaseOf, type DatabaseStep, databaseStep, releaseDatabases, restoreDatabase } from './databases.ts'
 import { keepFormer } from './former.ts'
-import { groupBy } from './grouped.ts'
+import { groupBy } from '../base/grouped.ts'
 import {
   EXPIRED,
   findMove,

@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import { inside } from '../base/paths.ts'
 import { realPath } from '../base/realPath.ts'
-import { groupBy } from './grouped.ts'
+import { groupBy } from '../base/grouped.ts'
 import { dedupeStrings } from './storage.ts'
 import { type CheckpointBundle, CheckpointError, type LooseLimit } from './types.ts'
 

@@ -110,6 +110,8 @@ export interface VerifyResult {
    * that has failed: also the files that it names.
    */
   readonly lent?: readonly string[]
+  /** What the task has built its packages to before it changed them again. */
+  readonly outdated?: readonly string[]
   /** Folders that were too large for that. */
   readonly leftOut?: readonly string[]
 }

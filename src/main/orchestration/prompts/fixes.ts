@@ -124,7 +124,7 @@ const NOT_REACHED =
 const RUN_THE_OTHERS = ' Run the other tests yourself, and mend what this task has broken there.'
 
 function failureText(check: VerifyResult): string {
-  const { command, exitCode, summary, output, before, mayNeed, missing, lent } = check
+  const { command, exitCode, summary, output, before, mayNeed, missing, lent, outdated } = check
   const notes = [
     ...(before === undefined
       ? []
@@ -142,6 +142,9 @@ function failureText(check: VerifyResult): string {
       : [
           `It ran with the user's copy of ${named(lent)}, which git ignores. Where that doesn't fit your change, make it anew in your own folder.`,
         ]),
+    ...(outdated === undefined
+      ? []
+      : [`${named(outdated)}, which git ignores, lacks your last change. If that is the cause, build it anew.`]),
   ]
   return [`Command: ${command} (exit ${exitCode ?? 'unavailable'})`, summary, output, ...notes].join('\n')
 }

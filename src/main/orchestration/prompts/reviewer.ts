@@ -16,7 +16,7 @@ import {
   repoBlock,
   taskBlock,
 } from './blocks.ts'
-import { leftOutNote, named } from '../verification/doubts.ts'
+import { agedNote, leftOutNote, named } from '../verification/doubts.ts'
 import { type ChangedFile, chanceNote, mayNeedNote, missingNote } from './fixes.ts'
 
 const REVIEW_PLAN_LIMIT = 4000
@@ -160,7 +160,8 @@ function checkLine(check: VerifyResult): string {
   if (status === 'failed_before') return `- ${command} → fails without this task, too · ${summary}`
   if (status === 'not_reached') return `- ${command} → not reached yet: it fails as before · ${summary}`
   const line = `- ${command} → exit ${exitCode ?? 'unavailable'} (${status}, ${seconds})`
-  if (status === 'passed') return lent ? `- ${command} → passed with ${named(lent)} as the user has it` : line
+  const aged = agedNote(check, 'the user has')
+  if (status === 'passed') return aged ? `- ${command} → passed ${aged}` : line
   return [
     line,
     summary,
@@ -184,9 +185,9 @@ function checkRule(checks: readonly VerifyResult[]): string {
           'A test that fails because no server answers shows nothing of this change, unless that is what broke the server.',
         ]
       : []),
-    ...(checks.some(({ status, lent }) => status === 'passed' && lent)
+    ...(checks.some((check) => check.status === 'passed' && agedNote(check))
       ? [
-          'What passed with folders as the user has them was not verified where this change alters what they are made of: they can be older.',
+          'What passed with folders that are outdated, or as the user has them, was not verified where this change alters what they are made of.',
         ]
       : []),
     ...(checks.some(({ status, mayNeed, missing }) => status === 'failed' && (mayNeed ?? missing) === undefined)

@@ -16,7 +16,7 @@ import {
 } from '../verification/verificationCommands.ts'
 import { besideOthers } from '../verification/besideOthers.ts'
 import { prepareForChecks } from '../verification/place.ts'
-import { leftOutNote, named } from '../verification/doubts.ts'
+import { agedNote, leftOutNote } from '../verification/doubts.ts'
 import { MAX_CHECKS, type ProjectRuby } from '../verification/verification.ts'
 import { runTaskChecks } from '../verification/withFolders.ts'
 
@@ -138,10 +138,11 @@ async function runChecks(
   }
 }
 
-function outcome({ status, command, durationMs, summary, exitCode, mayNeed, lent }: VerifyResult): string {
+function outcome(check: VerifyResult): string {
+  const { status, command, durationMs, summary, exitCode, mayNeed } = check
   switch (status) {
     case 'passed':
-      if (lent) return `– ${command} (passed with ${named(lent)} as you have it)`
+      if (agedNote(check)) return `– ${command} (passed ${agedNote(check)})`
       return `✓ ${command} (${Math.round(durationMs / 1000)}s)`
     case 'skipped':
       return `– ${command} (skipped: ${summary})`

@@ -1,3 +1,4 @@
+import { groupBy } from '../../base/grouped.ts'
 import type { VerifyResult } from '../types.ts'
 
 // What the checks could not say of a task, in words for the user.
@@ -9,6 +10,12 @@ export function named(folders: readonly string[]): string {
   const first = folders.slice(0, MOST_NAMED).map((name) => `\`${name}\``)
   const more = folders.length - first.length
   return [...first, ...(more > 0 ? [`${more} more`] : [])].join(', ').replace(/, ([^,]*)$/, ' and $1')
+}
+
+/** With what it has run that can be older than the task. */
+export function agedNote({ lent, outdated }: VerifyResult, owner = 'you have'): string | undefined {
+  const notes = [lent && `${named(lent)} as ${owner} it`, outdated && `${named(outdated)} outdated`].filter(Boolean)
+  return notes.length > 0 ? `with ${notes.join(' and ')}` : undefined
 }
 
 export function leftOutNote({ leftOut }: VerifyResult): string {
@@ -40,8 +47,7 @@ export function openChecks(checks: readonly VerifyResult[]): string | undefined 
 
 /** What is to be known before the task lands. */
 export function doubtAbout(checks: readonly VerifyResult[]): string | undefined {
-  const borrowed = checks.flatMap(({ command, status, lent }) =>
-    status === 'passed' && lent ? `\`${command}\` passed with ${named(lent)} as you have it` : [],
-  )
-  return [openChecks(checks) ?? [], borrowed].flat().join('; ') || undefined
+  const passed = groupBy(checks, (check) => (check.status === 'passed' ? agedNote(check) : undefined))
+  const aged = [...passed].map(([note, some]) => note && `${named(some.map(({ command }) => command))} passed ${note}`)
+  return [openChecks(checks), ...aged].filter(Boolean).join('; ') || undefined
 }

@@ -6,6 +6,7 @@ import { foldersToLend, lendFolders } from '../../git/worktrees/lent/folders.ts'
 import { lentTo } from '../../git/worktrees/lent/loans.ts'
 import type { VerifyResult } from '../types.ts'
 import { type CheckEnd, isInQuestion } from './check.ts'
+import { buildsInUse, outdated } from './outdatedBuilds.ts'
 import { LONGEST_GATE_MS, leadingTo, type RanCheck, runVerifyCommands, type VerifyRunOptions } from './verification.ts'
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 import { type Asker, endsWithoutTask } from './withoutTask.ts'
@@ -19,16 +20,20 @@ const useless = new Map<string, { readonly state: string; readonly leftOut: read
  */
 export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
   const ran: RanCheck[] = []
+  const aged = new Map<VerifyCommandSpec, ReturnType<typeof outdated>>()
   // Checks make folders, too, which say nothing of what the task has built.
   const built = await foldersToLend(asker.beside.worktree)
+  const builds = await buildsInUse(asker, built)
   const results = await runVerifyCommands({
     ...options,
     withoutTask: (ended) => endsWithoutTask(asker, ended, built),
     onEnd: (one) => {
       if (!ran.some(({ check }) => check === one.check)) ran.push(one)
+      // It may have built them itself.
+      aged.set(one.check, outdated(builds))
     },
   })
-  const answers = new Map(options.commands.map((check, index) => [check, results[index]!]))
+  const answers = new Map(options.commands.map((check, index) => [check, { ...results[index]!, ...aged.get(check) }]))
   if (results.some(isOld)) await askWithFolders(asker, options, ran, answers)
   const files = lentTo(asker.beside.worktree)
   return [...answers.values()].map((answer) => {
