@@ -92,11 +92,11 @@ test('a folder that a check makes is none that the task has built', async () => 
 
 test.each([
   ['is built after its change', 'echo 3 > prices/cents.js; sh build.sh', undefined],
-  ['is not built', 'echo 3 > prices/cents.js', '`sh check.sh` passed with `prices/dist/` as you have it'],
+  ['is not built', 'echo 3 > prices/cents.js', 'all checks passed with `prices/dist/` as you have it'],
   [
     'is changed again',
     'sh build.sh; sleep 0.1; echo 3 > prices/cents.js',
-    '`sh check.sh` passed with `prices/dist/` outdated',
+    'all checks passed with `prices/dist/` outdated',
   ],
   ['is not changed', 'echo 3 > shop/cents.js', undefined],
 ])('what a package is built to is named where the package %s', async (_name, change, doubt) => {
@@ -113,7 +113,7 @@ test.each([
   repo.write({ 'prices/dist/cents.js': '', 'node_modules/other/index.js': '' })
   symlinkSync('../prices', join(repo.path, 'node_modules/prices'))
   core.agents.play({ rules: [firstTurn(change)] })
-  const { id } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+  const { id } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh\nsh check.sh again' } })
   expect((await tasks.diffSummary(id)).unchecked).toBe(doubt)
 })
 

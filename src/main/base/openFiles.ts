@@ -43,6 +43,6 @@ async function findByLsof(): Promise<readonly string[]> {
 }
 
 /** Of each open file it prints lines for its number, the access ("r", "w" or "u" for both) and its path. */
-export function filesInList(list: string): readonly string[] {
+function filesInList(list: string): readonly string[] {
   return Array.from(list.matchAll(/^a[wu]\nn(\/.*)$/gm), ([, file]) => file!)
 }

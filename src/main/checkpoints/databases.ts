@@ -178,7 +178,7 @@ export function databaseChanges(checkpoint: TurnCheckpoint, present: ReadonlySet
 }
 
 /** Whether the path leads to the file that has this second name. */
-export function isStillThere(root: string, path: string, link: string): boolean {
+function isStillThere(root: string, path: string, link: string): boolean {
   const [entry, kept] = [lookInside(root, path), entryAt(link)]
   return entry !== undefined && entry.ino === kept?.ino && entry.dev === kept.dev
 }

@@ -48,6 +48,9 @@ export function openChecks(checks: readonly VerifyResult[]): string | undefined 
 /** What is to be known before the task lands. */
 export function doubtAbout(checks: readonly VerifyResult[]): string | undefined {
   const passed = groupBy(checks, (check) => (check.status === 'passed' ? agedNote(check) : undefined))
-  const aged = [...passed].map(([note, some]) => note && `${named(some.map(({ command }) => command))} passed ${note}`)
+  const aged = [...passed].map(([note, some]) => {
+    const areAll = some.length > 1 && some.length === checks.length
+    return note && `${areAll ? 'all checks' : named(some.map(({ command }) => command))} passed ${note}`
+  })
   return [openChecks(checks), ...aged].filter(Boolean).join('; ') || undefined
 }

@@ -44,7 +44,6 @@ function Lines({ lines, signs, whole }: LinesProps) {
     <code className="block w-max" style={{ minWidth: `max(100%, ${longest(lines)}ch + 24px)` }}>
       {blocks.map((block, at) => (
         // A block keeps nothing of its text, so that its place is its name.
-        // oxlint-disable-next-line react/no-array-index-key
         <Block key={at} lines={block} signs={signs} whole={whole} lazy={blocks.length > 1} />
       ))}
     </code>
@@ -74,7 +73,6 @@ function Block({ lines, signs, whole, lazy }: BlockProps) {
       style={lazy ? { contentVisibility: 'auto', containIntrinsicHeight: `${height}px` } : undefined}
     >
       {runs.map((run, at) => (
-        // oxlint-disable-next-line react/no-array-index-key
         <span key={at} className={run.style}>
           {run.lines.join('\n')}
         </span>

@@ -26,7 +26,6 @@ export function LongMarkdown({ text, document = false, className }: LongMarkdown
       {pieces.slice(0, shown).map((piece, at) => (
         <Markdown
           // A piece has no other name than its place.
-          // oxlint-disable-next-line react/no-array-index-key
           key={at}
           document={document}
           className={cn(

@@ -24,7 +24,6 @@ export function DiffView({ patch, empty }: DiffViewProps) {
         // Large patches: the browser lays out only the cards in sight, so it is told how tall the others are.
         <div
           // A path can stand twice in a patch, and no card keeps anything of its own.
-          // oxlint-disable-next-line react/no-array-index-key
           key={at}
           style={{
             contentVisibility: 'auto',

@@ -75,7 +75,6 @@ function Message({ text }: { readonly text: string }) {
     <div className="mt-2 space-y-1.5">
       {blocks.map((block, at) => (
         // The text only ever grows at its end.
-        // oxlint-disable-next-line react/no-array-index-key
         <Markdown key={at}>{block}</Markdown>
       ))}
     </div>

@@ -53,7 +53,6 @@ function PlansBeingWritten({ projectId }: { readonly projectId: string }) {
   )
   return titles.map((title, at) => (
     // Two plans may have one title, and nothing in the row has a state of its own.
-    // oxlint-disable-next-line react/no-array-index-key
     <p key={at} title={title} className="flex min-h-9 flex-none items-center gap-2 px-2 text-sm text-running">
       <Spinner />
       <span className="truncate">Planning: {title}</span>

@@ -23,7 +23,6 @@ export function DescriptionField({ texts, projectId, expanded, short, dropHandle
   if (!editing && description.trim() !== '') {
     return (
       // It holds links, so it can't be a button.
-      // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
       <div
         ref={(text) => {
           if (leftByKey.current) text?.focus({ preventScroll: true })

@@ -120,7 +120,7 @@ function Outcome({ task, report: { failed, span }, runCount, unchecked }: Outcom
           {runCount} {runCount === 1 ? 'run' : 'runs'}
           {span && ` · ${duration(span.start, span.end)}`}
           {unchecked && (
-            <span className="text-waiting"> · {unchecked === true ? 'nothing was checked' : unchecked}</span>
+            <span className="machine text-waiting"> · {unchecked === true ? 'nothing was checked' : unchecked}</span>
           )}
         </p>
       </div>

@@ -9,7 +9,6 @@ export function Activity({ activity }: { readonly activity: readonly ChatActivit
       <ul className="mt-[5px] max-h-[118px] overflow-y-auto rounded-sm bg-well px-3 py-2 font-mono text-[11px]/[17px] text-muted select-text [font-variant-ligatures:none]">
         {activity.map(({ kind, text, ts }, at) => (
           // The list only ever grows at its end.
-          // oxlint-disable-next-line react/no-array-index-key
           <li
             key={`${ts} ${at}`}
             className={cn('wrap-anywhere whitespace-pre-wrap', kind === 'error' && 'text-failed')}

@@ -18,7 +18,6 @@ export function ToolActions({ actions, onOpenTask, onJumpApproval, onOpenSchedul
       <ul>
         {actions.map(({ ts, tool, ok, summary, taskId, approvalId, scheduleId }, at) => (
           // The list only ever grows at its end.
-          // oxlint-disable-next-line react/no-array-index-key
           <li key={`${ts} ${at}`} className="flex min-h-[22px] items-center gap-2 text-sm text-muted">
             {ok ? (
               <Check size={12} role="img" aria-label="Succeeded" className="flex-none text-success" />

@@ -16,7 +16,6 @@ export function TriggerText({ text, onOpenTask }: TriggerTextProps) {
     <>
       <p className="wrap-anywhere whitespace-pre-wrap select-text">
         {first.split(TASK_ID_RE).map((part, at) => (
-          // oxlint-disable-next-line react/no-array-index-key
           <TaskName key={at} word={part} onOpenTask={onOpenTask} />
         ))}
       </p>
