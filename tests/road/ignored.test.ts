@@ -46,15 +46,18 @@ test.each([
   expect(repo.read('uploads/photo')).toBe('mine')
 })
 
-test('folders that change nothing are lent once, until main changes', async () => {
+test('folders that change nothing are lent once, until main changes, and excuse nothing', async () => {
   const notes = join(makeFolder(), 'notes')
   const repo = makeRepo({
     '.gitignore': 'data\n',
-    'check.sh': `ls -d data 2> /dev/null >> ${notes}; echo "FAILED is old"; exit 1`,
+    'check.sh': `ls -d data 2> /dev/null >> ${notes}; cat new 2> /dev/null; echo "FAILED is old"; exit 1`,
   })
   repo.write({ 'data/tides': '' })
-  core.agents.play({})
+  core.agents.play({
+    rules: [firstTurn('echo FAILED is new > new'), { when: { role: 'worker' }, do: [{ run: 'echo > new' }] }],
+  })
   for (const title of ['One', 'Two']) await core.run(repo.path, title, { verifyCommands: { '.': 'sh check.sh' } })
+  expect(core.played(repo.path).filter(({ role }) => role === 'worker')).toHaveLength(3)
   expect(readFileSync(notes, 'utf8')).toBe('data\n')
   repo.commit('More')
   await core.run(repo.path, 'Three', { verifyCommands: { '.': 'sh check.sh' } })
@@ -96,6 +99,12 @@ test.each([
   [
     'is changed again',
     'sh build.sh; sleep 0.1; echo 3 > prices/cents.js',
+    'all checks passed with `prices/dist/` outdated',
+  ],
+  [
+    'is read by tests alone',
+    `echo '{ "scripts": { "test": "node dist" } }' > prices/package.json; echo {} > shop/package.json
+    sh build.sh; sleep 0.1; echo 3 > prices/cents.js`,
     'all checks passed with `prices/dist/` outdated',
   ],
   ['is not changed', 'echo 3 > shop/cents.js', undefined],

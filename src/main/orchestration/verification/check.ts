@@ -42,7 +42,11 @@ export async function runCheck(command: ShellCommand, env: Env, limits: CheckLim
   })
   const ended = await end
   const { signal, durationMs, output, failure } = ended
-  return { ...verdictOf(ended), cwd: command.cwd, signal, durationMs, printed: output || (failure?.message ?? '') }
+  const printed = output || (failure?.message ?? '')
+  const run: CheckEnd = { ...verdictOf(ended), cwd: command.cwd, signal, durationMs, printed }
+  // Node's test runner is content where it finds none, such as before they are built.
+  const isEmpty = run.status === 'passed' && /^\S+ tests 0$/m.test(printed) && !hasPassed(run)
+  return isEmpty ? { ...run, status: 'failed', printed: `${printed}\nError: no test has run` } : run
 }
 
 /** Whether a run without the task is to tell whose failure it is. A check that runs out of time can have told some before. */

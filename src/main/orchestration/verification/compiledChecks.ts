@@ -27,15 +27,15 @@ export function mixChecks(worktree: string): readonly string[] {
   return ['mix compile', ...(has(worktree, 'test/test_helper.exs') ? ['mix test'] : [])]
 }
 
-/** Gradle, and Maven too where a project has both. */
+/** Gradle, and Maven too where a project has both. A module that has long failed must not hide what a task breaks in others. */
 export function jvmChecks(worktree: string): readonly string[] {
   const gradle = has(worktree, 'gradlew')
   const maven = has(worktree, 'pom.xml')
   if (!gradle && !maven) return []
   const tested = hasJvmTests(worktree)
   return [
-    ...(gradle ? ['./gradlew -q assemble', ...(tested ? ['./gradlew -q test'] : [])] : []),
-    ...(maven ? ['mvn -q -DskipTests compile', ...(tested ? ['mvn -q test'] : [])] : []),
+    ...(gradle ? ['./gradlew -q assemble', ...(tested ? ['./gradlew -q test --continue'] : [])] : []),
+    ...(maven ? ['mvn -q -DskipTests compile', ...(tested ? ['mvn -q test --fail-at-end'] : [])] : []),
   ]
 }
 

@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { asRecord, type JsonRecord, present } from '../../../shared/json.ts'
+import { basename, dirname, join, relative } from 'node:path'
+import { asRecord, type JsonRecord, present, stringOf } from '../../../shared/json.ts'
 import { canonicalPath, entryAt, isFolder } from '../../base/paths.ts'
-import { readGit, splitNul } from '../../git/run.ts'
+import { readGit, runGit, splitNul } from '../../git/run.ts'
 import { linksIn } from '../../git/worktrees/lent/dependencies.ts'
 import { foldersToLend } from '../../git/worktrees/lent/folders.ts'
 import { packageFiles } from '../../git/worktrees/lent/repositoryPackages.ts'
@@ -34,31 +34,39 @@ export async function buildsInUse(
   const files = (await packageFiles(worktree)).filter((file) => basename(file) === 'package.json')
   const linked = linksIn(join(repo, 'node_modules'))
   if (files.length === 0 || built.length + linked.length === 0) return []
-  const folders = linked.length > 0 ? [...new Set([...built, ...(await foldersToLend(repo))])] : built
+  const folders = new Set([...built, ...(linked.length > 0 ? await foldersToLend(repo) : [])])
   const changed = splitNul(await readGit(worktree, ['diff', '--name-only', '-z', commit, '--']))
   const packages = files.map(dirname).map((home) => ({ home, about: readPackage(join(worktree, home)) ?? {} }))
   const needed = packages.flatMap(({ about }) => needsOf(about))
+  const filesWith = async (words: readonly string[], ...places: readonly string[]): Promise<readonly string[]> => {
+    const wanted = words.flatMap((word) => ['-e', word])
+    return splitNul((await runGit(worktree, ['grep', '-l', '-z', '-w', '-F', ...wanted, '--', ...places])).stdout)
+  }
 
-  const builds = packages.flatMap(({ home, about }) => {
-    const sources = changed.filter((path) => (home === '.' || path.startsWith(`${home}/`)) && !TEST.test(path))
-    const changedAt = sources.reduce((latest, path) => Math.max(latest, changeOf(join(worktree, path))), 0)
-    const roots = linked.includes(canonicalPath(join(repo, home))) ? [worktree, repo] : [worktree]
-    const isNeeded = needed.includes(String(about['name']))
-    const entries = [USUAL, ...entriesOf(about)].map((entry) => join(home, entry))
-    return folders
-      .filter((folder) => sources.length > 0 && entries.some((entry) => entry.startsWith(folder)))
-      .map((folder) => ({ folder, places: roots.map((root) => join(root, folder)), changedAt, isNeeded }))
-      .filter(({ places }) => places.some(isFolder))
-  })
-  const areTested = builds.some(({ isNeeded }) => !isNeeded) && (await testsName(worktree, builds))
-  return builds.filter(({ isNeeded }) => isNeeded || areTested)
-}
+  const builds: Build[] = []
+  for (const { home, about } of packages) {
+    const own = changed.filter((path) => home === '.' || path.startsWith(`${home}/`))
+    const sources = own.filter((path) => !TEST.test(relative(home, path)))
+    const entries = entriesOf(about).map((entry) => join(home, entry))
+    const found = [...folders].filter((folder) => entries.some((entry) => entry.startsWith(folder)))
+    if (sources.length === 0 || found.length === 0) continue
 
-async function testsName(worktree: string, builds: readonly Build[]): Promise<boolean> {
-  const names = builds.flatMap(({ folder }) => ['-e', basename(folder)])
-  // Git fails where it finds nothing.
-  const files = await readGit(worktree, ['grep', '-l', '-z', '-I', '-w', '-F', ...names]).catch(() => '')
-  return splitNul(files).some((path) => TEST.test(path))
+    const [name, names] = [stringOf(about['name']), found.map((folder) => basename(folder))]
+    const isNeeded = needed.includes(name)
+    const test = stringOf(asRecord(about['scripts'])['test'])
+    const isTested = async (): Promise<boolean> =>
+      names.some((each) => test.includes(each)) ||
+      (await filesWith([...names, `'${name}'`, `"${name}"`])).some((path) => TEST.test(path))
+    if (!isNeeded && !(await isTested())) continue
+    // Where TypeScript is led to the sources, it looks no further up.
+    const isMapped = async (): Promise<boolean> =>
+      (await filesWith([`"${name}"`, `"${dirname(name)}/*"`], '*tsconfig*.json')).length > 0
+    const isAbove = isNeeded && linked.includes(canonicalPath(join(repo, home))) && !(await isMapped())
+    const places = isAbove ? [worktree, repo] : [worktree]
+    const changedAt = Math.max(...sources.map((path) => changeOf(join(worktree, path))))
+    for (const folder of found) builds.push({ folder, places: places.map((root) => join(root, folder)), changedAt })
+  }
+  return builds
 }
 
 /** What of them a check has run with that lacks the task's last change. */
@@ -81,15 +89,15 @@ function needsOf(about: JsonRecord): readonly string[] {
 function entriesOf({ main, module, types, typings, exports }: JsonRecord): readonly string[] {
   const textsIn = (value: unknown): readonly string[] =>
     typeof value === 'string' ? [value] : Object.values(asRecord(value)).flatMap(textsIn)
-  return [main, module, types, typings, exports].flatMap(textsIn)
+  const entries = [main, module, types, typings, exports].flatMap(textsIn)
+  return entries.length > 0 ? entries : [USUAL]
 }
 
-/** A file that is gone has changed its folder. */
 function changeOf(path: string): number {
-  return entryAt(path)?.mtimeMs ?? changeOf(dirname(path))
+  return entryAt(path)?.mtimeMs ?? 0
 }
 
 function newestIn(folder: string): number {
   const paths = readdirSync(folder, { recursive: true }).map((path) => join(folder, String(path)))
-  return paths.reduce((newest, path) => Math.max(newest, entryAt(path)?.mtimeMs ?? 0), 0)
+  return paths.reduce((newest, path) => Math.max(newest, changeOf(path)), 0)
 }

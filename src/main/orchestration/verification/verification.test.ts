@@ -35,6 +35,7 @@ describe('runVerifyCommands', () => {
       { command: 'echo "== ERRORS =="; echo "ImportError: No module shop"; exit 2' },
       { command: 'never run', reason: 'dependencies not installed' },
       { command: 'test "$CI" = 1 && head -c 3000000 /dev/zero | tr "\\0" x; echo; exit 1' },
+      { command: 'node --test' },
     ]
     const results = await runVerifyCommands({ cwd, commands, onProgress: (command) => seen.push(command) })
 
@@ -48,11 +49,12 @@ describe('runVerifyCommands', () => {
       ['failed', 2, 'ImportError: No modu'],
       ['skipped', null, 'dependencies not ins'],
       ['failed', 1, 'x'.repeat(20)],
+      ['failed', 0, 'Error: no test has r'],
     ])
     expect(results.map(({ source }) => source).slice(0, 3)).toEqual(['plan', 'settings', undefined])
     expect(results[0]!.output).toBe('')
     expect(results[1]!.output).toContain('three')
-    expect(results[7]!.output).toHaveLength(Math.floor(8000 / 8))
+    expect(results[7]!.output).toHaveLength(Math.floor(8000 / 9))
   })
 
   it('tries out the task’s own libraries, also where the user’s environment names theirs', async () => {

@@ -111,7 +111,7 @@ const PROJECTS: Readonly<Record<string, Project>> = {
   Swift: { files: { 'Package.swift': '', 'Tests/a.swift': '' }, checks: ['swift build', 'swift test'] },
   'Gradle with tests in a module': {
     files: { gradlew: '', 'app/build.gradle.kts': '', 'app/src/test/kotlin/A.kt': '' },
-    checks: ['./gradlew -q assemble', './gradlew -q test'],
+    checks: ['./gradlew -q assemble', './gradlew -q test --continue'],
   },
   'Maven with tests in a folder that is no module': {
     files: { 'pom.xml': '', 'app/src/test/java/A.java': '' },

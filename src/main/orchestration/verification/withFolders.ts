@@ -81,7 +81,9 @@ async function askWithFolders(
       })
     const again = loan.folders.length > 0 ? await runAgain() : []
     for (const one of asked) {
-      const [first, second] = [answers.get(one.check)!, again[commands.indexOf(one.check)]]
+      const first = answers.get(one.check)!
+      // One that ends as before was compared with itself, and tells nothing.
+      const second = changed.has(one.check) ? again[commands.indexOf(one.check)] : undefined
       const isTold = second?.status === 'passed' || second?.status === 'failed'
       const tellsMore =
         second?.status === 'failed_before' && (first.status === 'failed' || (first.unchecked && !second.unchecked))
