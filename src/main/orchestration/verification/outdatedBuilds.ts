@@ -53,7 +53,7 @@ export async function buildsInUse(
 
     const [name, names] = [stringOf(about['name']), found.map((folder) => basename(folder))]
     const isNeeded = needed.includes(name)
-    const test = stringOf(asRecord(about['scripts'])['test'])
+    const test = stringOf(asRecord(about['scripts'])['test']).split(/\W+/)
     const isTested = async (): Promise<boolean> =>
       names.some((each) => test.includes(each)) ||
       (await filesWith([...names, `'${name}'`, `"${name}"`])).some((path) => TEST.test(path))
