@@ -82,15 +82,21 @@ test('folders are lent also after a task that had its own, and for what a new te
   expect(await turns('echo none > b.t')).toBe(2)
 })
 
-test('a folder that a check makes is none that the task has built', async () => {
+test('folders are lent also where checks have made a part of them, and whatever another task has broken', async () => {
   const repo = makeRepo({
     '.gitignore': 'data\n',
-    'check.sh': 'mkdir -p data; test -e data/tides || { echo "FAILED tides"; exit 1; }',
+    'check.sh': `mkdir -p data/cache; if test -e oops; then echo "ERROR: oops"; exit 1; fi
+echo "FAILED old"; if test -e new -o ! -e data/tides; then echo "FAILED tides"; fi; exit 1`,
   })
   repo.write({ 'data/tides': '' })
-  core.agents.play({})
-  const { worktreePath } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
-  expect(core.played(worktreePath!).filter(({ role }) => role === 'worker')).toHaveLength(1)
+  const turns = async (change: string): Promise<number> => {
+    core.agents.play({ rules: [firstTurn(change), { when: { role: 'worker' }, do: [] }] })
+    const { worktreePath } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+    return core.played(worktreePath!).filter(({ role }) => role === 'worker').length
+  }
+  expect(await turns('touch oops')).toBe(2)
+  expect(await turns('touch new')).toBe(2)
+  expect(await turns('sh check.sh; touch x')).toBe(1)
 })
 
 test.each([

@@ -26,7 +26,7 @@ const PROGRESS_RE =
 
 /** How long something took, a row of figures, or source or a call near a failure. */
 const NEAR_RE =
-  /^(?:(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b|(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at:?|async|❯)\s|(?:from|#) \S+:\d+:in )|\| *[\d.]+ *\| *[\d.]+ *\||\d +\d+ +\d+%/
+  /^(?:(?:Total )?(?:[Tt]ime|[Dd]uration|Finished|Done)\b|(?:=?>)?\s*\d*\s*\|(?! (?:ERROR|WARNING)\b)|(?:=> *)?\d+: |(?:at:?|async|❯)\s|[\w.]+ \(node:|(?:from|#) \S+:\d+:in )|\| *[\d.]+ *\| *[\d.]+ *\||\d +\d+ +\d+%/
 
 /** Longer lines are whole reports or programs. */
 const LONGEST_READ = 500

@@ -123,6 +123,11 @@ test.each([
       ['3.21E+02', '1.4E-3'],
     ],
   ],
+  [
+    'another place in the order, with Node',
+    'not ok 1 - old\n  stack: |-\n    Test.run (node:internal/test_runner/test:1047:25)\n# fail 1',
+    [['Test.run', 'startSubtestAfterBootstrap']],
+  ],
   ['a random name', 'ENOENT: /tmp/build-x81kd/lock', [['x81kd', '0ffq2']]],
   [
     'one more package where none is installed',

@@ -18,8 +18,8 @@ export async function surround(repoPath: string, place: string, guarded: boolean
 
 /**
  * Prepares a worktree for the project's checks. What the main checkout lacks comes from `another`: the worktree of the task whose
- * checks are compared, unless that is guarded. Those `folders` come along that the task has built or installed there. Gives what takes
- * back that which only checks may use.
+ * checks are compared, unless that is guarded. Of the folders that git ignores, those named come along. Gives what takes back that which
+ * only checks may use.
  */
 export async function prepareForChecks(
   repoPath: string,

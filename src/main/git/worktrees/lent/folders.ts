@@ -35,9 +35,14 @@ export async function foldersToLend(checkout: string): Promise<readonly string[]
   return ignored.filter((name) => !ignored.some((other) => other !== name && name.startsWith(other)))
 }
 
+/** Changes when anything comes or goes right in one of them. */
+export function datesOf(checkout: string, folders: readonly string[]): string {
+  return JSON.stringify(folders.map((name) => [name, entryAt(join(checkout, name))?.mtimeMs]))
+}
+
 /**
- * Lends a worktree those of the folders that it lacks, as they are in the main checkout: each whole, or not at all where a file in it
- * names that checkout, for such a folder is built anew. The largest are left out first.
+ * Lends a worktree what it lacks of the folders, as they are in the main checkout: each whole, or not at all where a file in it names
+ * that checkout, for such a folder is built anew. The largest are left out first.
  */
 export async function lendFolders(
   worktree: string,
@@ -45,14 +50,17 @@ export async function lendFolders(
   folders: readonly string[],
   forMs: number,
 ): Promise<FolderLoan> {
-  const isMissing = (name: string): boolean =>
-    isFolder(join(repoPath, name)) && brokenParent(worktree, name)?.exists === false
   const found: Found[] = []
   const leftOut: string[] = []
-  for (const name of await alsoIgnoredIn(worktree, folders.filter(isMissing))) {
+  const present = folders.filter((name) => isFolder(join(repoPath, name)))
+  for (const name of await alsoIgnoredIn(worktree, present)) {
     const contents = await lendable(join(repoPath, name), repoPath)
-    if (contents === 'too large') leftOut.push(name)
-    else if (contents) found.push({ name, ...contents })
+    if (contents === 'too large') {
+      if (!isFolder(join(worktree, name))) leftOut.push(name)
+    } else if (contents) {
+      const missing = missingOf(contents, repoPath, worktree)
+      if (missing.places.size > 0) found.push({ name, ...missing })
+    }
   }
   const { bavail, bsize } = await statfs(worktree)
   const mostBytes = Math.min(MOST_BYTES, bavail * bsize * PART_OF_DISK)
@@ -61,9 +69,7 @@ export async function lendFolders(
   const lent = found
     .toSorted((a, b) => shareOf(a) - shareOf(b))
     .filter((folder) => (bytes += folder.bytes) <= mostBytes && (count += folder.files.length) <= MOST_FILES)
-  // The folders above it may be missing, too, and are to go with it.
-  const paths = lent.map(({ name }) => brokenParent(worktree, name)!.path)
-  const giveBack = beginLoan(worktree, [...new Set(paths)], forMs)
+  const giveBack = beginLoan(worktree, [...new Set(lent.flatMap(({ places }) => [...places]))], forMs)
   try {
     for (const { name, ...contents } of lent) await copyFolder(join(repoPath, name), join(worktree, name), contents)
   } catch (error) {
@@ -81,13 +87,36 @@ interface Contents {
   readonly bytes: number
 }
 
-interface Found extends Contents {
+interface Missing extends Contents {
+  /** The uppermost of what the worktree lacks. */
+  readonly places: ReadonlySet<string>
+}
+
+interface Found extends Missing {
   readonly name: string
 }
 
 interface Entry {
   readonly path: string
   readonly stats: Stats
+}
+
+/** Tests write into such folders, too, so a worktree can have a part of one. */
+function missingOf(contents: Contents, repoPath: string, worktree: string): Missing {
+  const places = new Set<string>()
+  const isMissing = (path: string): boolean => {
+    const name = relative(repoPath, path)
+    const place = brokenParent(worktree, name) ?? { path: name, exists: look(worktree, name) !== undefined }
+    if (!place.exists) places.add(place.path)
+    return !place.exists
+  }
+  const folders = new Set(contents.folders.filter(isMissing))
+  const files = contents.files.filter(({ path }) => folders.has(dirname(path)) || isMissing(path))
+  return { files, folders: [...folders], bytes: bytesOf(files), places }
+}
+
+function bytesOf(files: readonly Entry[]): number {
+  return files.reduce((sum, { stats }) => sum + (stats.isFile() ? stats.size : 0), 0)
 }
 
 async function lendable(folder: string, home: string): Promise<Contents | 'too large' | undefined> {
@@ -129,7 +158,7 @@ async function contentsOf(folder: string): Promise<Contents | 'too large'> {
     const stats = await withinReach(() => lstat(path))
     if (stats) files.push({ path, stats })
   })
-  const bytes = files.reduce((sum, { stats }) => sum + (stats.isFile() ? stats.size : 0), 0)
+  const bytes = bytesOf(files)
   return bytes > MOST_BYTES ? 'too large' : { files, folders, bytes }
 }
 
