@@ -35,7 +35,7 @@ export async function buildsInUse(
   const linked = linksIn(join(repo, 'node_modules'))
   if (files.length === 0 || built.length + linked.length === 0) return []
   const folders = new Set([...built, ...(linked.length > 0 ? await foldersToLend(repo) : [])])
-  const changed = splitNul(await readGit(worktree, ['diff', '--name-only', '-z', commit, '--']))
+  const changed = splitNul(await readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--']))
   const packages = files.map(dirname).map((home) => ({ home, about: readPackage(join(worktree, home)) ?? {} }))
   const needed = packages.flatMap(({ about }) => needsOf(about))
   const filesWith = async (words: readonly string[], ...places: readonly string[]): Promise<readonly string[]> => {
