@@ -129,6 +129,32 @@ test.each([
   expect((await tasks.diffSummary(id)).unchecked).toBe(doubt)
 })
 
+/** Made of a schema by a program of the project. */
+const SCHEMA = {
+  '.gitignore': '*_gen.js\n',
+  'user.txt': 'name',
+  'make.sh': 'echo "// source: user.txt" > user_gen.js; cat user.txt >> user_gen.js',
+  'shop.js': "require('./user_gen.js')",
+  'check.sh': 'echo "ok other"; if ! grep -q name user_gen.js; then echo "FAILED name"; exit 1; fi',
+}
+
+test.each([
+  ['is not made anew', 'echo title > user.txt', 1, 'passed with `user_gen.js` as you have it'],
+  ['is made too early', 'sh make.sh; sleep 0.1; echo title > user.txt', 1, 'passed with `user_gen.js` outdated'],
+  ['is made anew', 'echo title > user.txt; sh make.sh', 2, 'fails'],
+  ['has no other source', 'sh make.sh; sleep 0.1; echo title > other.txt', 1, undefined],
+])(
+  'of code that %s after a change of its schema, no broken test is taken for sound',
+  async (_how, change, turns, doubt) => {
+    const repo = makeRepo(SCHEMA)
+    repo.write({ 'user_gen.js': '// source: user.txt\nname' })
+    core.agents.play({ rules: [firstTurn(change), { when: { role: 'worker' }, do: [] }] })
+    const { id, worktreePath } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+    expect(core.played(worktreePath!).filter(({ role }) => role === 'worker')).toHaveLength(turns)
+    expect((await tasks.diffSummary(id)).unchecked).toBe(doubt && `\`sh check.sh\` ${doubt}`)
+  },
+)
+
 test('a failure that names a file of the user’s says so, and one of the worker’s own is nobody’s', async () => {
   const repo = makeRepo({
     '.gitignore': 'env.generated.js\n',

@@ -97,7 +97,7 @@ function worktreeRole(checks: readonly string[], checkout: string): string {
     `Role: coding agent in a dedicated git worktree. ${checks.length > 0 ? targetedChecks(checks) : OWN_CHECKS}`,
     'Never commit, tag, stash, switch branches, push or create .git: kIVO commits and reviews.',
     `What git ignores, such as data, is not in your folder: read it in the user's checkout, ${checkout}, and change nothing there, nor in what its settings lead to elsewhere, such as a database or the results of earlier runs.`,
-    'What the tests need of it to run, such as settings or a build, make anew in your folder.',
+    'What the tests need of it to run, such as settings or a build, make anew in your folder, and once more after you have changed what it is made of.',
   ].join(' ')
 }
 

@@ -18,21 +18,21 @@ export async function surround(repoPath: string, place: string, guarded: boolean
 
 /**
  * Prepares a worktree for the project's checks. What the main checkout lacks comes from `another`: the worktree of the task whose
- * checks are compared, unless that is guarded. Of the folders that git ignores, those named come along. Gives what takes back that which
- * only checks may use.
+ * checks are compared, unless that is guarded. Of what git ignores, those `made` are as in the main checkout. Gives what takes back that
+ * which only checks may use.
  */
 export async function prepareForChecks(
   repoPath: string,
   place: string,
   guarded: boolean,
   another?: string,
-  folders?: readonly string[],
+  made?: readonly string[],
 ): Promise<() => Promise<void>> {
   await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
   const files = packageFiles(place)
-  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, folders)
+  const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, made)
   // Composer starts what a project brings along.
   if (!guarded) await renewAutoloaders(place, await files).catch(warn)
   return giveBack

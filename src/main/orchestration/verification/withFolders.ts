@@ -1,10 +1,13 @@
 import { basename } from 'node:path'
 import { failsLike } from '../../commands/outputs/ownFailures.ts'
+import { readGit, splitNul } from '../../git/run.ts'
 import { foldersToLend, lendFolders, datesOf } from '../../git/worktrees/lent/folders.ts'
 import { lentTo } from '../../git/worktrees/lent/loans.ts'
 import type { VerifyResult } from '../types.ts'
 import type { CheckEnd } from './check.ts'
-import { buildsInUse, outdated } from './outdatedBuilds.ts'
+import { type Build, outdated } from './outdated.ts'
+import { codeToMake } from './outdatedCode.ts'
+import { packagesToBuild } from './outdatedPackages.ts'
 import {
   type EndsByCommand,
   LONGEST_GATE_MS,
@@ -36,11 +39,13 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
   const aged = new Map<VerifyCommandSpec, ReturnType<typeof outdated>>()
   // Checks make folders, too, which say nothing of what the task has built.
   const built = await foldersToLend(asker.beside.worktree)
-  const builds = await buildsInUse(asker, built)
+  const builds = await buildsOf(asker, built)
+  // Folders are lent later.
+  const made = builds.map(({ path }) => path).filter((path) => !path.endsWith('/'))
   let without: EndsByCommand = new Map()
   const results = await runVerifyCommands({
     ...options,
-    withoutTask: async (ended) => (without = await endsWithoutTask(asker, ended)),
+    withoutTask: async (ended) => (without = await endsWithoutTask(asker, ended, made)),
     onEnd: (one) => {
       if (!ran.some(({ check }) => check === one.check)) ran.push(one)
       // It may have built them itself.
@@ -48,13 +53,19 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
     },
   })
   const answers = new Map(options.commands.map((check, index) => [check, { ...results[index]!, ...aged.get(check) }]))
-  if (results.some(isOld)) await askWithFolders(asker, options, ran, without, answers)
+  if (results.some(isOld)) await askWithFolders(asker, options, ran, without, answers, made)
   const files = lentTo(asker.beside.worktree)
   return [...answers.values()].map((answer) => {
     const named = files.filter((file) => `${answer.summary}\n${answer.output}`.includes(basename(file)))
     if (answer.status !== 'failed' || named.length === 0) return answer
-    return { ...answer, lent: [...(answer.lent ?? []), ...named] }
+    return { ...answer, lent: [...new Set([...(answer.lent ?? []), ...named])] }
   })
+}
+
+async function buildsOf({ beside, commit }: Asker, built: readonly string[]): Promise<readonly Build[]> {
+  const { worktree } = beside
+  const changed = splitNul(await readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--']))
+  return [...(await packagesToBuild(beside, changed, built)), ...(await codeToMake(worktree, changed, built))]
 }
 
 /** Replaces the answers of those that fail, when folders change how they end without the task. */
@@ -64,6 +75,7 @@ async function askWithFolders(
   ran: readonly RanCheck[],
   without: EndsByCommand,
   answers: Map<VerifyCommandSpec, VerifyResult>,
+  made: readonly string[],
 ): Promise<void> {
   const { repo, worktree } = asker.beside
   const folders = await foldersToLend(repo)
@@ -86,7 +98,7 @@ async function askWithFolders(
   try {
     // The task can have changed what needs them, so its own checks can't tell.
     const isUseless = async (): Promise<boolean> => {
-      const ends = await endsWithoutTask(asker, ran, folders)
+      const ends = await endsWithoutTask(asker, ran, [...folders, ...made])
       return asked.every(({ check: { command } }) => endsAlike(ends.get(command), without.get(command)))
     }
     const answer = known ?? { state, isUseless: await isUseless(), leftOut }
@@ -96,7 +108,7 @@ async function askWithFolders(
       : await runVerifyCommands({
           ...options,
           commands,
-          withoutTask: (ended) => endsWithoutTask(asker, ended, folders),
+          withoutTask: (ended) => endsWithoutTask(asker, ended, [...folders, ...made]),
         })
     for (const one of asked) {
       const [first, second] = [answers.get(one.check)!, again[commands.indexOf(one.check)]]

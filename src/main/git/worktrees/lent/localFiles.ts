@@ -19,8 +19,9 @@ export async function lendLocalFiles(
   source: string,
   forMs: number,
   withSecrets: boolean,
+  except: readonly string[] = [],
 ): Promise<() => void> {
-  const files = (await ignoredIn(source)).filter((name) => !name.endsWith('/'))
+  const files = (await ignoredIn(source)).filter((name) => !name.endsWith('/') && !except.includes(name))
   const counts = new Map<string, number>()
   for (const folder of files.map((name) => dirname(name))) counts.set(folder, (counts.get(folder) ?? 0) + 1)
   const wanted: string[] = []

@@ -15,8 +15,8 @@ export async function packageFiles(worktree: string): Promise<readonly string[]>
 }
 
 /**
- * Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. Of the folders
- * that git ignores it gets only the ones named.
+ * Lends a worktree what is installed and set up in the main checkout, and from `another` worktree what is missing there. Of what
+ * git ignores, those `made` are as in the main checkout, and no other folders come along.
  */
 export async function borrowAllDependencies(
   worktree: string,
@@ -24,14 +24,14 @@ export async function borrowAllDependencies(
   forMs: number,
   another?: string,
   files = packageFiles(worktree),
-  folders: readonly string[] = [],
+  made: readonly string[] = [],
 ): Promise<ReturnDependencies> {
   const [givePackagesBack, removeSettings] = await Promise.all([
     lendPackages(worktree, repoPath, forMs, files, another),
-    lendSettings(worktree, repoPath, forMs, another),
+    lendSettings(worktree, repoPath, forMs, made, another),
   ])
   // Last: packages that are not there yet would be taken for such folders.
-  const { giveBack } = await lendFolders(worktree, repoPath, folders, forMs)
+  const { giveBack } = await lendFolders(worktree, repoPath, made, forMs)
   if (another !== undefined) await copyLinksOutside(worktree, another)
   return async () => {
     giveBack()
@@ -40,17 +40,21 @@ export async function borrowAllDependencies(
   }
 }
 
-/** A task's own go first: they never land, so a failure that comes of them is nobody's fault. */
+/**
+ * A task's own go first: they never land, so a failure that comes of them is nobody's fault. Not so with those `made` of what the task
+ * has changed.
+ */
 async function lendSettings(
   worktree: string,
   repoPath: string,
   forMs: number,
+  made: readonly string[],
   another: string | undefined,
 ): Promise<() => void> {
   const removals = [] as (() => void)[]
   if (another !== undefined) {
     removals.push(lendEnvironment(worktree, repoPath, another))
-    removals.push(await lendLocalFiles(worktree, another, forMs, true))
+    removals.push(await lendLocalFiles(worktree, another, forMs, true, made))
   }
   removals.push(await lendLocalFiles(worktree, repoPath, forMs, false))
   return () => {

@@ -1,0 +1,39 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { present } from '../../../shared/json.ts'
+import { entryAt, isFolder } from '../../base/paths.ts'
+import type { VerifyResult } from '../types.ts'
+
+/** What git ignores and the task has to make anew. */
+export interface Build {
+  readonly path: string
+  /** Where it is looked for, one place after another. */
+  readonly places: readonly string[]
+  /** When the task has last changed what it is made of. */
+  readonly changedAt: number
+  /** A copy of the user's. */
+  readonly isLent?: boolean
+}
+
+/** What of them a check has run with that lacks the task's last change. */
+export function outdated(builds: readonly Build[]): Pick<VerifyResult, 'lent' | 'outdated'> {
+  const namesOf = (isMeant: (build: Build) => boolean): readonly string[] | undefined => {
+    const names = builds.filter(isMeant).map(({ path }) => path)
+    return names.length > 0 ? names : undefined
+  }
+  const isAbove = ({ places: [own, above = ''] }: Build): boolean => !isFolder(own!) && isFolder(above)
+  return present({
+    lent: namesOf((build) => (build.isLent ? isOlder(build) : isAbove(build))),
+    outdated: namesOf((build) => !build.isLent && isOlder(build)),
+  })
+}
+
+function isOlder({ places: [own], changedAt }: Build): boolean {
+  const within = isFolder(own!) ? readdirSync(own!, { recursive: true }).map(String) : ['']
+  return entryAt(own!) !== undefined && latestOf(own!, within) < changedAt
+}
+
+/** When the last of them was changed. */
+export function latestOf(folder: string, paths: readonly string[]): number {
+  return paths.reduce((latest, path) => Math.max(latest, entryAt(join(folder, path))?.mtimeMs ?? 0), 0)
+}
