@@ -36,7 +36,7 @@ test.each<[string, string, string, Readonly<Record<string, string>>, readonly st
     repo.write({ [made]: text })
     const folders = await foldersToLend(repo.path)
     const namedAfter = async (...changed: readonly string[]): Promise<boolean> =>
-      (await codeToMake(repo.path, changed, folders)).length > 0
+      (await codeToMake(repo.path, async () => changed, folders)).length > 0
     expect(await namedAfter(...others.filter((file) => !sources.includes(file)))).toBe(false)
     for (const file of sources) expect([file, await namedAfter(file)]).toEqual([file, true])
   },

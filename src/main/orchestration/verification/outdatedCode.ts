@@ -35,15 +35,15 @@ const [MOST_FILES, LARGEST] = [300, 100_000]
 /** Code in a worktree, lent or its own, that is to be made anew after these files have changed. `folders` are those git ignores. */
 export async function codeToMake(
   worktree: string,
-  changed: readonly string[],
+  changedFiles: () => Promise<readonly string[]>,
   folders: readonly string[],
 ): Promise<readonly Build[]> {
-  const sources = changed.filter((file) => !TALK.test(file))
-  if (sources.length === 0) return []
   const files = (await ignoredIn(worktree)).filter((path) => /[^/]\.\w+$/.test(path))
   const used = await codeInUse(worktree, [...folders, ...files].filter(isOwnCode).slice(0, MOST))
+  if (used.length === 0) return []
+  const sources = (await changedFiles()).filter((file) => !TALK.test(file))
   const isCode = (file: string): boolean => used.some(({ kinds }) => kinds.has(kindOf(file)))
-  const data = sources.filter((file) => !isCode(file)).slice(0, used.length > 0 ? MOST : 0)
+  const data = sources.filter((file) => !isCode(file)).slice(0, MOST)
   const names = new Map(
     data.map((file) => {
       const folder = basename(dirname(file))

@@ -19,13 +19,14 @@ const TEST = /(?:^|[/._-])(?:tests?|specs?|__tests__)[/._-]/i
 /** Those that other packages need, or that tests name. `built` are the folders that git ignores in the worktree. */
 export async function packagesToBuild(
   { worktree, repo }: Beside,
-  changed: readonly string[],
+  changedFiles: () => Promise<readonly string[]>,
   built: readonly string[],
 ): Promise<readonly Build[]> {
   const files = (await packageFiles(worktree)).filter((file) => basename(file) === 'package.json')
   const linked = linksIn(join(repo, 'node_modules'))
   if (files.length === 0 || built.length + linked.length === 0) return []
   const folders = new Set([...built, ...(linked.length > 0 ? await foldersToLend(repo) : [])])
+  const changed = await changedFiles()
   const packages = files.map(dirname).map((home) => ({ home, about: readPackage(join(worktree, home)) ?? {} }))
   const needed = packages.flatMap(({ about }) => needsOf(about))
 

@@ -38,8 +38,7 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
   const ran: RanCheck[] = []
   const aged = new Map<VerifyCommandSpec, ReturnType<typeof outdated>>()
   // Checks make folders, too, which say nothing of what the task has built.
-  const built = await foldersToLend(asker.beside.worktree)
-  const builds = await buildsOf(asker, built)
+  const builds = await buildsOf(asker)
   // Folders are lent later.
   const made = builds.map(({ path }) => path).filter((path) => !path.endsWith('/'))
   let without: EndsByCommand = new Map()
@@ -62,10 +61,14 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
   })
 }
 
-async function buildsOf({ beside, commit }: Asker, built: readonly string[]): Promise<readonly Build[]> {
+async function buildsOf({ beside, commit }: Asker): Promise<readonly Build[]> {
   const { worktree } = beside
-  const changed = splitNul(await readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--']))
-  return [...(await packagesToBuild(beside, changed, built)), ...(await codeToMake(worktree, changed, built))]
+  const built = await foldersToLend(worktree)
+  let diff: Promise<string> | undefined
+  const changed = async (): Promise<readonly string[]> =>
+    splitNul(await (diff ??= readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--'])))
+  const builds = [packagesToBuild(beside, changed, built), codeToMake(worktree, changed, built)]
+  return (await Promise.all(builds)).flat()
 }
 
 /** Replaces the answers of those that fail, when folders change how they end without the task. */
