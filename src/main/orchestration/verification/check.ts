@@ -44,9 +44,10 @@ export async function runCheck(command: ShellCommand, env: Env, limits: CheckLim
   const { signal, durationMs, output, failure } = ended
   const printed = output || (failure?.message ?? '')
   const run: CheckEnd = { ...verdictOf(ended), cwd: command.cwd, signal, durationMs, printed }
-  // Node's test runner is content where it finds none, such as before they are built.
-  const isEmpty = run.status === 'passed' && /^\S+ tests 0$/m.test(printed) && !hasPassed(run)
-  return isEmpty ? { ...run, status: 'failed', printed: `${printed}\nError: no test has run` } : run
+  // Node's test runner is content where it finds none, such as before they are built, and Godot with a script that it can't read.
+  const isEmpty = /^\S+ tests 0$/m.test(printed) && !hasPassed(run)
+  if (run.status !== 'passed' || !(isEmpty || /^SCRIPT ERROR: .*Parse Error: /m.test(printed))) return run
+  return { ...run, status: 'failed', printed: isEmpty ? `${printed}\nError: no test has run` : printed }
 }
 
 /** Whether a run without the task is to tell whose failure it is. A check that runs out of time can have told some before. */

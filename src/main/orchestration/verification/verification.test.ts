@@ -36,6 +36,7 @@ describe('runVerifyCommands', () => {
       { command: 'never run', reason: 'dependencies not installed' },
       { command: 'test "$CI" = 1 && head -c 3000000 /dev/zero | tr "\\0" x; echo; exit 1' },
       { command: 'node --test' },
+      { command: 'echo "SCRIPT ERROR: GDScript::reload: Parse Error: Unexpected token"' },
     ]
     const results = await runVerifyCommands({ cwd, commands, onProgress: (command) => seen.push(command) })
 
@@ -50,11 +51,12 @@ describe('runVerifyCommands', () => {
       ['skipped', null, 'dependencies not ins'],
       ['failed', 1, 'x'.repeat(20)],
       ['failed', 0, 'Error: no test has r'],
+      ['failed', 0, 'SCRIPT ERROR: GDScri'],
     ])
     expect(results.map(({ source }) => source).slice(0, 3)).toEqual(['plan', 'settings', undefined])
     expect(results[0]!.output).toBe('')
     expect(results[1]!.output).toContain('three')
-    expect(results[7]!.output).toHaveLength(Math.floor(8000 / 9))
+    expect(results[7]!.output).toHaveLength(Math.floor(8000 / 10))
   })
 
   it('tries out the task’s own libraries, also where the user’s environment names theirs', async () => {
