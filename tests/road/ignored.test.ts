@@ -129,6 +129,19 @@ test.each([
   expect((await tasks.diffSummary(id)).unchecked).toBe(doubt)
 })
 
+test('what a task has built is not filled up with what the user has built', async () => {
+  const repo = makeRepo({
+    '.gitignore': 'dist\n',
+    'package.json': '{ "scripts": { "test": "node dist" } }',
+    'price.js': '2',
+    // As bundlers do, it names the file by its contents.
+    'build.sh': 'mkdir dist; cp price.js dist/$(cat price.js).js',
+    'check.sh': 'if ! grep -q 2 $(ls dist/* | head -n 1); then echo "FAILED price"; exit 1; fi',
+  })
+  repo.write({ 'dist/2.js': '2' })
+  expect(await turnsIn(repo, 'echo 3 > price.js; sh build.sh')).toBe(2)
+})
+
 /** Made of a schema by a program of the project. */
 const SCHEMA = {
   '.gitignore': '*_gen.js\n',

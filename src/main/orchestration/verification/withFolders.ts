@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { failsLike } from '../../commands/outputs/ownFailures.ts'
+import { entryAt } from '../../base/paths.ts'
 import { readGit, splitNul } from '../../git/run.ts'
 import { foldersToLend, lendFolders, datesOf } from '../../git/worktrees/lent/folders.ts'
 import { lentTo } from '../../git/worktrees/lent/loans.ts'
@@ -19,7 +20,10 @@ import {
 import type { VerifyCommandSpec } from './verificationCommands.ts'
 import { type Asker, endsWithoutTask } from './withoutTask.ts'
 
-/** For the failing checks of a repository: whether folders change how they end without a task, and what was too large. */
+/**
+ * For the failing checks of a repository, and what their task has made itself: whether folders change how they end without a task, and
+ * what was too large.
+ */
 const answered = new Map<string, Answer>()
 
 interface Answer {
@@ -39,8 +43,8 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
   const aged = new Map<VerifyCommandSpec, ReturnType<typeof outdated>>()
   // Checks make folders, too, which say nothing of what the task has built.
   const builds = await buildsOf(asker)
-  // Folders are lent later.
-  const made = builds.map(({ path }) => path).filter((path) => !path.endsWith('/'))
+  // With the user's in their place, a failure that comes of them is the task's.
+  const made = builds.filter(({ places: [own] }) => entryAt(own!)).map(({ path }) => path)
   let without: EndsByCommand = new Map()
   const results = await runVerifyCommands({
     ...options,
@@ -83,9 +87,10 @@ async function askWithFolders(
   const { repo, worktree } = asker.beside
   const folders = await foldersToLend(repo)
   if (folders.length === 0) return
+  const missing = folders.filter((name) => !made.includes(name))
   const asked = ran.filter(({ check }) => ['failed', 'failed_before'].includes(answers.get(check)!.status))
   const commands = leadingTo(asked, ran, worktree).map(({ check }) => check)
-  const about = [repo, ...commands.map(({ command }) => command)].join('\0')
+  const about = JSON.stringify([repo, made, commands.map(({ command }) => command)])
   const state = asker.commit + datesOf(repo, folders)
   const tell = ({ check }: RanCheck, answer: VerifyResult, leftOut: readonly string[]): void =>
     void answers.set(check, { ...answer, ...(leftOut.length > 0 ? { leftOut } : {}) })
@@ -96,7 +101,7 @@ async function askWithFolders(
     return
   }
 
-  const loan = await lendFolders(worktree, repo, folders, LONGEST_GATE_MS)
+  const loan = await lendFolders(worktree, repo, missing, LONGEST_GATE_MS)
   const { leftOut } = loan
   try {
     // The task can have changed what needs them, so its own checks can't tell.
