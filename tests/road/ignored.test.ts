@@ -168,6 +168,20 @@ test.each([
   },
 )
 
+test('what a check leaves beside outdated code makes it no newer', async () => {
+  const repo = makeRepo({
+    '.gitignore': 'gen\n',
+    'user.txt': 'name',
+    'make.sh': 'mkdir -p gen; cp user.txt gen/user.py',
+    'shop.py': 'from gen.user import name',
+    'make.yaml': 'in: user.txt\nout: ./gen/',
+    'check.sh': 'mkdir -p gen/__pycache__; touch gen/__pycache__/user.pyc; grep name gen/user.py',
+  })
+  core.agents.play({ rules: [firstTurn('sh make.sh; sleep 0.1; echo title > user.txt')] })
+  const { id } = await core.run(repo.path, 'Work', { verifyCommands: { '.': 'sh check.sh' } })
+  expect((await tasks.diffSummary(id)).unchecked).toBe('`sh check.sh` passed with `gen/` outdated')
+})
+
 test('a failure that names a file of the user’s says so, and one of the worker’s own is nobody’s', async () => {
   const repo = makeRepo({
     '.gitignore': 'env.generated.js\n',

@@ -1,7 +1,8 @@
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { present } from '../../../shared/json.ts'
+import { namesIn } from '../../base/files.ts'
 import { entryAt, isFolder } from '../../base/paths.ts'
+import { isCache } from '../../git/worktrees/lent/ignored.ts'
 import type { VerifyResult } from '../types.ts'
 
 /** What git ignores and the task has to make anew. */
@@ -18,8 +19,8 @@ export interface Build {
 /** What of them a check has run with that lacks the task's last change. */
 export function outdated(builds: readonly Build[]): Pick<VerifyResult, 'lent' | 'outdated'> {
   const namesOf = (isMeant: (build: Build) => boolean): readonly string[] | undefined => {
-    const names = builds.filter(isMeant).map(({ path }) => path)
-    return names.length > 0 ? names : undefined
+    const names = new Set(builds.filter(isMeant).map(({ path }) => path))
+    return names.size > 0 ? [...names] : undefined
   }
   const isAbove = ({ places: [own, above = ''] }: Build): boolean => !isFolder(own!) && isFolder(above)
   return present({
@@ -29,8 +30,15 @@ export function outdated(builds: readonly Build[]): Pick<VerifyResult, 'lent' | 
 }
 
 function isOlder({ places: [own], changedAt }: Build): boolean {
-  const within = isFolder(own!) ? readdirSync(own!, { recursive: true }).map(String) : ['']
-  return entryAt(own!) !== undefined && latestOf(own!, within) < changedAt
+  return entryAt(own!) !== undefined && latestIn(own!) < changedAt
+}
+
+/** Checks leave caches beside code, which make it no newer. */
+function latestIn(path: string): number {
+  const entry = entryAt(path)
+  if (!entry?.isDirectory()) return entry?.mtimeMs ?? 0
+  const names = namesIn(path).filter((name) => !isCache(name))
+  return names.reduce((latest, name) => Math.max(latest, latestIn(join(path, name))), 0)
 }
 
 /** When the last of them was changed. */

@@ -3,8 +3,7 @@ import { namesIn, readIfExists } from '../../base/files.ts'
 import { entryAt } from '../../base/paths.ts'
 import { filesWith } from '../../git/filesWith.ts'
 import { SKIP_DIRS } from '../../git/repos.ts'
-import { runGit, splitNul } from '../../git/run.ts'
-import { ignoredIn } from '../../git/worktrees/lent/ignored.ts'
+import { ignoredBelow, ignoredIn } from '../../git/worktrees/lent/ignored.ts'
 import { lentTo } from '../../git/worktrees/lent/loans.ts'
 import { type Build, latestOf } from './outdated.ts'
 
@@ -80,8 +79,7 @@ interface Code {
 async function codeInUse(worktree: string, paths: readonly string[]): Promise<readonly Code[]> {
   if (paths.length === 0) return []
   const lines = await linesWith(worktree, paths.map(nameOf))
-  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--']
-  const files = splitNul((await runGit(worktree, [...list, ...paths.map((path) => `:(literal)${path}`)])).stdout)
+  const files = await ignoredBelow(worktree, paths)
   return paths.flatMap((path) => {
     const kinds = new Set(files.filter((file) => file.startsWith(path)).map(kindOf))
     const makers = new Set<string>()

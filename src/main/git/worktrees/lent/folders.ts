@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { canonicalPath, entryAt, inside, isFolder } from '../../../base/paths.ts'
 import { brokenParent, look } from '../../checkoutFiles.ts'
 import { readGit, splitNul } from '../../run.ts'
-import { alsoIgnoredIn, copyAsOld, ignoredIn, isOfServer, withinReach } from './ignored.ts'
+import { alsoIgnoredIn, copyAsOld, ignoredIn, isCache, isOfServer, withinReach } from './ignored.ts'
 import { beginLoan } from './loans.ts'
 
 // Packages, generated code and what else a project is tested with can lie in folders that git ignores. Nobody can tell which of them
@@ -138,9 +138,6 @@ function leadsOut(link: string, folder: string): boolean {
   const target = readlinkSync(link)
   return isAbsolute(target) || !inside(folder, resolve(dirname(link), target))
 }
-
-/** Made again, and full of paths. */
-const isCache = (name: string): boolean => name === '__pycache__' || name.endsWith('.pyc')
 
 async function contentsOf(folder: string): Promise<Contents | 'too large'> {
   const folders = [folder]
