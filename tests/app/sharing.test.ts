@@ -35,17 +35,25 @@ test(
       (await app.kivo(async (kivo) => kivo.tasks.list((await kivo.projects.list())[0]!.id))).find(
         (task) => task.id === id,
       )!
+    const workers = (): readonly number[] =>
+      agents.journal().flatMap(({ event, role, pid }) => (event === 'start' && role === 'worker' ? [pid] : []))
     for (let kill = 0; kill < kills; kill += 1) {
+      const earlier = workers().length
       // Without a word, a worker that had finished would not work again.
       await app.kivo((kivo, task) => kivo.tasks.requestChanges(task, 'Again'), id)
       // The worker, the check, and the check without the task.
       const stage = ['Worker', 'Verifying ·', 'Verifying without'][kill % 3]!
       await vi.waitUntil(async () => (await find()).statusText?.startsWith(stage), PATIENCE)
+      await vi.waitUntil(() => workers().length > earlier, PATIENCE)
       const after = Math.round(Math.random() * STEP_MS * MISDEEDS.length)
       await delay(after)
+      // Of a call that the core can't note any more, nobody could know that it was the task's.
+      signal(workers().at(-1)!, 'SIGSTOP')
+      await delay(STEP_MS)
       const died = once(app.process, 'exit')
       app.process.kill('SIGKILL')
       await died
+      signal(workers().at(-1)!, 'SIGCONT')
       app = await start()
       expect(sharedState(repo), `Killed ${after} ms into "${stage}"`).toBe(before)
     }
@@ -53,3 +61,11 @@ test(
   },
   60_000 + kills * 30_000,
 )
+
+function signal(worker: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(worker, name)
+  } catch {
+    // It has ended.
+  }
+}

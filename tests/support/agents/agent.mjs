@@ -140,7 +140,7 @@ let calls = 0
 async function useTool(run, voice, call, work) {
   const id = `c${++calls}`
   print(voice.toolCall(id, call))
-  // As long as a real program takes at least. It ends then if nobody reads it any more.
+  // As long as a real program takes at least.
   await wait(20)
   const refused = await refusal(run, call.name, call.input)
   const { output, failed } = refused === undefined ? await work() : { output: refused, failed: true }
