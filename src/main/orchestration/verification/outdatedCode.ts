@@ -1,6 +1,6 @@
 import { basename, dirname, extname, join } from 'node:path'
 import { namesIn, readIfExists } from '../../base/files.ts'
-import { entryAt } from '../../base/paths.ts'
+import { canonicalPath, entryAt, inside } from '../../base/paths.ts'
 import { filesWith } from '../../git/filesWith.ts'
 import { SKIP_DIRS } from '../../git/repos.ts'
 import { ignoredBelow, ignoredIn } from '../../git/worktrees/lent/ignored.ts'
@@ -66,6 +66,41 @@ export async function codeToMake(
     if (from.length === 0) return []
     return [{ path, places: [join(worktree, path)], changedAt: latestOf(worktree, from), isLent: lent.includes(path) }]
   })
+}
+
+/**
+ * What Prisma has generated among the packages from another schema, unless its settings say where. To be asked when a check has ended,
+ * which may have generated it, or installed packages: with pnpm it lies elsewhere then.
+ */
+export async function clientsToGenerate(
+  worktree: string,
+  changedFiles: () => Promise<readonly string[]>,
+): Promise<() => readonly Build[]> {
+  const settings = await filesWith(worktree, ['"prisma-client-js"'], '--', '*.prisma')
+  if (!settings.some((file) => USUAL_CLIENT.test(readIfExists(join(worktree, file)) ?? ''))) return () => []
+  const schemas = (await changedFiles()).filter((file) => file.endsWith('.prisma'))
+  const folders = new Set(schemas.flatMap(foldersAbove))
+  return () =>
+    [...folders].flatMap((folder) => {
+      const place = join(canonicalPath(join(worktree, folder, 'node_modules/@prisma/client')), '../../.prisma/client')
+      const source = readIfExists(join(place, 'schema.prisma'))
+      const isMadeOf = (schema: string): boolean =>
+        withoutNotes(source!).includes(withoutNotes(readIfExists(join(worktree, schema)) ?? ''))
+      if (source === null || schemas.every(isMadeOf)) return []
+      const isLent = !inside(canonicalPath(worktree), place)
+      return [{ path: join(folder, 'node_modules/.prisma/client/'), places: [place], changedAt: Infinity, isLent }]
+    })
+}
+
+function withoutNotes(schema: string): string {
+  return schema.replaceAll(/\/\/.*|\s+/g, '')
+}
+
+const USUAL_CLIENT = /^\s*generator\s+\w+\s*\{(?![^}]*^\s*output\b)[^}]*"prisma-client-js"/m
+
+function foldersAbove(path: string): readonly string[] {
+  const folder = dirname(path)
+  return folder === '.' ? [folder] : [folder, ...foldersAbove(folder)]
 }
 
 interface Code {

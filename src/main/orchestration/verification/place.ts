@@ -1,4 +1,5 @@
 import { fillSubmodules } from '../../git/submodules.ts'
+import { guardPackages } from '../../git/worktrees/lent/dependencies.ts'
 import { lendNeighbours } from '../../git/worktrees/lent/neighbours.ts'
 import { borrowAllDependencies, packageFiles } from '../../git/worktrees/lent/repositoryPackages.ts'
 import { renewAutoloaders } from './phpClasses.ts'
@@ -11,8 +12,14 @@ import { LONGEST_GATE_MS } from './verification.ts'
 const warn = (error: unknown): void => console.warn('What lies around a worktree could not be brought there', error)
 
 /** Puts around a worktree what lasts as long as itself. Gives the places of the neighbours. */
-export async function surround(repoPath: string, place: string, guarded: boolean): Promise<readonly string[]> {
+export async function surround(
+  repoPath: string,
+  place: string,
+  guarded: boolean,
+  another?: string,
+): Promise<readonly string[]> {
   await fillSubmodules(repoPath, place).catch(warn)
+  await guardPackages(place, repoPath, another).catch(warn)
   return (await lendNeighbours(repoPath, place, guarded ? repoPath : place).catch(warn)) ?? []
 }
 
@@ -28,8 +35,8 @@ export async function prepareForChecks(
   another?: string,
   made?: readonly string[],
 ): Promise<() => Promise<void>> {
-  await surround(repoPath, place, guarded)
   const source = guarded ? undefined : another
+  await surround(repoPath, place, guarded, source)
   if (source !== undefined) await fillSubmodules(source, place).catch(warn)
   const files = packageFiles(place)
   const giveBack = await borrowAllDependencies(place, repoPath, LONGEST_GATE_MS, source, files, made)

@@ -7,7 +7,7 @@ import { lentTo } from '../../git/worktrees/lent/loans.ts'
 import type { VerifyResult } from '../types.ts'
 import type { CheckEnd } from './check.ts'
 import { type Build, outdated } from './outdated.ts'
-import { codeToMake } from './outdatedCode.ts'
+import { clientsToGenerate, codeToMake } from './outdatedCode.ts'
 import { packagesToBuild } from './outdatedPackages.ts'
 import {
   type EndsByCommand,
@@ -41,8 +41,12 @@ interface Answer {
 export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Promise<readonly VerifyResult[]> {
   const ran: RanCheck[] = []
   const aged = new Map<VerifyCommandSpec, ReturnType<typeof outdated>>()
+  const changedFiles = filesChangedBy(asker)
   // Checks make folders, too, which say nothing of what the task has built.
-  const builds = await buildsOf(asker)
+  const [builds, clients] = await Promise.all([
+    buildsOf(asker, changedFiles),
+    clientsToGenerate(asker.beside.worktree, changedFiles),
+  ])
   // With the user's in their place, a failure that comes of them is the task's.
   const made = builds.filter(({ places: [own] }) => entryAt(own!)).map(({ path }) => path)
   let without: EndsByCommand = new Map()
@@ -52,7 +56,7 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
     onEnd: (one) => {
       if (!ran.some(({ check }) => check === one.check)) ran.push(one)
       // It may have built them itself.
-      aged.set(one.check, outdated(builds))
+      aged.set(one.check, outdated([...builds, ...clients()]))
     },
   })
   const answers = new Map(options.commands.map((check, index) => [check, { ...results[index]!, ...aged.get(check) }]))
@@ -65,13 +69,17 @@ export async function runTaskChecks(asker: Asker, options: VerifyRunOptions): Pr
   })
 }
 
-async function buildsOf({ beside, commit }: Asker): Promise<readonly Build[]> {
+type ChangedFiles = () => Promise<readonly string[]>
+
+function filesChangedBy({ beside: { worktree }, commit }: Asker): ChangedFiles {
+  let diff: Promise<string> | undefined
+  return async () => splitNul(await (diff ??= readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--'])))
+}
+
+async function buildsOf({ beside }: Asker, changedFiles: ChangedFiles): Promise<readonly Build[]> {
   const { worktree } = beside
   const built = await foldersToLend(worktree)
-  let diff: Promise<string> | undefined
-  const changed = async (): Promise<readonly string[]> =>
-    splitNul(await (diff ??= readGit(worktree, ['diff', '--name-only', '-z', commit, 'HEAD', '--'])))
-  const builds = [packagesToBuild(beside, changed, built), codeToMake(worktree, changed, built)]
+  const builds = [packagesToBuild(beside, changedFiles, built), codeToMake(worktree, changedFiles, built)]
   return (await Promise.all(builds)).flat()
 }
 

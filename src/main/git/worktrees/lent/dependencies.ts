@@ -15,33 +15,36 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { asRecord, listOf, parseJson } from '../../../../shared/json.ts'
 import { type FileLockOptions, withFileLock } from '../../../base/fileLock.ts'
 import { canonicalPath, entryAt, inside } from '../../../base/paths.ts'
 import { hasEnded, type ProcessIdentity, thisProcess } from '../../../base/processIdentity.ts'
+import { probe } from '../../../base/processes.ts'
 import { shellQuote } from '../../../base/shellQuote.ts'
 import { runGit } from '../../run.ts'
+import { COPIES, copyPackages, GENERATORS, LINKED_DEPENDENCIES_MARKER, withCopies } from './ownPackages.ts'
 
 // A fresh worktree has no installed packages. For the length of the checks it gets a folder "node_modules" of its own
 // whose packages are links to the main checkout's. The folder itself is real: whatever a check installs, updates or
 // removes there replaces links, and the user's own packages stay whole.
 // The project's checks and the agent's own test runs can need them at the same time, each in a process of its own.
 
-/** Lies in a "node_modules" folder that was made of links, and says who uses it. Such a folder doesn't count as installed. */
-export const LINKED_DEPENDENCIES_MARKER = '.kivo-verify-dependencies'
-
 /** Held while links are made or removed. */
 const LOCK = `${LINKED_DEPENDENCIES_MARKER}.lock`
 const LOCK_OPTIONS: FileLockOptions = { subject: 'installed packages', pollMs: 20, waitMs: 60_000, staleMs: 50_000 }
 
-/** Kept by tools inside "node_modules", also when nothing is installed. */
-const DEPENDENCY_CACHE_DIRS: readonly string[] = ['.vite', '.vite-temp', '.vitest-cache', '.cache']
+const PROGRAMS = '.bin'
+/** A minute for some GB on a slow disk. */
+const COPY_MS = 60_000
+
+/** Lies inside "node_modules" also when nothing is installed: what tools keep there, and the programs of `guardPackages`. */
+const NO_PACKAGES: readonly string[] = ['.vite', '.vite-temp', '.vitest-cache', '.cache', PROGRAMS, COPIES]
 
 /** What the marker says. */
 interface Loan {
   readonly borrowers: readonly Borrower[]
-  /** What lay there before: caches. */
+  /** What lay there before. */
   readonly kept: readonly unknown[]
   /** Where "node_modules" led before, when it was a link. */
   readonly link?: string | undefined
@@ -58,7 +61,7 @@ export type ReturnDependencies = () => Promise<void>
 
 /** Whether a "node_modules" folder holds packages or programs. */
 function hasInstalledDependencies(folder: string): boolean {
-  const ignored = [...DEPENDENCY_CACHE_DIRS, LINKED_DEPENDENCIES_MARKER, LOCK]
+  const ignored = [...NO_PACKAGES, LINKED_DEPENDENCIES_MARKER, LOCK]
   try {
     return readdirSync(folder).some((name) => !ignored.includes(name) && existsSync(join(folder, name)))
   } catch {
@@ -99,6 +102,22 @@ interface Lending {
   readonly link?: string
 }
 
+/**
+ * Keeps generators from changing the user's packages, which they find from a worktree. Where `another` has its own, this one gets copies,
+ * too: what was generated looks for settings and data from where it lies.
+ */
+export async function guardPackages(worktree: string, repoPath: string, another?: string): Promise<void> {
+  const [source, target] = [join(repoPath, 'node_modules'), join(worktree, 'node_modules')]
+  const generators = GENERATORS.filter((name) => existsSync(join(source, PROGRAMS, name)))
+  if (generators.length === 0 || entryAt(target)?.isSymbolicLink() || hasInstalledDependencies(target)) return
+  if (!(await isIgnoredIn(worktree)(target))) return
+  mkdirSync(join(target, PROGRAMS), { recursive: true })
+  for (const name of generators) lendProgram(join(source, PROGRAMS, name), join(target, PROGRAMS, name))
+  if (another === undefined || !hasOwnPackages(join(another, 'node_modules'))) return
+  const { code, stderr } = await probe('sh', ['-c', copyPackages(repoPath, worktree)], { timeoutMs: COPY_MS })
+  if (code !== 0) throw new Error(`The installed packages could not be copied: ${stderr}`)
+}
+
 /** Makes the links, unless somebody uses them already. Does nothing where git would see the folder. */
 async function lend({ source, target, isIgnored, forMs, link }: Lending): Promise<ReturnDependencies | undefined> {
   if (!(await isIgnored(target))) return undefined
@@ -111,7 +130,7 @@ async function lend({ source, target, isIgnored, forMs, link }: Lending): Promis
       const others = loan?.borrowers.filter(isBorrowing) ?? []
       // Whoever was killed has left links to the packages of that time.
       if (loan && others.length === 0) removeLinks(target, loan)
-      const kept = loan?.kept ?? readdirSync(target).filter((name) => name !== LOCK)
+      const kept = loan?.kept ?? entriesIn(target).filter((name) => name !== LOCK)
       writeLoan(target, { borrowers: [...others, borrower], kept, link: loan?.link ?? link })
       if (others.length === 0) linkPackages(source, target)
     })
@@ -174,10 +193,18 @@ function writeLoan(target: string, loan: Loan): void {
 /** Removes whatever has come into the folder since. The marker goes last: without it the rest would count as installed. */
 function removeLinks(target: string, { kept }: Loan): void {
   const staying = [...kept, LOCK, LINKED_DEPENDENCIES_MARKER]
-  for (const name of readdirSync(target)) {
+  for (const name of entriesIn(target)) {
     if (!staying.includes(name)) rmSync(join(target, name), { recursive: true, force: true })
   }
+  removeEmpty(join(target, PROGRAMS))
   rmSync(join(target, LINKED_DEPENDENCIES_MARKER))
+}
+
+/** Programs each for itself. */
+function entriesIn(target: string): readonly string[] {
+  return readdirSync(target).flatMap((name) =>
+    name === PROGRAMS ? readdirSync(join(target, name)).map((program) => join(name, program)) : [name],
+  )
 }
 
 function removeEmpty(folder: string): void {
@@ -191,7 +218,7 @@ function removeEmpty(folder: string): void {
 function linkPackages(source: string, target: string): void {
   for (const name of readdirSync(source)) {
     const entry = join(source, name)
-    if (name === '.bin') lendPrograms(entry, join(target, name))
+    if (name === PROGRAMS) lendPrograms(entry, join(target, name))
     // Yarn starts nothing without its notes. An installation writes into them, so a link won't do.
     else if (name === '.yarn-state.yml') copyFileSync(entry, join(target, name))
     // Package managers write their notes of what is installed, and tools their caches, under hidden names.
@@ -211,13 +238,20 @@ function isCompiledInPlace(entry: string): boolean {
   return existsSync(join(entry, 'binding.gyp')) && !lstatSync(entry).isSymbolicLink()
 }
 
-/** Programs are links to their packages, or scripts that find these beside themselves: such a script must run where it is. */
 function lendPrograms(source: string, target: string): void {
-  mkdirSync(target)
-  for (const name of readdirSync(source)) {
-    const program = join(source, name)
-    if (lstatSync(program).isSymbolicLink()) symlinkSync(readlinkSync(program), join(target, name))
-    else writeFileSync(join(target, name), `#!/bin/sh\nexec ${shellQuote(program)} "$@"\n`, { mode: 0o755 })
+  mkdirSync(target, { recursive: true })
+  for (const name of readdirSync(source)) lendProgram(join(source, name), join(target, name))
+}
+
+/** Programs are links to their packages, or scripts that find these beside themselves: such a script must run where it is. */
+function lendProgram(program: string, copy: string): void {
+  const generates = GENERATORS.includes(basename(program))
+  if (!generates && lstatSync(program).isSymbolicLink()) symlinkSync(readlinkSync(program), copy)
+  else {
+    const script = generates ? withCopies(program, copy) : `exec ${shellQuote(program)} "$@"`
+    // Never through a link that was left there.
+    rmSync(copy, { force: true })
+    writeFileSync(copy, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   }
 }
 
