@@ -3,7 +3,7 @@ import { join, relative } from 'node:path'
 import { lendNeighbours, strayFolders } from '../../git/worktrees/lent/neighbours.ts'
 import { linksIn, unsavedSubmodules } from '../../git/submodules.ts'
 import { logOnLatestRun } from '../control.ts'
-import { moduleFolders, read } from '../verification/markers.ts'
+import { has, moduleFolders, read } from '../verification/markers.ts'
 import { surround } from '../verification/place.ts'
 import type { TaskRun } from '../taskRun.ts'
 
@@ -12,7 +12,12 @@ export async function prepareSurroundings(run: TaskRun): Promise<string> {
   if (run.isWorkspace) return ''
   const { task, repoPath, cwd } = run
   const lent = await surround(repoPath, cwd, task.agentGuard)
-  const notes = [neighbourNote(run, lent), submoduleNote(cwd, await orWarn(() => linksIn(cwd, {}))), mavenNote(cwd)]
+  const notes = [
+    neighbourNote(run, lent),
+    submoduleNote(cwd, await orWarn(() => linksIn(cwd, {}))),
+    mavenNote(cwd),
+    prismaNote(cwd),
+  ]
   return notes.map((note) => (note === '' ? '' : `\n\n${note}`)).join('')
 }
 
@@ -48,6 +53,12 @@ function mavenNote(cwd: string): string {
   const folders = moduleFolders(cwd, ['node_modules', 'target'])
   if (!folders.some((folder) => read(cwd, join(folder, 'pom.xml')).includes('<modules>'))) return ''
   return "Never run `mvn install`: the user's checkout and other tasks would build with this task's modules. Test one module with `mvn -pl MODULE -am -DfailIfNoTests=false -Dsurefire.failIfNoSpecifiedTests=false -Dtest=CLASS test`."
+}
+
+/** One that npx fetches finds the client of the user's checkout. */
+function prismaNote(cwd: string): string {
+  if (!has(cwd, 'node_modules/.bin/prisma')) return ''
+  return "Run Prisma as `npx prisma`, never with a version: any other one generates its client in the user's checkout."
 }
 
 /** What the user has heard of, by place. */
