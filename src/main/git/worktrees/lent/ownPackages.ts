@@ -1,6 +1,7 @@
-import { basename, dirname } from 'node:path'
+import { dirname, relative, resolve } from 'node:path'
 import { canonicalPath } from '../../../base/paths.ts'
 import { shellQuote } from '../../../base/shellQuote.ts'
+import { findAbove } from '../../../toolchain/goWorkspace.ts'
 
 // Some programs generate code among the installed packages. A worktree has none: they find the user's further up, or through links, and
 // what a task generates would be the user's from then on. So before one of them runs in a worktree, that gets copies of all packages.
@@ -36,9 +37,10 @@ export function copyPackages(repoPath: string, worktree: string): string {
     git -C "$worktree" -c core.quotePath=off ls-files -- '*package.json' | while read -r file; do
       folder=$(dirname "$file")/node_modules
       own=$worktree/$folder
-      [ -d "$repo/$folder" ] || continue
+      [ -d "$repo/$folder" ] && [ ! -L "$own" ] || continue
       [ -e "$own/${LINKED_DEPENDENCIES_MARKER}" ] || [ -z "$(ls "$own" 2>/dev/null)" ] || continue
-      mkdir -p "$own" && rm -rf "$own/${COPIES}" && ${COPY} "$repo/$folder" "$own/${COPIES}" || exit 1
+      # What is moved below are never the user's own, also where theirs is a link.
+      rm -rf "$own/${COPIES}" && mkdir -p "$own/${COPIES}" && ${COPY} "$repo/$folder/." "$own/${COPIES}" || exit 1
       find "$own" -mindepth 1 -maxdepth 1 ! -name '.kivo-cop*' -exec rm -rf {} +
       mv "$own/${COPIES}"/* "$own/${COPIES}"/.[!.]* "$own" 2>/dev/null
       rmdir "$own/${COPIES}" || exit 1
@@ -52,8 +54,8 @@ export function copyPackages(repoPath: string, worktree: string): string {
 
 /** Stands in the place of a generator, until that has been copied there with its package. */
 export function withCopies(program: string, copy: string): string {
-  let [repo, worktree] = [program, copy]
-  while (basename(repo) === basename(worktree)) [repo, worktree] = [dirname(repo), dirname(worktree)]
+  const worktree = dirname(findAbove(dirname(copy), '.git') ?? copy)
+  const repo = resolve(program, relative(copy, worktree))
   return `case " $* " in ${GENERATING.map((word) => `*" ${word} "*`).join('|')}) ;; *) exec ${shellQuote(program)} "$@" ;; esac
 ${copyPackages(repo, worktree)} || exit 1
 grep -q ${COPIES} "$0" && exec ${shellQuote(program)} "$@"
