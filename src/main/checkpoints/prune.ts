@@ -5,7 +5,7 @@ import { repoScanDepth } from '../../shared/settings.ts'
 import type { Project } from '../../shared/types.ts'
 import { withRepositoryLock } from '../base/locks.ts'
 import { canonicalPath, projectPath } from '../base/paths.ts'
-import { listTurnCheckpoints, setChatTurnCheckpoints } from '../db/chatMessages.ts'
+import { listTurnCheckpoints, listUndone, setChatTurnCheckpoints, setUndoneFolder } from '../db/chatMessages.ts'
 import { listProjects } from '../db/projects.ts'
 import { emit } from '../events.ts'
 import { inEach } from '../git/inEach.ts'
@@ -138,14 +138,20 @@ export async function pruneCheckpoints(options: PruneOptions = {}): Promise<Prun
   const groups = groupBy(bundles, (bundle) => bundle.projectId ?? bundle.place)
   for (const group of groups.values()) {
     const old = new Set(select(withOwners(group, [])).map(({ name }) => name))
-    for (const { name, place, createdAt } of group) {
+    for (const { name } of group) {
       if (!stored.dropped.has(name) && !old.has(name)) continue
       await attempt(`removing ${name}`, async () => {
-        if (place !== UNKNOWN) removeUndone(place, createdAt)
         forgetDatabases(name)
         rmSync(name, { recursive: true, force: true })
       })
     }
+  }
+  for (const { id, path } of projects.filter((project) => existsSync(project.path))) {
+    await attempt(`removing what was undone in ${path}`, async () => {
+      removeUndone(path, now - ttlMs)
+      const lost = listUndone(id).filter(({ undoneFolder }) => !existsSync(join(path, undoneFolder!)))
+      for (const message of lost) emit.chatChanged(setUndoneFolder(message.id, null)!)
+    })
   }
   clearUp(cleared)
   return { prunedRefs, prunedLooseSnapshots, invalidatedMessages: [...stored.invalidated], errors }

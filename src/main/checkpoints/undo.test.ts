@@ -38,6 +38,7 @@ import { pruneCheckpoints } from './prune.ts'
 import { restoreCheckpoint } from './restore.ts'
 import { DAY_MS } from './storage.ts'
 import type { CheckpointDiff } from './types.ts'
+import { keepUndone, undoneFolder } from './undone.ts'
 
 process.env['KIVO_USER_DATA'] = makeFolder()
 const database = useDatabase()
@@ -416,10 +417,16 @@ test('what the user wrote during the turn and after it is kept, and the reply te
   )
   expect([repo.git('status', '--porcelain'), readFileSync(join(root, 'notes.txt'), 'utf8')]).toEqual(['', 'old'])
 
-  await pruneCheckpoints({ now: now + 29 * DAY_MS })
-  expect(existsSync(join(root, folder))).toBe(true)
-  await pruneCheckpoints({ now: now + 30 * DAY_MS })
-  expect([existsSync(join(root, folder)), getChatMessage(id)!.undoneFolder]).toEqual([false, null])
+  // What a task replaces is kept by the age of its worktree.
+  const former = undoneFolder(now - 40 * DAY_MS)
+  keepUndone(root, former, () => undefined).copy(join(root, 'notes.txt'))
+  const left = async (days: number): Promise<readonly unknown[]> => {
+    // Many replies have come since.
+    await pruneCheckpoints({ now: now + days * DAY_MS, maxPerRepo: 0 })
+    return [...[folder, former].map((kept) => existsSync(join(root, kept))), getChatMessage(id)!.undoneFolder]
+  }
+  expect(await left(29)).toEqual([true, true, folder])
+  expect(await left(31)).toEqual([false, false, null])
 })
 
 test.each([

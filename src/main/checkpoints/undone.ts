@@ -4,12 +4,14 @@ import {
   linkSync,
   lstatSync,
   mkdirSync,
+  readdirSync,
   readlinkSync,
   renameSync,
   rmdirSync,
   rmSync,
   symlinkSync,
   unlinkSync,
+  utimesSync,
 } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { entryAt } from '../base/paths.ts'
@@ -27,6 +29,8 @@ const UNDONE = `${OWN_FOLDER}/undone`
 export function undoneFolder(turnCreatedAt: number): string {
   return `${UNDONE}/${new Date(turnCreatedAt).toISOString().replace(/[:.]/g, '-')}`
 }
+
+const NAME = /^\d{4}-\d\d-\d\dT[\d-]+Z$/
 
 export interface Keeper {
   /** Takes the file away. */
@@ -86,6 +90,9 @@ function prepare(projectRoot: string, folder: string): void {
     if (!entry) mkdirSync(join(projectRoot, part), { mode: part === folder ? 0o700 : 0o777 })
     else if (!entry.isDirectory()) throw new CheckpointError(`"${part}" is no folder, and the file could not be kept`)
   }
+  // Tells when something last came. What comes into a folder within it doesn't change the date.
+  const now = new Date()
+  utimesSync(join(projectRoot, folder), now, now)
   ignoreFromWithin(projectRoot)
 }
 
@@ -106,13 +113,14 @@ function freePlace(folder: string, path: string, isKept: (place: string) => bool
   }
 }
 
-/** Forgets what the Undo of a turn has taken away. */
-export function removeUndone(projectRoot: string, turnCreatedAt: number): void {
+/** Removes all that was kept until then. The worktree of a task can be much older than what it has replaced. */
+export function removeUndone(projectRoot: string, until: number): void {
   if (!look(projectRoot, OWN_FOLDER)?.isDirectory() || !look(projectRoot, UNDONE)?.isDirectory()) return
-  rmSync(join(projectRoot, undoneFolder(turnCreatedAt)), { recursive: true, force: true })
-  try {
-    rmdirSync(join(projectRoot, UNDONE))
-  } catch {
-    // It holds the files of other turns.
+  const undone = join(projectRoot, UNDONE)
+  for (const name of readdirSync(undone)) {
+    const entry = NAME.test(name) && look(undone, name)
+    if (entry && entry.isDirectory() && entry.mtimeMs <= until)
+      rmSync(join(undone, name), { recursive: true, force: true })
   }
+  if (readdirSync(undone).length === 0) rmdirSync(undone)
 }

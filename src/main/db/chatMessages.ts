@@ -81,8 +81,6 @@ export function chatMessage({ checkpoints, ...stored }: StoredChatMessage): Chat
     attachments: Array.isArray(stored.attachments) ? stored.attachments : [],
     changes: stored.changes.slice(0, SHOWN_CHANGES),
     changesTruncated: stored.changesTruncated || stored.changes.length > SHOWN_CHANGES,
-    // It goes with the checkpoints.
-    undoneFolder: checkpoints.some(({ expiresAt }) => expiresAt > 0) ? stored.undoneFolder : null,
     undoable:
       stored.undoneAt === null &&
       (stored.changes.length > 0 || checkpoints.some(({ comparedAt }) => comparedAt === null)) &&
@@ -219,8 +217,12 @@ export function setChatTurnCheckpoints(messageId: string, checkpoints: readonly 
 }
 
 /** Where the files are that Undo has taken away, relative to the project. */
-export function setUndoneFolder(messageId: string, undoneFolder: string): ChatMessage | undefined {
+export function setUndoneFolder(messageId: string, undoneFolder: string | null): ChatMessage | undefined {
   return updateReply(messageId, { undoneFolder })
+}
+
+export function listUndone(projectId: string): readonly StoredChatMessage[] {
+  return chatMessages.list('project_id = ? AND undone_folder IS NOT NULL', projectId)
 }
 
 export function markChatTurnUndone(messageId: string, timestamp: number): ChatMessage | undefined {
