@@ -619,8 +619,8 @@ test('in a low window the next step stays in sight beside a long description', a
   expect(covered).toBe(false)
 })
 
-test('nobody is told that a task has changed nothing before its changes are read', async () => {
-  await openProject({ 'README.md': 'Hello\n' })
+test('nobody is told that a task has changed nothing before its changes are read, nor that its tests pass', async () => {
+  await openProject({ 'package.json': '{ "scripts": { "test": "test ! -e stand-in.txt" } }' })
   const task = await until(await start('Slow to read'), 'waiting')
   await app.page.evaluate(`
     globalThis.read = kivo.tasks.diffSummary
@@ -633,6 +633,9 @@ test('nobody is told that a task has changed nothing before its changes are read
   await open(task)
   await drawer().getByText('Loading…').waitFor()
   expect(await drawer().getByText('No file changes.').count()).toBe(0)
+  const mark = drawer().getByText('Ready for review').locator('../..').locator('svg')
+  expect(await mark.getAttribute('class')).toContain('info')
   await app.page.evaluate('void (kivo.tasks.diffSummary = read, release())')
   await drawer().getByText('stand-in.txt').waitFor()
+  expect(await mark.getAttribute('class')).toContain('triangle-alert')
 })
