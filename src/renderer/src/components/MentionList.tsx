@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { caretCoords, type CaretCoords } from '../lib/caretCoords.ts'
+import { PathText } from '../kit/PathText.tsx'
 import { cn } from '../lib/cn.ts'
 
 const WIDTH = 420
@@ -48,11 +49,13 @@ export function MentionList({ id, paths, query, active, field, start, onActive, 
           id={`${id}-${index}`}
           role="option"
           aria-selected={index === active}
-          className={cn('truncate rounded-xs px-2 leading-[26px]', index === active && 'bg-selected')}
+          className={cn('rounded-xs px-2 leading-[26px]', index === active && 'bg-selected')}
           onMouseMove={() => onActive(index)}
           onMouseDown={() => onPick(path)}
         >
-          <Highlighted path={path} query={query} />
+          <PathText className="block">
+            <Highlighted path={path} query={query} />
+          </PathText>
         </li>
       ))}
     </ul>,

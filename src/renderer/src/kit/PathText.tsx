@@ -1,7 +1,8 @@
+import type { ReactNode } from 'react'
 import { cn } from '../lib/cn.ts'
 
 interface PathTextProps {
-  readonly children: string
+  readonly children: ReactNode
   readonly title?: string
   readonly className?: string
 }

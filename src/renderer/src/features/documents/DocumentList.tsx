@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Loading } from '../../kit/Loading.tsx'
 import { Notice } from '../../kit/Notice.tsx'
+import { PathText } from '../../kit/PathText.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { Age } from '../../components/Age.tsx'
 import { useInSight } from '../../lib/useInSight.ts'
@@ -126,9 +127,9 @@ function EntryButton({ entry: { path, title, modifiedAt, taskId }, selected, onS
       <span title={title} className="col-span-2 truncate font-ui">
         {title}
       </span>
-      <span title={path} className="machine col-start-2 truncate text-[10.5px]/[15px] text-faint">
+      <PathText title={path} className="machine col-start-2 text-[10.5px]/[15px] text-faint">
         {path}
-      </span>
+      </PathText>
       <Age since={modifiedAt} className="text-cap/[15px] text-faint" />
     </button>
   )
