@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useId, type ReactNode } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { cn } from '../../lib/cn.ts'
 import { useBorrowedFocus } from './useBorrowedFocus.ts'
@@ -30,10 +30,11 @@ export function InPlaceConfirm({
   disabled = false,
   className,
 }: InPlaceConfirmProps) {
+  const lossId = useId()
   const wayOut = useBorrowedFocus<HTMLButtonElement>()
   return (
-    <div role="alertdialog" aria-label={label} className={cn('text-sm text-soft', className)}>
-      <p>{children}</p>
+    <div role="alertdialog" aria-label={label} aria-describedby={lossId} className={cn('text-sm text-soft', className)}>
+      <p id={lossId}>{children}</p>
       <div className="mt-2 flex gap-1.5">
         <Button variant="danger" size="sm" busy={busy} disabled={disabled} onClick={onConfirm}>
           {confirm}

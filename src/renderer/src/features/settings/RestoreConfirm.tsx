@@ -1,3 +1,4 @@
+import { useId } from 'react'
 import type { RestorePreview } from '../../../../shared/types.ts'
 import { Button } from '../../kit/Button.tsx'
 import { dateAndTime } from '../../lib/format.ts'
@@ -17,6 +18,7 @@ interface RestoreConfirmProps {
 /** What is in the backup, and what becomes of the present data. */
 export function RestoreConfirm({ preview, folder, applying, onApply, onCancel }: RestoreConfirmProps) {
   const { createdAt, appVersion, platform, sameMachine, counts, sizeBytes, warnings } = preview
+  const lossId = useId()
   const wayOut = useBorrowedFocus<HTMLButtonElement>()
   const facts = {
     Created: createdAt === 0 ? 'Unknown' : dateAndTime(createdAt),
@@ -36,7 +38,12 @@ export function RestoreConfirm({ preview, folder, applying, onApply, onCancel }:
     'File size': formatBytes(sizeBytes),
   }
   return (
-    <div role="alertdialog" aria-label="Confirm restore" className={`mt-3 px-4 pt-3.5 pb-4 ${openBox}`}>
+    <div
+      role="alertdialog"
+      aria-label="Confirm restore"
+      aria-describedby={lossId}
+      className={`mt-3 px-4 pt-3.5 pb-4 ${openBox}`}
+    >
       <dl className="grid grid-cols-[108px_minmax(0,1fr)] gap-x-4 gap-y-[5px] tabular-nums select-text">
         {Object.entries(facts).map(([caption, value]) => (
           <div key={caption} className="contents">
@@ -52,7 +59,7 @@ export function RestoreConfirm({ preview, folder, applying, onApply, onCancel }:
           ))}
         </div>
       )}
-      <p className="mt-3 border-t border-line pt-3 text-soft">
+      <p id={lossId} className="mt-3 border-t border-line pt-3 text-soft">
         Restoring replaces all current kIVO data. Running agents will be stopped and kIVO will restart. Your current
         data is kept in{' '}
         <span className="machine wrap-anywhere">
