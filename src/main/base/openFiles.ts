@@ -17,19 +17,29 @@ async function findInProc(files: ReadonlySet<string>): Promise<readonly string[]
   const found: string[] = []
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     await turn()
-    try {
-      for (const fd of readdirSync(`/proc/${pid}/fd`)) {
-        const file = readlinkSync(`/proc/${pid}/fd/${fd}`)
-        if (files.has(file) && isWriting(readFileSync(`/proc/${pid}/fdinfo/${fd}`, 'utf8'))) found.push(file)
-      }
-    } catch {
-      // Other users' processes can't be read, and any may end or close a file meanwhile.
+    const place = `/proc/${pid}`
+    for (const fd of unlessGone(() => readdirSync(`${place}/fd`)) ?? []) {
+      const file = unlessGone(() => readlinkSync(`${place}/fd/${fd}`)) ?? ''
+      if (files.has(file) && isWriting(unlessGone(() => readFileSync(`${place}/fdinfo/${fd}`, 'utf8'))))
+        found.push(file)
     }
+    // Files can be closed and still be written to, as a part of the memory that is shared with them.
+    const memory = unlessGone(() => readFileSync(`${place}/maps`, 'utf8')) ?? ''
+    found.push(...Array.from(memory.matchAll(/^\S+ .w.s [^/\n]*(\/.*)$/gm), ([, file]) => file!))
   }
   return found
 }
 
-function isWriting(info: string): boolean {
+/** Other users' processes can't be read, and any may end or close a file meanwhile. */
+function unlessGone<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+function isWriting(info = ''): boolean {
   const [, flags = '0'] = /^flags:\s*(\d+)/m.exec(info) ?? []
   return (parseInt(flags, 8) & WRITING) !== 0
 }
