@@ -138,3 +138,20 @@ test('what an agent leaves of the old text between the markers does not land, ho
   expect(await tasks.apply(task.id)).toMatchObject({ ok: true })
   expect(repo.read('text')).toBe('both\n')
 })
+
+test.each(['stash pop', 'cherry-pick side'])('what "git %s" leaves in conflict does not land', async (command) => {
+  const repo = makeRepo({ text: 'text\n' })
+  repo.git('checkout', '--quiet', '-b', 'side')
+  repo.commit('Side', { text: 'side\n' })
+  repo.git('checkout', '--quiet', 'main')
+  const git = 'git -c user.name=a -c user.email=a'
+  const run = `echo 1 > text; ${git} stash; echo 2 > text; ${git} commit -qam Later; ${git} ${command}; true`
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+  const { id, runState } = await core.run(repo.path, 'Clash')
+  expect(runState).toBe('needs_input')
+  core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run: 'echo both > text' }] }] })
+  await tasks.requestChanges(id, 'Both')
+  await core.settled(id)
+  expect(await tasks.apply(id)).toMatchObject({ ok: true })
+  expect(repo.read('text')).toBe('both\n')
+})
