@@ -53,12 +53,11 @@ const codex = {
   start: (session) => [{ type: 'thread.started', thread_id: session }],
   text: (text) => [{ type: 'item.completed', item: { id: 'm1', type: 'agent_message', text } }],
   toolCall: (id, call) => [{ type: 'item.started', item: codexItem(id, call) }],
-  toolResult: (id, call, output, failed) => [
-    {
-      type: 'item.completed',
-      item: { ...codexItem(id, call), aggregated_output: output, exit_code: failed ? 1 : 0 },
-    },
-  ],
+  toolResult: (id, call, output, failed) => {
+    const item = codexItem(id, call)
+    const outcome = item.type === 'file_change' ? {} : { aggregated_output: output, exit_code: failed ? 1 : 0 }
+    return [{ type: 'item.completed', item: { ...item, ...outcome, status: failed ? 'failed' : 'completed' } }]
+  },
   success: () => [{ type: 'turn.completed', usage: tokens }],
   structured: (reply) => [...codex.text(JSON.stringify(reply)), ...codex.success()],
   failure: (message) => [{ type: 'turn.failed', error: { message } }],

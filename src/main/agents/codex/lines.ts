@@ -145,19 +145,14 @@ function completedItem(item: JsonRecord, state: ParserState): readonly AgentEven
     case 'reasoning':
       return text.trim() === '' ? [] : [{ type: 'thinking', text }]
     case 'command_execution':
-    case 'mcp_tool_call': {
+    case 'mcp_tool_call':
+    case 'collab_tool_call':
+    case 'file_change':
+    case 'web_search': {
       if (isRepeat(state.finishedTools, item['id'])) return []
-      return [{ type: 'tool_result', output: clip(outputOf(item)), isError: hasFailed(item) }]
+      const result = { type: 'tool_result', output: clip(outputOf(item)), isError: hasFailed(item) } as const
+      return [...callToldAtEnd(item), result]
     }
-    case 'file_change': {
-      if (isRepeat(state.finishedTools, item['id'])) return []
-      const changes = listOf(item['changes']).map(asRecord)
-      const input = changes.map((change) => `${stringOf(change['kind'])} ${stringOf(change['path'])}`).join(', ')
-      return [{ type: 'tool', name: 'edit', input }]
-    }
-    case 'web_search':
-      if (isRepeat(state.finishedTools, item['id'])) return []
-      return [{ type: 'tool', name: 'web_search', input: stringOf(item['query']) }]
     case 'todo_list': {
       const entries = listOf(item['items']).map(asRecord)
       const lines = entries.map((entry) => `${entry['completed'] ? '✓' : '○'} ${stringOf(entry['text'])}`)
@@ -170,6 +165,15 @@ function completedItem(item: JsonRecord, state: ParserState): readonly AgentEven
     default:
       return []
   }
+}
+
+/** Of a search, only its end tells what was looked for. */
+function callToldAtEnd(item: JsonRecord): readonly AgentEvent[] {
+  if (item['type'] === 'web_search') return [{ type: 'tool', name: 'web_search', input: stringOf(item['query']) }]
+  if (item['type'] !== 'file_change') return []
+  const changes = listOf(item['changes']).map(asRecord)
+  const input = changes.map((change) => `${stringOf(change['kind'])} ${stringOf(change['path'])}`).join(', ')
+  return [{ type: 'tool', name: 'edit', input }]
 }
 
 function outputOf(item: JsonRecord): string {
