@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { gitWithoutHooks, pathOf, readGit, splitNul } from '../git/run.ts'
+import { isSaid } from '../git/worktrees/beside/said.ts'
+import { bundleFolder } from './bundle.ts'
 import { writePrivateJson } from './storage.ts'
-import type { GitCheckpoint } from './types.ts'
+import type { GitCheckpoint, TurnCheckpoint } from './types.ts'
 
 // Agents without a guard stage what they change. The user's next commit would bring it, also after its Undo.
 
@@ -43,6 +45,17 @@ export function keepStagedByTurn(place: Place, after: Staged): void {
   if (kept) writePrivateJson(notes(place), { ...kept, after } satisfies Notes)
 }
 
+/** What the turn's agent has given to its tools: `noteEdit` keeps it there. */
+export const editsFile = (bundle: string): string => join(bundle, 'edits')
+
+export function editsOf(checkpoint: TurnCheckpoint): readonly string[] {
+  const file = editsFile(bundleFolder(checkpoint))
+  const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : []
+  return lines.map((line) => JSON.parse(line) as string)
+}
+
+const STAGING = ['add', 'stage', 'rm', 'mv', 'reset', 'restore', 'stash', 'checkout', 'apply']
+
 /**
  * What the index needs to be as it was, in the form that git takes. `isUndone` tells of the files that go back themselves;
  * of others, only what still is as the turn has left it.
@@ -50,10 +63,12 @@ export function keepStagedByTurn(place: Place, after: Staged): void {
 export async function planUnstaging(
   checkpoint: GitCheckpoint,
   isUndone: (path: string) => boolean,
-  hasStaged: boolean,
+  mayStage: boolean,
 ): Promise<readonly string[]> {
   const { before, after } = readNotes(checkpoint) ?? {}
   if (!before) return []
+  // The user stages files meanwhile, too.
+  const hasStaged = mayStage && STAGING.some((verb) => isSaid(editsOf(checkpoint), 'git', verb))
   const args = [
     'diff',
     '--cached',
