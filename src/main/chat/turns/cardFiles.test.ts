@@ -255,12 +255,18 @@ const CODEX = {
   words: { id: '5', type: 'agent_message', text: 'I wait.' },
 } as const
 
-test.each<[string, readonly `${'begin' | 'end'} ${keyof typeof CODEX}`[], number]>([
+test.each<[string, readonly `${'begin' | 'end'} ${keyof typeof CODEX}`[], ...number[]]>([
   ['an edit before the build', ['end edit', 'begin build', 'end build'], 3],
   ['another agent that was asked', ['begin spawn', 'end spawn'], 2],
   ['a build that goes on while Codex speaks', ['begin build', 'end words', 'end build'], 3],
   ['a server that goes on behind a command', ['begin server', 'begin look', 'end look', 'end edit'], 3],
-])('Codex works on no file after %s', (_, lines, worked) => {
+  [
+    'a build that was called beside others',
+    ['begin look', 'begin server', 'end look', 'begin build', 'end server', 'end build'],
+    3,
+    6,
+  ],
+])('Codex works on no file after %s', (_, lines, ...worked) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const began = Date.now()
@@ -273,5 +279,5 @@ test.each<[string, readonly `${'begin' | 'end'} ${keyof typeof CODEX}`[], number
     for (const event of read({ type, item: CODEX[item] }, state)) hear(event)
   }
   vi.advanceTimersByTime(10_000)
-  expect(end(true).map(({ to }) => to - began)).toEqual([worked * 10_000])
+  expect(end(true).map(({ to }) => to - began)).toEqual(worked.map((step) => step * 10_000))
 })

@@ -32,7 +32,6 @@ export function followSteps(): Steps {
   /** While tools are at work: when another has ended, or the model first spoke after that. */
   let heard: number | undefined
   const endStep = (to = Date.now()): void => {
-    atWork = 0
     if (from !== undefined) steps.push({ from, to })
     from = heard = undefined
   }
@@ -40,21 +39,21 @@ export function followSteps(): Steps {
     hear(event) {
       const { type } = event
       if (type === 'tool') {
-        // The agent no longer waits for the others: it has left them running, as one does with a server.
+        // By now the agent has the answers of the others, or has left them running, as one does with a server.
         if (heard !== undefined && !event.name.startsWith('subagent.')) endStep(heard)
         atWork += 1
         if (mayWrite(event.name) && !namesItsFiles(event.name, event.input)) from ??= Date.now() - LATE_MS
       } else if (type === 'tool_result') {
-        atWork -= 1
+        atWork = Math.max(0, atWork - 1)
         heard = Date.now()
-        if (atWork <= 0) endStep()
+        if (atWork === 0) endStep()
       } else if ((type === 'text' || type === 'thinking') && atWork > 0) {
         heard ??= Date.now()
       }
     },
     end(isWhole) {
       if (!isWhole) return [{ from: began, to: Date.now() }]
-      if (atWork > 0) endStep(heard)
+      endStep(heard)
       return steps
     },
   }
