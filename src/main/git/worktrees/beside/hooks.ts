@@ -1,17 +1,29 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { sha256 } from '../../../base/digest.ts'
 import { readIfExists } from '../../../base/files.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
-import { commonGitDir, git, TASK_PLACES } from '../../run.ts'
+import { commonGitDir, git, runGit, TASK_PLACES } from '../../run.ts'
 import { IN_TASK_PLACE, namesPlace } from '../validate.ts'
 import { settingValues } from '../../settings.ts'
 import { hooksFolder } from '../../hooks/folder.ts'
+import { stepsOf } from './ran.ts'
+import { isRemoved, isSaid } from './said.ts'
 
 // The user's hooks serve all worktrees. Whoever sets the project up in a task's own turns them towards that, and they fail the
 // user, who may never land the task.
 
-/** Their texts before anybody has turned them, by repository and path. */
+/** What they held before anybody has turned them, by repository and path. */
 const known = new Map<string, Map<string, string>>()
 
 /** By path. The setting that names the folder of the hooks is among them; without it nothing is known. */
@@ -28,9 +40,9 @@ export async function rememberHooks(repo: string): Promise<SharedHooks> {
     const first = known.get(repo)
     const own = first ?? new Map<string, string>()
     known.set(repo, own)
-    for (const file of await hooksOf(repo)) {
-      const text = readIfExists(file)
-      if (text === null) continue
+    for (const file of hooksOf(repo)) {
+      const text = hookAt(file)
+      if (text === undefined) continue
       const isTurned = text.includes(`/${TASK_PLACES}/`)
       // One that led to a worktree before we first looked can only be guessed. Later ones were made by tasks.
       if (!isTurned || !first) own.set(file, text.replaceAll(IN_TASK_PLACE, ''))
@@ -45,8 +57,8 @@ export async function rememberHooks(repo: string): Promise<SharedHooks> {
 }
 
 /**
- * Brings back what leads to the worktree now, or to something that only the worktree has, and what the work has named. The user may
- * have written it all the same, or removed what is gone: that is kept, and told.
+ * Brings back what leads to the worktree now, and what the work has written or removed. All else may be the user's: that stays, and is
+ * told.
  */
 export async function returnHooks(
   repo: string,
@@ -60,76 +72,121 @@ export async function returnHooks(
   try {
     await returnHooksSetting(repo, worktree, setting)
     const current = await hooksSetting(repo)
-    if (setting !== '' && current !== setting) {
-      tell(`Git's setting ${HOOKS_SETTING} was "${setting}" before and is ${current ? `"${current}"` : 'gone'} now.`)
+    // What "git config" has changed goes back with the other settings.
+    const isTold = current
+      ? !isSaid(commands, 'config', HOOKS_SETTING, current)
+      : !isRemoved(commands, 'config', HOOKS_SETTING)
+    if (current !== setting && isTold) {
+      const [old, now] = [setting, current].map((value) => (value ? `"${value}"` : 'not set'))
+      tell(`Git's setting ${HOOKS_SETTING} was ${old} before and is ${now} now.`)
     }
-    const files = await hooksOf(repo)
+    const files = hooksOf(repo)
     // Tools keep the hook that they replace under another name, and refuse to do it twice.
-    const movedTo = (text: string | undefined): string | undefined =>
-      files.find((file) => before[file] === undefined && readIfExists(file) === text)
-    for (const file of files) {
-      const [now, text] = [readIfExists(file), before[file]]
-      if (now === null || now === text) continue
-      if (!leadsTo(worktree, now, repo) && !commands.some((command) => installs(command, basename(file)))) continue
-      if (!namesPlace(worktree, now)) {
-        const kept = keepText(repo, file, now)
-        tell(`This task had set up the hook ${basename(file)}. It was taken out and is kept in ${kept}.`)
+    const movedTo = (text: string): string | undefined =>
+      files.find((file) => before[file] === undefined && hookAt(file) === text)
+    const known = Object.keys(before).filter((file) => file !== HOOKS_SETTING)
+    for (const file of new Set([...known, ...files])) {
+      const [name, now, text] = [basename(file), hookAt(file), before[file]]
+      if (now === text) continue
+      const moved = text === undefined ? undefined : movedTo(text)
+      if (isTasks(repo, worktree, name, now ?? text ?? '', commands)) {
+        if (now === undefined) tell(`This task had removed the hook ${name}. It is there again.`)
+        else if (!namesPlace(worktree, now)) {
+          const kept = keepHook(repo, name, now)
+          tell(`This task had set up the hook ${name}. It was taken out and is kept in ${kept}.`)
+        }
+        if (text === undefined) rmSync(file)
+        else if (moved) renameSync(moved, file)
+        else writeHook(file, text)
+      } else if (text !== undefined || !name.includes('.')) {
+        const done = now === undefined ? 'removed' : text === undefined ? 'set up' : 'replaced'
+        const kept = text === undefined ? '' : ` What it held is kept in ${moved ?? keepHook(repo, name, text)}.`
+        tell(`The hook ${name} was ${done} while this task was at work, and it may have done that.${kept}`)
       }
-      const moved = movedTo(text)
-      if (text === undefined) rmSync(file)
-      else if (moved) renameSync(moved, file)
-      else writeFileSync(file, text)
-    }
-    const hooks = await hooksFolder(repo)
-    for (const [file, text] of Object.entries(before)) {
-      const [now, moved] = [readIfExists(file), movedTo(text)]
-      if (dirname(file) !== hooks || now === text || (now !== null && !moved)) continue
-      const kept = moved ?? keepText(repo, file, text)
-      tell(`The hook ${basename(file)} was ${now === null ? 'removed' : 'replaced'}. What it held is kept in ${kept}.`)
     }
   } catch (error) {
     console.warn('A hook of the user may still lead to a worktree', error)
   }
 }
 
+const LINK = 'link to '
+
+/** Its text, or where it leads. */
+function hookAt(file: string): string | undefined {
+  const isLink = lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
+  return isLink ? LINK + resolve(dirname(file), readlinkSync(file)) : (readIfExists(file) ?? undefined)
+}
+
+function writeHook(file: string, text: string): void {
+  if ([text, hookAt(file)].some((each) => each?.startsWith(LINK))) rmSync(file, { force: true })
+  if (text.startsWith(LINK)) symlinkSync(relative(dirname(file), text.slice(LINK.length)), file)
+  else writeFileSync(file, text, { mode: 0o755 })
+}
+
 /** Gives the path of a copy that nothing replaces. */
-function keepText(repo: string, file: string, text: string): string {
-  const kept = join(commonGitDir(repo), OWN_FILES.keptHooks, `${basename(file)}-${sha256(text).slice(0, 8)}`)
+function keepHook(repo: string, name: string, text: string): string {
+  const kept = join(commonGitDir(repo), OWN_FILES.keptHooks, `${name}-${sha256(text).slice(0, 8)}`)
   mkdirSync(dirname(kept), { recursive: true })
-  writeFileSync(kept, text, { mode: 0o755 })
+  writeHook(kept, text)
   return kept
 }
 
-/** As "pre-commit install" does, or whoever writes the file. */
-function installs(command: string, hook: string): boolean {
-  return command.includes(`hooks/${hook}`) || (/\binstall\b/.test(command) && command.includes(hook))
+function isTasks(repo: string, worktree: string, name: string, text: string, commands: readonly string[]): boolean {
+  const steps = commands.flatMap(stepsOf)
+  const tools = steps.flatMap((step) => INSTALLS.exec(step)?.[1] ?? [])
+  if (namesPlace(worktree, text) || tools.some((tool) => text.includes(tool))) return true
+  const written = steps.flatMap(writtenBy)
+  // After "cd" it may be any file of that name, unless the hook needs something that only the worktree has.
+  return (
+    written.some((path) => HOOK.exec(path)?.[1] === name) || (written.includes(name) && needsTask(repo, worktree, text))
+  )
 }
 
-/** A hook may also call a tool whose settings are part of the task, and fails without them. */
-function leadsTo(worktree: string, text: string, repo: string): boolean {
+/** "pre-commit install" */
+const INSTALLS = /^(?:\S+ ){0,2}?(?:\S*\/)?(pre-commit|lefthook|overcommit|husky|lfs) (?:un|--)?install\b/
+
+/** "$(git rev-parse --git-common-dir)/hooks/pre-commit" */
+const HOOK = /(?:\.git\/|[$`][^/]*\/)(?:hooks\/)?([^/)`,]+)[)`,]*$/
+
+const WRITERS = /^(?:tee|cp|ln|install|mv|rm|sed -i|chmod|edit)\b/
+
+/** The files that a command writes, moves or removes. Most commands only look at those that they name. */
+function writtenBy(step: string): readonly string[] {
+  const [run = '', ...targets] = step.split(/\s*>+\s*/)
+  // What is copied stays as it is, and may keep its name: "cp hooks/pre-commit .git/hooks".
+  const copied = run.replace(/^(?:cp|ln|install) .*?([^\s/]+) (\S*hooks\)?)\/?$/, 'cp $2/$1')
+  const changed = WRITERS.test(run) ? copied.replace(/^(?:cp|ln|install) .* /, '') : ''
+  return [...changed.split(' '), ...targets.map((target) => target.split(' ')[0]!)]
+}
+
+/** A hook may call a tool whose settings are part of the task, and fails without them. */
+function needsTask(repo: string, worktree: string, text: string): boolean {
   const names = text.match(/[\w-]*[./][\w./-]*/g) ?? []
-  const isOnlyThere = (name: string): boolean =>
-    existsSync(join(worktree, name)) && !existsSync(join(repo, name)) && !(isAbsolute(name) && existsSync(name))
-  return namesPlace(worktree, text) || names.some(isOnlyThere)
+  return names.some(
+    (name) =>
+      existsSync(join(worktree, name)) && !existsSync(join(repo, name)) && !(isAbsolute(name) && existsSync(name)),
+  )
 }
 
-/** Such a folder may be only in the worktree, or whole only there: git-lfs writes its hooks to wherever the setting leads. */
+/** "npx husky" may lead it to a folder that only the worktree has. In the user's checkout, git-lfs then writes its own hooks there. */
 async function returnHooksSetting(repo: string, worktree: string, before: string): Promise<void> {
   if (before === (await hooksSetting(repo))) return
   const folder = await hooksFolder(repo)
-  const missing = namesIn(join(worktree, relative(repo, folder))).filter((name) => !existsSync(join(folder, name)))
-  if (existsSync(folder) && missing.length === 0 && !namesPlace(worktree, folder)) return
-  await git(repo, ['config', '--unset-all', HOOKS_SETTING])
+  const isEmpty = namesIn(folder).every((name) => readIfExists(join(folder, name))?.includes('git lfs'))
+  const isOnlyThere = isEmpty && namesIn(join(worktree, relative(repo, folder))).length > 0
+  if (!isOnlyThere && !namesPlace(worktree, folder)) return
+  await runGit(repo, ['config', '--unset-all', HOOKS_SETTING])
   // Elsewhere it may stand in the settings for all of the user's repositories.
-  if ((await hooksSetting(repo)) !== before) await git(repo, ['config', HOOKS_SETTING, before])
+  if (before !== '' && (await hooksSetting(repo)) !== before) await git(repo, ['config', HOOKS_SETTING, before])
 }
 
 async function hooksSetting(repo: string): Promise<string> {
   return (await settingValues(repo, HOOKS_SETTING)).at(-1) ?? ''
 }
 
-async function hooksOf(repo: string): Promise<readonly string[]> {
-  const hooks = await hooksFolder(repo)
+/** Others lie among the project's files, of which each worktree has its own, or serve all of the user's repositories. */
+function hooksOf(repo: string): readonly string[] {
+  const hooks = join(commonGitDir(repo), 'hooks')
   return namesIn(hooks).map((name) => join(hooks, name))
 }
 
