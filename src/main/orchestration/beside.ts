@@ -2,7 +2,7 @@ import type { StoredEvent } from '../../shared/types.ts'
 import { latestRun, listRunEvents } from '../db/runs.ts'
 import { saveWorkNote, workNote } from '../db/tasks.ts'
 import { type Before, type Beside, settleRepository } from '../git/worktrees/besideRepository.ts'
-import { isSaid } from '../git/worktrees/beside/said.ts'
+import { stepsOf } from '../git/worktrees/beside/ran.ts'
 import { logOnLatestRun } from './control.ts'
 import { extractDecisions } from './replies.ts'
 import type { TaskRun } from './taskRun.ts'
@@ -10,10 +10,17 @@ import type { TaskRun } from './taskRun.ts'
 /** A task with a worktree of its own. */
 type Place = Pick<TaskRun, 'task' | 'repoPath' | 'cwd'>
 
+// Of tools other than the shell, only the file or what they look for is known.
+const LOOKS = /read|view|list|find|search|grep|glob|fetch/i
+const EDITS = /edit|write|replace/i
+
 /** What `besideRepository` has to know of a worker's run or, with `filesStay: false`, of the project's checks. */
 export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Beside {
   const commands = (): readonly string[] =>
-    latestEvents(id).flatMap((event) => (event.type === 'tool' ? [event.input] : []))
+    latestEvents(id).flatMap((event) => {
+      if (event.type !== 'tool' || LOOKS.test(event.name)) return []
+      return EDITS.test(event.name) ? `edit ${event.input}` : event.input
+    })
   return {
     repo: repoPath,
     worktree: cwd,
@@ -29,7 +36,8 @@ export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Besi
     },
     commands,
     dropped: (listed) => {
-      if (isSaid(commands(), 'stash', 'clear')) return listed
+      const steps = commands().flatMap(stepsOf)
+      if (steps.some((step) => /^git (?:-\S+ \S+ )*stash clear\b/.test(step))) return listed
       const printed = latestEvents(id).flatMap((event) => (event.type === 'tool_result' ? [event.output] : []))
       const told = printed.flatMap((text) => [...text.matchAll(/\bDropped \S+ \(([0-9a-f]{40,64})\)/g)])
       return told.map(([, commit = '']) => commit)
