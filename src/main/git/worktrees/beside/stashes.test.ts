@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { fakeGit } from '../../../../../tests/support/fakeGit.ts'
 import { makeFolder, makeRepo, makeWorktree, type TestRepo } from '../../../../../tests/support/repos.ts'
 import { watchStashes } from './stashes.ts'
@@ -149,6 +149,25 @@ test('a stash of the user that a worker unpacks with conflicts is taken out of i
   expect(['a.txt', 'b.txt', 'new.txt'].map(worker.read)).toEqual(['task\n', '1\n', 'worker\n'])
   expect([worker.git('status', '--porcelain'), user.git('show', 'stash:a.txt')]).toEqual(['?? new.txt', 'mine'])
 })
+
+test.each(['--detach', 'side'])(
+  'a stash that the user makes after "git checkout %s" is not the worker’s',
+  async (place) => {
+    const user = makeRepo({ 'a.txt': 'a\n' })
+    user.git('branch', 'side')
+    const worker = makeWorktree(user)
+    const sendBack = await watchStashes(worker.path)
+    vi.stubEnv('GIT_COMMITTER_DATE', '@1000000000 +0000')
+    for (const branch of ['side', '-']) worker.git('checkout', '--quiet', branch)
+    vi.unstubAllEnvs()
+    user.git('checkout', '--quiet', place)
+    user.write({ 'a.txt': 'user\n' })
+    user.git('stash')
+    user.git('checkout', '--quiet', 'main')
+    expect([await sendBack(), worker.read('a.txt')]).toEqual([[], 'a\n'])
+    expect(user.git('show', 'stash:a.txt')).toBe('user')
+  },
+)
 
 test('another task’s worktree may be removed while a worker’s stash is looked for there', async () => {
   const user = makeRepo({ 'a.txt': 'a\n' })

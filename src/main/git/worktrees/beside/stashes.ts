@@ -130,10 +130,11 @@ export async function returnStashes(
   const all = await entriesOf(worktree, [...seen.map(toCommit), ...listed, ...told])
   if (all.length === 0) return []
   const ended = { worktree, start, before, told, listed }
-  const branches = await branchesOf(worktree)
+  const branchesAt = await whereabouts(worktree)
   const isNew = ({ commit }: StashEntry): boolean => !before.includes(commit)
-  const isOwn = (entry: StashEntry): boolean =>
-    wasMadeOn(branch, entry.subject) || (isNew(entry) && branches.some((name) => wasMadeOn(name, entry.subject)))
+  const isOwn = (entry: Stash): boolean =>
+    wasMadeOn(branch, entry.subject) ||
+    (isNew(entry) && branchesAt(entry.time).some((name) => wasMadeOn(name, entry.subject)))
   const others = all.filter((entry) => !isOwn(entry))
   // The newest first: it may hold what is in earlier ones.
   const own = all.filter((entry) => isOwn(entry) && isNew(entry)).reverse()
@@ -249,15 +250,21 @@ async function takeOutConflicting(
 
 const toCommit = ({ commit }: StashEntry): string => commit
 
+interface Stash extends StashEntry {
+  /** In seconds. */
+  readonly time: number
+}
+
 /**
  * Stashes by what git has written into them: on which branch they were made. The list calls them whatever a tool likes, such
  * as one that keeps a copy while a commit's hook formats the files.
  */
-async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly StashEntry[]> {
+async function entriesOf(worktree: string, commits: readonly string[]): Promise<readonly Stash[]> {
   if (commits.length === 0) return []
-  const log = ['log', '--no-walk=unsorted', '--ignore-missing', '--format=%H %s', ...new Set(commits), '--']
+  const log = ['log', '--no-walk=unsorted', '--ignore-missing', '--format=%H %ct %s', ...new Set(commits), '--']
   const lines = await readGit(worktree, log).catch(() => '')
-  return Array.from(lines.matchAll(/^(\S+) (.*)$/gm), ([, commit = '', subject = '']) => ({ commit, subject }))
+  const entries = lines.matchAll(/^(\S+) (\d+) (.*)$/gm)
+  return Array.from(entries, ([, commit = '', time, subject = '']) => ({ commit, time: Number(time), subject }))
 }
 
 function wasMadeOn(branch: string, subject: string): boolean {
@@ -367,13 +374,29 @@ function readEntries(log: string): readonly StashEntry[] {
   return Array.from(subjects, ([commit, subject]) => ({ commit, subject }))
 }
 
-/** Where the worktree has been: agents like to work on branches of their own making, or on none. Others stash on theirs. */
-async function branchesOf(worktree: string): Promise<readonly string[]> {
-  const moves = readIfExists(join(resolveGitDir(worktree), 'logs/HEAD')) ?? ''
-  const ends = /\t(?:checkout: moving from|Branch: renamed) (?:refs\/heads\/)?(\S+) to (?:refs\/heads\/)?(\S+)$/gm
-  const names = [...moves.matchAll(ends)].flatMap(([, from = '', to = '']) => [from, to])
+const MOVES =
+  /> (\d+) \S+\t(?:(?:checkout: moving from|Branch: renamed) (?:refs\/heads\/)?(\S+) to|rebase.* returning to) (?:refs\/heads\/)?(\S+)$/gm
+
+/**
+ * Tells on which branch the worktree was at a time: agents like to work on branches of their own making, or on none, and to look at
+ * others. There the user may stash, too.
+ */
+async function whereabouts(worktree: string): Promise<(time: number) => readonly string[]> {
+  const log = readIfExists(join(resolveGitDir(worktree), 'logs/HEAD')) ?? ''
+  const moves = Array.from(log.matchAll(MOVES), ([, at, from = NO_BRANCH, to = '']) => ({
+    at: Number(at),
+    from: /^[0-9a-f]{40,64}$/.test(from) ? NO_BRANCH : from,
+    to,
+  }))
   const others = (await checkoutsOf(worktree)).filter(({ path }) => path !== worktree)
-  return [...names, NO_BRANCH].filter((name) => others.every(({ branch }) => branch !== name))
+  return (time) => {
+    const names = [...moves, undefined].flatMap((next, index) => {
+      const last = moves[index - 1]
+      const isThen = (last?.at ?? 0) <= time && time <= (next?.at ?? Infinity)
+      return isThen ? [last?.to, next?.from] : []
+    })
+    return names.filter((name) => name !== undefined).filter((name) => others.every(({ branch }) => branch !== name))
+  }
 }
 
 function onChange(folder: string, look: () => void): () => void {
