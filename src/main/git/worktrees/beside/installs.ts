@@ -37,8 +37,13 @@ export async function returnInstalls(repo: string, worktree: string, before: Ins
   for (const { source, files, inPlace } of turned) {
     // A copy of the task's code works for as long as nobody installs another.
     if (!inPlace && !isReplaced) continue
+    // "setup.py develop" notes all projects in one file, and the user may have installed another.
+    const lines = source.endsWith('.pth') ? (readIfExists(source) ?? '').split('\n') : []
+    const others = lines.filter((line) => line !== '' && !namesPlace(worktree, line))
     for (const file of [...files, source]) if (!isFolder(file)) rmSync(file, { force: true })
     if (source.endsWith('.json')) rmSync(dirname(source), { recursive: true, force: true })
+    const added = others.filter((line) => !before[source]?.split('\n').includes(line))
+    if (added.length > 0) writeFileSync(source, `${before[source] ?? ''}${added.join('\n')}\n`)
   }
   for (const [file, text] of Object.entries(before)) {
     if (existsSync(file)) continue
