@@ -33,6 +33,7 @@ test.each([
   [`git config --global user.name Agent; ${CLEAN}`, 'emptied the list of stashes'],
   [`git branch -D feature/x; git tag -d v1; ${CLEAN}`, 'had deleted what is there again: branch feature/x'],
   ['git branch | grep -v -e main -e kivo | xargs git branch -D', 'there again: branch feature/x'],
+  ['git for-each-ref --format="delete %(refname)" refs/heads/feature | git update-ref --stdin', 'branch feature/x'],
 ])(
   'the user has all stashes and branches after a worker’s "%s", also when the core was killed',
   async (command, told) => {
