@@ -84,6 +84,14 @@ test('what the user deletes meanwhile stays deleted, and the card tells how to h
   expect(user.git('for-each-ref', 'refs/kivo')).toBe('')
 })
 
+test('a user whose branch gets another name is on it again', async () => {
+  const user = makeUser()
+  const place = makeWorktree(user)
+  const beside = { ...checks(place.path), commands: () => ['git branch -m main trunk'] }
+  await besideRepository(beside, async () => place.git('branch', '-m', 'main', 'trunk'))
+  expect(user.git('status', '--short', '--branch')).toBe('## main')
+})
+
 /** Two tasks, and what the user is told. */
 function makeTasks(...users: readonly TestRepo[]): readonly [one: Beside, other: Beside, notes: readonly string[]] {
   const notes: string[] = []

@@ -87,6 +87,7 @@ export async function returnRefs(
       ? remotes.some((remote) => name.startsWith(`${remote}/`)) || (hasPruned && left.has(folderOf(ref)))
       : isRemoved('update-ref', ref) || isRemoved(kind, name)
   const back = await create(repo, gone.filter(isOwn))
+  if (back.length > 0) await returnCheckout(repo, back)
   const told = back.filter(({ kind }) => kind !== 'remote').map(({ kind, name }) => `${kind} ${name}`)
   if (told.length > 0) tell(`This task had deleted what is there again: ${told.join(', ')}.`)
   atWork.delete(worktree)
@@ -97,6 +98,13 @@ export async function returnRefs(
   if (others.length === 0) return
   const ways = others.map(({ kind, name, id }) => `\`git ${kind} ${name} ${id.slice(0, 10)}\``)
   tell(`Deleted while this task was at work, and it may have done that. To have them again: ${ways.join(', ')}.`)
+}
+
+/** When a branch gets another name, git takes the checkout along that is on it. */
+async function returnCheckout(repo: string, back: readonly Gone[]): Promise<void> {
+  const { stdout } = await runGit(repo, ['log', '--walk-reflogs', '-1', '--format=%H %gs', 'HEAD', '--'])
+  const branch = back.find(({ ref, id }) => stdout.startsWith(`${id} Branch: renamed ${ref} to `))
+  if (branch) await git(repo, ['symbolic-ref', 'HEAD', branch.ref])
 }
 
 interface Gone {
