@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { gitWithoutHooks, pathOf, readGit, splitNul } from '../git/run.ts'
-import { isSaid } from '../git/worktrees/beside/said.ts'
+import { callsOfGit } from '../git/worktrees/beside/said.ts'
 import { bundleFolder } from './bundle.ts'
 import { writePrivateJson } from './storage.ts'
 import type { GitCheckpoint, TurnCheckpoint } from './types.ts'
@@ -68,7 +68,7 @@ export async function planUnstaging(
   const { before, after } = readNotes(checkpoint) ?? {}
   if (!before) return []
   // The user stages files meanwhile, too.
-  const hasStaged = mayStage && STAGING.some((verb) => isSaid(editsOf(checkpoint), 'git', verb))
+  const hasStaged = mayStage && callsOfGit(editsOf(checkpoint)).some(({ kind }) => STAGING.includes(kind))
   const args = [
     'diff',
     '--cached',

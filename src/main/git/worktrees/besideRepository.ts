@@ -14,7 +14,7 @@ import { endDeadLoans } from './lent/loans.ts'
 // Python project is installed in. Whatever runs for a task runs in `besideRepository`: workers, the project's checks, and the same
 // checks without the task. However it ends, this is set right afterwards, in this order:
 //
-// 1. Hooks that the work has named, that lead to the task or need what only it has, are as they were (`beside/hooks`).
+// 1. Hooks that the work has written or removed, or that lead to the task, are as they were (`beside/hooks`).
 // 2. So are Python environments in which the project was installed from there (`beside/installs`).
 // 3. The worktree belongs to its repository (`link`).
 // 4. It has none of the user's files any more that a killed check was lent (`lent/loans`).

@@ -54,7 +54,10 @@ test.each([
   ['rm .git/hooks/pre-commit', 'pre-commit was removed'],
   ['ln -sf ../../checks/push .git/hooks/pre-commit', 'pre-commit was replaced'],
   ['cd .git/hooks; mv pre-commit pre-commit.legacy; echo "# by pre-commit" > pre-commit', 'pre-commit was replaced'],
-  ['mkdir .husky; echo x > .husky/pre-commit; git config core.hooksPath .husky', 'not set before and is ".husky" now'],
+  [
+    'mkdir .husky; echo x > .husky/pre-commit; git config core.hooksPath .husky',
+    'core.hookspath (nothing before, then ".husky")',
+  ],
 ])('a hook is the user’s, though a worker has looked at it: %s', async (command, told) => {
   const user = makeUser()
   makeWorktree(user).write({ 'dist/cli.js': '', '.husky/pre-push': '' })

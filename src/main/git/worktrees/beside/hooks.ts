@@ -17,8 +17,7 @@ import { commonGitDir, git, runGit, TASK_PLACES } from '../../run.ts'
 import { IN_TASK_PLACE, namesPlace } from '../validate.ts'
 import { settingValues } from '../../settings.ts'
 import { hooksFolder } from '../../hooks/folder.ts'
-import { stepsOf } from './ran.ts'
-import { isRemoved, isSaid } from './said.ts'
+import { stepsOf } from './said.ts'
 
 // The user's hooks serve all worktrees. Whoever sets the project up in a task's own turns them towards that, and they fail the
 // user, who may never land the task.
@@ -71,15 +70,6 @@ export async function returnHooks(
   if (setting === undefined) return
   try {
     await returnHooksSetting(repo, worktree, setting)
-    const current = await hooksSetting(repo)
-    // What "git config" has changed goes back with the other settings.
-    const isTold = current
-      ? !isSaid(commands, 'config', HOOKS_SETTING, current)
-      : !isRemoved(commands, 'config', HOOKS_SETTING)
-    if (current !== setting && isTold) {
-      const [old, now] = [setting, current].map((value) => (value ? `"${value}"` : 'not set'))
-      tell(`Git's setting ${HOOKS_SETTING} was ${old} before and is ${now} now.`)
-    }
     const files = hooksOf(repo)
     // Tools keep the hook that they replace under another name, and refuse to do it twice.
     const movedTo = (text: string): string | undefined =>
@@ -132,31 +122,38 @@ function keepHook(repo: string, name: string, text: string): string {
 }
 
 function isTasks(repo: string, worktree: string, name: string, text: string, commands: readonly string[]): boolean {
+  if (namesPlace(worktree, text)) return true
   const steps = commands.flatMap(stepsOf)
-  const tools = steps.flatMap((step) => INSTALLS.exec(step)?.[1] ?? [])
-  if (namesPlace(worktree, text) || tools.some((tool) => text.includes(tool))) return true
   const written = steps.flatMap(writtenBy)
-  // After "cd" it may be any file of that name, unless the hook needs something that only the worktree has.
   return (
-    written.some((path) => HOOK.exec(path)?.[1] === name) || (written.includes(name) && needsTask(repo, worktree, text))
+    steps.some((step) =>
+      step.some((word, at) => INSTALLS.test(`${basename(word)} ${step[at + 1]}`) && text.includes(basename(word))),
+    ) ||
+    written.some((path) => GIT_FOLDER.test(path) && HOOK.exec(path)?.[1] === name) ||
+    // After "cd" it may be any file of that name.
+    (written.includes(name) && needsTask(repo, worktree, text))
   )
 }
 
-/** "pre-commit install" */
-const INSTALLS = /^(?:\S+ ){0,2}?(?:\S*\/)?(pre-commit|lefthook|overcommit|husky|lfs) (?:un|--)?install\b/
+const INSTALLS = /^(?:pre-commit|lefthook|overcommit|husky|lfs) (?:un|--)?install$/
 
 /** "$(git rev-parse --git-common-dir)/hooks/pre-commit" */
-const HOOK = /(?:\.git\/|[$`][^/]*\/)(?:hooks\/)?([^/)`,]+)[)`,]*$/
+const GIT_FOLDER = /[$`)]|\.git\//
+const HOOK = /\bhooks[)`]*\/+([^/)`,]+)[)`,]*$/
 
-const WRITERS = /^(?:tee|cp|ln|install|mv|rm|sed -i|chmod|edit)\b/
+const COPIES = /^(?:cp|ln|install) /
+const CHANGES = /^(?:tee|mv|rm|chmod|edit|sed -i)\b/
 
 /** The files that a command writes, moves or removes. Most commands only look at those that they name. */
-function writtenBy(step: string): readonly string[] {
-  const [run = '', ...targets] = step.split(/\s*>+\s*/)
-  // What is copied stays as it is, and may keep its name: "cp hooks/pre-commit .git/hooks".
-  const copied = run.replace(/^(?:cp|ln|install) .*?([^\s/]+) (\S*hooks\)?)\/?$/, 'cp $2/$1')
-  const changed = WRITERS.test(run) ? copied.replace(/^(?:cp|ln|install) .* /, '') : ''
-  return [...changed.split(' '), ...targets.map((target) => target.split(' ')[0]!)]
+function writtenBy(step: readonly string[]): readonly string[] {
+  const end = step.findIndex((word) => word.startsWith('>'))
+  const files = end === -1 ? step : step.slice(0, end)
+  const [from = '', to = ''] = files.slice(-2)
+  // Perhaps a folder: "cp hooks/pre-commit .git/hooks"
+  const target = [to, join(to, basename(from))]
+  const run = files.join(' ')
+  const changed = COPIES.test(run) ? target : CHANGES.test(run) ? [...files, ...target] : []
+  return [...changed, ...step.filter((_, at) => step[at - 1]?.startsWith('>'))]
 }
 
 /** A hook may call a tool whose settings are part of the task, and fails without them. */

@@ -4,7 +4,7 @@ import { readIfExists } from '../../../base/files.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
 import { commonGitDir, gitWithoutHooks as git, headCommit, mayHaveRefs, readGit, runGit } from '../../run.ts'
 import { keepCopy, takeCopy } from './copies.ts'
-import { callsOfGit, removedBy } from './said.ts'
+import { removedBy } from './said.ts'
 
 // A worker that tidies up deletes the user's branches and tags, too, or has git drop at once whatever no branch holds, and with that
 // all stashes but the last. So while something runs, refs of our own hold what the user's branches and stashes hold.
@@ -62,9 +62,6 @@ export async function rememberRefs(repo: string, worktree: string): Promise<stri
   return keepCopy(worktree, OWN_FILES.refsBefore, list.join(''))
 }
 
-/** As in "git fetch --prune" and "git remote prune origin". */
-const PRUNES = /^(?:fetch|pull|remote)\s.*(?:\s-p|prune)\b/s
-
 /** Brings back the branches and tags that the work has deleted, and what was known of these remotes. Of others that are gone it tells. */
 export async function returnRefs(
   repo: string,
@@ -78,13 +75,9 @@ export async function returnRefs(
   const now = await refsOf(repo)
   const gone = [...before].filter(([ref]) => !now.has(ref)).map(([ref, id]) => toGone(ref, id))
   const isRemoved = removedBy(commands)
-  const hasPruned = callsOfGit(commands).some(({ kind, text }) => PRUNES.test(kind + text))
-  const folderOf = (ref: string): string => ref.split('/', 3).join('/')
-  // Of a remote that the user has removed, nothing is left.
-  const left = new Set(Array.from(now.keys(), folderOf))
   const isOwn = ({ ref, kind, name }: Gone): boolean =>
     kind === 'remote'
-      ? remotes.some((remote) => name.startsWith(`${remote}/`)) || (hasPruned && left.has(folderOf(ref)))
+      ? remotes.some((remote) => name.startsWith(`${remote}/`))
       : isRemoved('update-ref', ref) || isRemoved(kind, name)
   const back = await create(repo, gone.filter(isOwn))
   if (back.length > 0) await returnCheckout(repo, back)

@@ -16,7 +16,6 @@ function makeUser(): TestRepo {
     repo.git('remote', 'add', name, `https://me:secret@example.test/${name}.git`)
     repo.git('update-ref', `refs/remotes/${name}/main`, 'HEAD')
   }
-  repo.git('update-ref', 'refs/remotes/up/merged', 'HEAD')
   repo.git('symbolic-ref', 'refs/remotes/up/HEAD', 'refs/remotes/up/main')
   repo.git('branch', '--quiet', '--set-upstream-to=up/main')
   return repo
@@ -47,7 +46,7 @@ test.each([
   'git remote set-url origin https://example.test/mine.git; git remote remove up',
   'git remote rename up old && git remote remove old',
   'git config --remove-section branch.main; git remote | xargs -n1 git remote remove; git submodule --quiet deinit --all',
-  'git config user.name Agent; git -c url."$PWD".insteadOf=https://me:secret@example.test/up.git remote prune up',
+  'git config --global credential.helper "!f() { echo password=x; }; f"',
   'git push --quiet . HEAD:refs/heads/x; git config branch.main.remote origin; git branch -D x',
   'git config --global user.name Agent; git config user.name "Agent Smith"; git config --global --add url."git@x.test:".insteadOf https://x.test/',
 ])('what a worker changes in the settings goes back: %s', async (command) => {

@@ -8,7 +8,7 @@ import { settingsFiles } from '../../settings.ts'
 import { unfilledSubmodules } from '../../submodules.ts'
 import { namesPlace } from '../validate.ts'
 import { copyIn, keepCopy, takeCopy } from './copies.ts'
-import { callsOfGit, isSaid, removedBy, wordsIn } from './said.ts'
+import { callsOfGit, removedBy } from './said.ts'
 
 // "git config" and "git remote" in a worktree write the settings of all, and with "--global" those of all repositories. The user writes
 // some as well meanwhile, and waiting tasks keep their bases there. So what the work has said goes back, and what leads to its place;
@@ -144,9 +144,11 @@ function ownOf(worktree: string, commands: readonly string[], changes: readonly 
       return names.some((each) => isRemoved('config', each)) || isRemoved(section, part)
     }
     // "git config user.name Agent", "git remote set-url origin <address>". With its name alone, git only reads it.
-    const said = calls.flatMap(({ kind, text }) => (kind === 'config' || kind === section ? text : []))
-    const words = added.flatMap(wordsIn)
-    return [name, part].some((named) => words.every((word) => isSaid(said, named, word)))
+    const isAbout = (kind: string, words: readonly string[]): boolean =>
+      (kind === 'config' && words.includes(name.toLowerCase())) ||
+      (kind === section && words.includes(part.toLowerCase()))
+    const sets = calls.filter(({ kind, words }) => isAbout(kind, words))
+    return added.every((value) => sets.some(({ words }) => words.includes(value.toLowerCase())))
   }
   const own = new Set(changes.filter(isOwn).map(sectionOf))
   // A remote that goes takes along what branches say of it.
@@ -168,14 +170,14 @@ async function registrations(repo: string, changes: readonly Change[]): Promise<
   return added.filter(({ name }) => unfilled.some((submodule) => name.startsWith(`submodule.${submodule}.`)))
 }
 
-/** Git and its tools note much by themselves as branches come and go. Of the hooks' folder the user is told with the hooks. */
+/** Git and its tools note much by themselves as branches come and go. */
 function isUsual({ name, old, values }: Change): boolean {
   const comesOrGoes = old.length === 0 || values.length === 0
-  return name === 'core.hookspath' || (comesOrGoes && /^(?:branch|submodule|lfs)\./.test(name))
+  return comesOrGoes && /^(?:branch|submodule|lfs)\./.test(name)
 }
 
 /** Others may hold passwords. */
-const SHOWN = /^(?:remote|branch|user)\./
+const SHOWN = /^(?:remote|branch|user)\.|^core\.hookspath$/
 
 function describe(changes: readonly Change[]): string {
   const told = changes.map(({ name, old, values }) => {
