@@ -336,6 +336,16 @@ test.each<readonly [string, string, readonly string[], Readonly<Record<string, r
   }).toEqual(brought)
 })
 
+test('what the user has taken out of a squashed task stays out when the task gets a server’s news', async () => {
+  const [repo, tree, branch] = await begun(() => undefined)
+  repo.git('merge', '-q', '--squash', branch)
+  repo.commit('Squashed')
+  repo.commit('Correct', { new: null })
+  repo.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  tree.git('merge', '-q', '--no-edit', 'origin/main')
+  expect((await diffSummary(repo.path, tree.path)).files).toEqual([])
+})
+
 test('a task lands on another branch of a shallow clone', async () => {
   const origin = makeRepo()
   origin.git('switch', '--quiet', '--create', 'release')
