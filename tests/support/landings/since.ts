@@ -81,14 +81,20 @@ async function play(seed: number, told: string[]): Promise<void> {
   ] as const) {
     git('config', name, value)
   }
-  const remote = join(makeFolder(), 'remote.git')
-  git('clone', '-q', '--bare', '.', remote)
-  git('remote', 'add', 'origin', remote)
-  git('fetch', '-q')
-  git('branch', '-q', '-u', 'origin/main')
+  // Where colleagues push: to the user's own server, or to the one behind the user's fork
+  const theirs = pick(['origin', 'upstream'])
+  const trunk = `${theirs}/main`
+  for (const name of new Set(['origin', theirs])) {
+    const remote = join(makeFolder(), 'remote.git')
+    git('clone', '-q', '--bare', '.', remote)
+    git('remote', 'add', name, remote)
+  }
+  git('fetch', '-q', '--all')
+  const follows = chance(50)
+  if (follows) git('branch', '-q', '-u', 'origin/main')
   git('remote', 'set-head', 'origin', 'main')
   const server = openRepo(makeFolder())
-  server.git('clone', '-q', remote, '.')
+  server.git('clone', '-q', git('remote', 'get-url', theirs), '.')
 
   const newBranch = (from?: Branch): Branch => ({
     gone: new Set(from?.gone),
@@ -102,6 +108,7 @@ async function play(seed: number, told: string[]): Promise<void> {
   ])
   const current = (): string => git('branch', '--show-current')
   const here = (): Branch => branches.get(current())!
+  tell(`follows ${follows ? 'origin' : 'nothing'}, and colleagues push to ${theirs}`)
 
   /** Does something to a branch. What vanishes by a correction is to stay away. */
   const change = (repo: TestRepo, corrects: boolean, act: () => void, from?: Branch): boolean => {
@@ -180,14 +187,9 @@ async function play(seed: number, told: string[]): Promise<void> {
       app: text.replace(new RegExp(`^B${line} .*\n`, 'm'), (found) => `${found}${who}${edits} is mine\n${usual()}`),
     })
   }
-  const isPushed = (): boolean => {
-    try {
-      git('merge-base', '--is-ancestor', 'HEAD', 'origin/main')
-      return true
-    } catch {
-      return false
-    }
-  }
+  const isPushed = (): boolean => git('branch', '-r', '--list', '*/main', '--contains') !== ''
+  /** Whether colleagues have pushed more. */
+  const lacksNews = (commit = 'HEAD'): boolean => git('rev-list', '-1', `${commit}..${trunk}`) !== ''
   const hasParent = (): boolean => git('rev-list', '--parents', '-1', 'HEAD').split(' ').length === 2
   const amends = (): boolean => !isPushed() && hasParent() && chance(50)
 
@@ -198,12 +200,25 @@ async function play(seed: number, told: string[]): Promise<void> {
   let removed = new Set<string>()
   /** Had landed where the card went on, or on what was merged into it. Elsewhere it may stay away. */
   let settled = new Set<string>()
+  /** What the card has got from the colleagues' branch. On another branch than that it is the card's to bring. */
+  let [got, lost] = [new Set<string>(), new Set<string>()]
+  /** It began by merging that into a fork, and so brings it everywhere. */
+  let isUpdate = false
   let began = ''
   let isCopied = false
   let steps = 0
   const settle = (tokens: ReadonlySet<string>): void => {
     for (const token of own) if (tokens.has(token)) settled.add(token)
   }
+  const get = (now: ReadonlySet<string>, before: ReadonlySet<string>): void => {
+    for (const token of without(now, before, own)) (isUpdate || token.startsWith('N') ? own : got).add(token)
+    for (const token of without(before, now, removed)) (isUpdate ? removed : lost).add(token)
+  }
+  /** What the card may bring to the branch that is checked out, and take out there. */
+  const wanted = (): readonly [ReadonlySet<string>, ReadonlySet<string>] =>
+    began === 'main' || current() === 'main'
+      ? [own, removed]
+      : [new Set([...own, ...got]), new Set([...removed, ...lost])]
   const follow = async (): Promise<boolean> => {
     steps += 1
     const [n, line] = [steps, steps * 10]
@@ -218,12 +233,19 @@ async function play(seed: number, told: string[]): Promise<void> {
       inFile(`B${200 + line}`, `/^B${200 + line} /a T${n}-8 is listed`),
     ].filter((_, index) => index === n % 4 || chance(50))
     if (undo) parts.push(inFile(undo, `/^${undo} /d`))
-    tell(`word ${n}${undo ? `, which takes ${undo} out` : ''}`)
-    if (!place) [own, removed, settled, began, isCopied] = [new Set(), new Set(), new Set(), current(), false]
+    const merges = !place && lacksNews() && chance(50)
+    if (merges) parts.splice(0, chance(30) ? 9 : 0, `(git merge -q --no-edit ${trunk} || git merge --abort)`)
+    tell(`word ${n}${merges ? ', which merges first' : ''}${undo ? `, which takes ${undo} out` : ''}`)
+    if (!place) {
+      ;[own, removed, settled, got, lost] = [new Set(), new Set(), new Set(), new Set(), new Set()]
+      ;[began, isCopied, isUpdate] = [current(), false, false]
+    }
     if (current() === began) settle(held(user))
     await card.work(parts.join(' && '))
     const now = held(card.place()!.worktree)
     for (const token of now) if (token.startsWith(`T${n}-`)) own.add(token)
+    isUpdate ||= merges && theirs !== 'origin' && !lacksNews(card.place()!.branch)
+    if (merges) get(now, held(user))
     if (undo) removed.add(undo)
     // Right beside a line that is not there any more
     if (undo && [...here().gone, undo].some((token) => fileOf(token) === fileOf(undo) && !held(user).has(token))) {
@@ -236,7 +258,7 @@ async function play(seed: number, told: string[]): Promise<void> {
   const look = async (): Promise<void> => {
     const listed = new Set((await card.diff()).match(/(?<=^\+)[A-Z]\d+(?:-\d+)?/gm))
     const main = held(user)
-    expect.soft(without(listed, own), 'lines of others in the diff').toEqual([])
+    expect.soft(without(listed, wanted()[0]), 'lines of others in the diff').toEqual([])
     const isFree = (token: string): boolean => [...here().free].some((free) => fileOf(free) === fileOf(token))
     const again = [...common(listed, main), ...common(listed, here().gone)].filter((token) => !isFree(token))
     expect.soft(again, 'listed again').toEqual([])
@@ -244,7 +266,9 @@ async function play(seed: number, told: string[]): Promise<void> {
 
   /** What has landed on a server has landed, whether it was pulled or not. */
   const upstream = (): ReadonlySet<string> =>
-    current() === 'main' ? new Set([...held(user, ['origin/main']), ...branches.get('origin')!.gone]) : new Set()
+    current() === 'main'
+      ? new Set([...held(user, ['origin/main']), ...(theirs === 'origin' ? branches.get('origin')!.gone : [])])
+      : new Set()
   const apply = async (): Promise<boolean> => {
     const place = card.place()
     if (!place) return false
@@ -252,10 +276,12 @@ async function play(seed: number, told: string[]): Promise<void> {
     await look()
     const [before, work] = [held(user), held(place.worktree)]
     const { gone, free, restored, disputed } = here()
+    const [brings, takes] = wanted()
+    const isMixed = [...brings].some((token) => /^[CN]/.test(token))
     const result = await card.apply()
     if (!result.ok) {
       tell(JSON.stringify(result))
-      if (result.reason === 'conflict') expect.soft(disputed || free.size > 0, 'a conflict').toBe(true)
+      if (result.reason === 'conflict') expect.soft(disputed || isMixed || free.size > 0, 'a conflict').toBe(true)
       else
         expect
           .soft(result, 'a refusal')
@@ -264,11 +290,11 @@ async function play(seed: number, told: string[]): Promise<void> {
     }
     const after = held(user)
     expect.soft(common(gone, after), 'back again').toEqual([])
-    expect.soft(without(after, before, own), 'lines of others').toEqual([])
-    expect.soft(without(before, after, removed), 'lost').toEqual([])
-    const wanted = common(own, work)
-    expect.soft(without(wanted, after, gone, free, settled, upstream()), 'missing').toEqual([])
-    const unwanted = without(common(removed, before, after), work, restored)
+    expect.soft(without(after, before, brings), 'lines of others').toEqual([])
+    expect.soft(without(before, after, takes), 'lost').toEqual([])
+    const missing = without(common(brings, work), after, gone, free, settled, upstream())
+    expect.soft(missing, 'missing').toEqual([])
+    const unwanted = without(common(takes, before, after), work, restored)
     const isPlain = settled.size === 0 && upstream().size === 0
     expect.soft(isPlain ? unwanted : [], 'not taken out').toEqual([])
     return true
@@ -329,7 +355,7 @@ async function play(seed: number, told: string[]): Promise<void> {
       !isPushed() &&
       hasParent() &&
       rewrite(() => {
-        const base = git('merge-base', 'HEAD', 'origin/main')
+        const base = git('merge-base', 'HEAD', 'origin/main', trunk)
         git('reset', '-q', '--soft', base)
         if (chance(50)) correct(user, here())
         git('commit', '-q', '--allow-empty', '-m', 'All of it')
@@ -391,7 +417,7 @@ async function play(seed: number, told: string[]): Promise<void> {
       const { worktree, branch } = place
       const { git: there } = server
       try {
-        worktree.git('push', '-q', 'origin', `HEAD:refs/heads/${branch}`)
+        worktree.git('push', '-q', theirs, `HEAD:refs/heads/${branch}`)
       } catch {
         // A reviewer has been there.
         return false
@@ -419,25 +445,34 @@ async function play(seed: number, told: string[]): Promise<void> {
       there('checkout', '-q', '-f', 'main')
       there('reset', '-q', '--hard', 'origin/main')
       if (!isKept) there('push', '-q', 'origin', `:${branch}`)
-      if (isKept || chance(80)) git('fetch', '-q', ...(chance(50) ? ['--prune'] : []))
+      if (isKept || chance(80)) git('fetch', '-q', '--all', ...(chance(50) ? ['--prune'] : []))
       tell(`the card's branch is merged on the server by ${way}: ${done}`)
       return done
     },
-    'bring the card up to date': () => {
+    'bring the card up to date': async () => {
       const place = card.place()
       if (!place) return false
       const { worktree } = place
-      const way = pick(['merge', 'rebase', 'pull'])
+      const way = pick(['merge', 'rebase', 'pull', 'another branch'])
       const start = worktree.git('rev-parse', 'HEAD')
-      worktree.git('fetch', '-q')
+      if (way === 'another branch') {
+        server.git('pull', '-q')
+        server.git('checkout', '-q', '-b', `next-${edits}`)
+        write(server, 'N')
+        server.commit('Next')
+        server.git('push', '-q', 'origin', 'HEAD:next', '-f')
+        server.git('checkout', '-q', 'main')
+      } else if (chance(60)) await acts['colleague']!()
+      worktree.git('fetch', '-q', '--all')
       // A rebase copies whatever the user has not pushed yet.
-      const copied = without(held(worktree), own, held(worktree, ['origin/main']))
+      const copied = without(held(worktree), own, held(worktree, [trunk]))
       if (way === 'rebase' && isCopied) return false
-      const merges = worktree.git('rev-list', '--merges', '--max-count=1', 'HEAD', '^origin/main')
+      const merges = worktree.git('rev-list', '--merges', '--max-count=1', 'HEAD', `^${trunk}`)
       if (way === 'rebase' && copied.length > 0 && merges !== '') return false
       try {
-        if (way === 'pull') worktree.git('pull', '-q', '--no-edit', 'origin', place.branch)
-        else worktree.git(way, '-q', 'origin/main')
+        if (way === 'pull') worktree.git('pull', '-q', '--no-edit', theirs, place.branch)
+        else if (way === 'another branch') worktree.git('merge', '-q', '--no-edit', `${theirs}/next`)
+        else worktree.git(way, '-q', trunk)
       } catch {
         for (const command of ['merge', 'rebase']) {
           try {
@@ -448,12 +483,14 @@ async function play(seed: number, told: string[]): Promise<void> {
         }
         worktree.git('reset', '-q', '--hard', start)
       }
-      settle(held(worktree, [way === 'pull' ? start : 'origin/main']))
+      settle(held(worktree, [way === 'pull' ? start : trunk]))
+      if (way !== 'pull') get(held(worktree), held(worktree, [start]))
       if (way === 'pull') {
         for (const token of held(worktree)) if (token.startsWith('U')) own.add(token)
         for (const token of without(held(worktree, [start]), held(worktree))) removed.add(token)
       }
       tell(`the card's branch gets the server's news by ${way}`)
+      await look()
       return true
     },
     resolve: async () => {
@@ -461,10 +498,12 @@ async function play(seed: number, told: string[]): Promise<void> {
       if (!place) return false
       const { worktree } = place
       settle(held(user))
+      // The merge also takes out what the card has got from a server and the user has yet to pull.
+      const out = new Set([...here().gone, ...without(got, held(user), wanted()[0])])
       const conflicts = await card.mergeMain()
       for (const file of conflicts) {
         const text = worktree.read(file)?.replace(/^(?:<<<<<<<|=======|>>>>>>>).*\n/gm, '')
-        const lines = text?.split('\n').filter((line) => !here().gone.has(line.split(' ')[0]!))
+        const lines = text?.split('\n').filter((line) => !out.has(line.split(' ')[0]!))
         // What both sides have stands there twice.
         const once = lines?.filter((line, at) => !/^[A-Z]\d/.test(line) || lines.indexOf(line) === at)
         if (once) worktree.write({ [file]: once.join('\n') })
@@ -491,23 +530,41 @@ async function play(seed: number, told: string[]): Promise<void> {
         server.commit(pick(OTHERS))
         server.git('push', '-q')
       })
-      if (chance(50)) git('fetch', '-q')
+      if (chance(50)) git('fetch', '-q', '--all')
       tell('a colleague has pushed')
+      return true
+    },
+    push: () => {
+      if (current() !== 'main') return false
+      try {
+        git('push', '-q', 'origin', 'main')
+      } catch {
+        // Colleagues were there before.
+        return false
+      }
+      if (theirs === 'origin') branches.set('origin', newBranch(here()))
+      tell('pushes')
       return true
     },
     pull: () => {
       if (current() !== 'main') return false
       const rebase = chance(30) ? ['--rebase'] : []
-      const done = change(user, false, () => git('pull', '-q', '--no-edit', ...rebase), branches.get('origin')!)
+      const done = change(
+        user,
+        false,
+        () => git('pull', '-q', '--no-edit', ...rebase, theirs, 'main'),
+        branches.get('origin')!,
+      )
       tell(`pulls ${rebase.join('')}: ${done}`)
       return done
     },
   }
 
+  if (chance(50)) await acts['colleague']!()
   await follow()
   for (let count = 4 + below(10), minutes = 1; count > 0; count -= 1, minutes += 1) {
     setClock(minutes)
-    await acts[pick(Object.keys(acts))]!()
+    await acts[chance(25) ? 'bring the card up to date' : pick(Object.keys(acts))]!()
   }
   setClock(60)
   if (!card.place()) await follow()
