@@ -5,10 +5,22 @@
 type Step = readonly string[]
 
 /** What "<<EOT" writes, and perhaps nobody runs. */
-const WRITTEN = /(?<!<)<<-?\s*(['"]?)([a-z_]\w*)\1(.*)(?:[^]*?\n\s*\2\b|[^]*)/gi
+const WRITTEN = /(?<!<)<<-?\s*(['"]?)([a-z_]\w*)\1(.*)(?:[^]*?\n[\t ]*\2\b|[^]*)/gi
 
-const PIECES =
-  /"((?:\\.|[^"\\])*)(?:"|$)|'([^']*)(?:'|$)|\\(.)|([;&|\n]+)|(\s+|>+)|\$\([^()]*\)|`[^`]*`|(?:(?!\$\()[^\s;&|>"'`\\])+|./gs
+const PIECES = new RegExp(
+  [
+    /"((?:\\.|[^"\\])*)(?:"|$)/,
+    /'([^']*)(?:'|$)/,
+    /\\(.)/,
+    // The end of a command, also in "(…)", or a comment: "# don't"
+    /([;&|\n]+|\)(?![^\s;&|])|(?<!\S)#[^\n]*)/,
+    /(\s+|>+)/,
+    /\$\([^()]*\)|`[^`]*`|(?:(?!\$\()[^\s;&|>"'`\\)])+|./,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'gs',
+)
 
 /** What a command line runs. A text in quotes is one word, whatever commands it names. */
 export function stepsOf(command: string): readonly Step[] {
@@ -17,7 +29,7 @@ export function stepsOf(command: string): readonly Step[] {
     const step = steps.at(-1)!
     if (end !== undefined) steps.push([''])
     else if (gap !== undefined) step.push(gap.trim(), '')
-    else step.push(step.pop()! + (double ?? single ?? escaped ?? piece))
+    else step.push(step.pop()! + (double?.replace(/\\(["\\$`])/g, '$1') ?? single ?? escaped ?? piece))
   }
   return steps.flatMap((step) => {
     const words = step.filter(Boolean)
