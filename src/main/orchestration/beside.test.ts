@@ -8,6 +8,7 @@ useDatabase()
 
 test.each([
   ['Bash', 'npm test; git -C /repo stash clear', true],
+  ['shell', JSON.stringify({ command: '# Don’t ask\ngit stash "clear"', workingDirectory: '/repo' }), true],
   ['shell', 'git stash list; clear', false],
   ['Bash', 'git commit -m "Clear up; git stash clear is gone"', false],
   ['Bash', `git commit -m "$(cat <<'EOF'\nExplain the "stash"\n\ngit stash clear\nEOF\n)"`, false],

@@ -22,10 +22,14 @@ const PIECES = new RegExp(
   'gs',
 )
 
+/** What Cursor tells of a command: all that its shell is given, perhaps cut off. */
+const WRAPPED = /^\{"command":"((?:\\.|[^"\\])*).*/s
+
 /** What a command line runs. A text in quotes is one word, whatever commands it names. */
 export function stepsOf(command: string): readonly Step[] {
+  const text = command.replace(WRAPPED, (_, inner: string) => inner.replaceAll('\\n', '\n').replace(/\\(.)/g, '$1'))
   const steps = [['']]
-  for (const [piece, double, single, escaped, end, gap] of command.replace(WRITTEN, '$3').matchAll(PIECES)) {
+  for (const [piece, double, single, escaped, end, gap] of text.replace(WRITTEN, '$3').matchAll(PIECES)) {
     const step = steps.at(-1)!
     if (end !== undefined) steps.push([''])
     else if (gap !== undefined) step.push(gap.trim(), '')
