@@ -292,7 +292,9 @@ async function play(seed: number, told: string[]): Promise<void> {
     expect.soft(common(gone, after), 'back again').toEqual([])
     expect.soft(without(after, before, brings), 'lines of others').toEqual([])
     expect.soft(without(before, after, takes), 'lost').toEqual([])
-    const missing = without(common(brings, work), after, gone, free, settled, upstream())
+    // What the card has got from another branch is the server's as soon as its main branch has it, too.
+    const merged = [...held(user, [trunk])].filter((token) => token.startsWith('N'))
+    const missing = without(common(brings, work), after, gone, free, settled, upstream(), new Set(merged))
     expect.soft(missing, 'missing').toEqual([])
     const unwanted = without(common(takes, before, after), work, restored)
     const isPlain = settled.size === 0 && upstream().size === 0
