@@ -122,10 +122,12 @@ test('what an agent has changed can be taken back, also after a quit that had to
   await undo(stopped.id)
   expect(repo.git('status', '--short')).toBe('')
 
-  agents.play({ rules: [{ do: [...change, { hang: true }] }] })
-  const hangs = agents.journal().filter(({ event }) => event === 'hang').length
+  agents.play({ rules: [{ do: [...change, { say: 'Done' }, { hang: true }] }] })
   await app.kivo((kivo, id) => kivo.chat.send(id, 'Go on', []), project.id)
-  await vi.waitUntil(() => agents.journal().filter(({ event }) => event === 'hang').length > hangs, PATIENCE)
+  const isDone = async (): Promise<boolean> =>
+    (await lastMessage(app, project)).activity.at(-1)?.text === 'Preparing reply…'
+  await vi.waitUntil(isDone, PATIENCE)
+  repo.write({ 'mine.txt': 'mine\n' })
   const died = once(app.process, 'exit')
   app.process.kill('SIGKILL')
   await died
@@ -137,7 +139,8 @@ test('what an agent has changed can be taken back, also after a quit that had to
   const killed = await lastMessage(app, project)
   expect(killed).toMatchObject({ status: 'interrupted', undoable: true, changes: { length: 4 } })
   await undo(killed.id)
-  expect(repo.git('status', '--short')).toBe('')
+  expect(repo.git('status', '--short')).toBe('?? mine.txt')
+  repo.write({ 'mine.txt': null })
   await app.quit()
 })
 

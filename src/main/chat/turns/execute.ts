@@ -56,7 +56,7 @@ import { noteEdit } from './cardFiles.ts'
 import { buildChatPrompt } from './prompt.ts'
 import { CHAT_RESPONSE_SCHEMA, type ChatResponse, readReply } from './reply.ts'
 import { chatRuntime } from './runtime.ts'
-import { followSteps } from './steps.ts'
+import { followSteps, keepSteps } from './steps.ts'
 
 const RECENT_DECISIONS = 20
 const MAX_ERROR = 4000
@@ -187,8 +187,18 @@ async function runAgent(
   let hasWritten = false
   const report = listener(work)
   const steps = followSteps()
+  const noteSteps = (): void => {
+    try {
+      const known = [...(turn.steps ?? []), ...steps.soFar(Date.now() + AGENT_TURN_TIMEOUT_MS)]
+      if (turn.checkpoint) keepSteps(turn.checkpoint, known)
+    } catch (error) {
+      console.error('Could not note the steps of a reply', error)
+    }
+  }
+  noteSteps()
   const process = getAdapter(agent.provider).run(options, (event) => {
     steps.hear(event)
+    if (event.type === 'tool' || event.type === 'tool_result') noteSteps()
     if (event.type === 'tool' && mayWrite(event.name)) {
       hasWritten = true
       if (turn.checkpoint) noteEdit(turn.checkpoint, event.input)

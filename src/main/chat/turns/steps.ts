@@ -21,6 +21,8 @@ export interface Steps {
   readonly hear: (event: AgentEvent) => void
   /** All steps, once the agent has ended. One that breaks off may not have told of its last. */
   readonly end: (isWhole: boolean) => readonly Step[]
+  /** The same, should the core be killed now: nobody will know when the last one has ended, but it was before this time. */
+  readonly soFar: (end: number) => readonly Step[]
 }
 
 export function followSteps(): Steps {
@@ -51,6 +53,7 @@ export function followSteps(): Steps {
         heard ??= Date.now()
       }
     },
+    soFar: (end) => (from === undefined ? steps : [...steps, { from, to: end }]),
     end(isWhole) {
       if (!isWhole) return [{ from: began, to: Date.now() }]
       endStep(heard)
@@ -72,7 +75,7 @@ export function keepSteps({ manifestPath }: CheckpointBundle, steps: readonly St
   writePrivateJson(join(dirname(manifestPath), 'steps.json'), steps)
 }
 
-/** Undefined where the core was killed before the agent had ended. */
+/** Undefined in replies of earlier versions, where the core was killed before the agent had ended. */
 export function keptSteps({ manifestPath }: CheckpointBundle): readonly Step[] | undefined {
   const file = join(dirname(manifestPath), 'steps.json')
   return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as readonly Step[]) : undefined
