@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { gitWithoutHooks, pathOf, readGit, splitNul } from '../git/run.ts'
-import { callsOfGit } from '../git/worktrees/beside/said.ts'
+import { toCall } from '../git/worktrees/beside/calls.ts'
+import { stepsOf } from '../git/worktrees/beside/said.ts'
 import { bundleFolder } from './bundle.ts'
 import { writePrivateJson } from './storage.ts'
 import type { GitCheckpoint, TurnCheckpoint } from './types.ts'
@@ -56,6 +57,11 @@ export function editsOf(checkpoint: TurnCheckpoint): readonly string[] {
 
 const STAGING = ['add', 'stage', 'rm', 'mv', 'reset', 'restore', 'stash', 'checkout', 'apply']
 
+function stages(step: readonly string[]): boolean {
+  const git = step.findIndex((word) => /(?:^|[/(`])git$/.test(word))
+  return git !== -1 && STAGING.includes(toCall(step.slice(git)).kind)
+}
+
 /**
  * What the index needs to be as it was, in the form that git takes. `isUndone` tells of the files that go back themselves;
  * of others, only what still is as the turn has left it.
@@ -68,7 +74,7 @@ export async function planUnstaging(
   const { before, after } = readNotes(checkpoint) ?? {}
   if (!before) return []
   // The user stages files meanwhile, too.
-  const hasStaged = mayStage && callsOfGit(editsOf(checkpoint)).some(({ kind }) => STAGING.includes(kind))
+  const hasStaged = mayStage && editsOf(checkpoint).flatMap(stepsOf).some(stages)
   const args = [
     'diff',
     '--cached',

@@ -17,6 +17,7 @@ export const OWN_FILES = {
   lent: 'kivo-lent-',
   settingsBefore: 'kivo-settings-',
   refsBefore: 'kivo-refs',
+  gitCalls: 'kivo-calls',
   unfinishedResults: 'kivo-results-',
   replacedRepository: 'kivo-replaced-',
 } as const

@@ -2,7 +2,6 @@ import type { StoredEvent } from '../../shared/types.ts'
 import { latestRun, listRunEvents } from '../db/runs.ts'
 import { saveWorkNote, workNote } from '../db/tasks.ts'
 import { type Before, type Beside, settleRepository } from '../git/worktrees/besideRepository.ts'
-import { callsOfGit } from '../git/worktrees/beside/said.ts'
 import { logOnLatestRun } from './control.ts'
 import { extractDecisions } from './replies.ts'
 import type { TaskRun } from './taskRun.ts'
@@ -35,8 +34,7 @@ export function besideTask({ task: { id, branch }, repoPath, cwd }: Place): Besi
       }
     },
     commands,
-    dropped: (listed) => {
-      if (callsOfGit(commands()).some(({ kind, words }) => kind === 'stash' && words[0] === 'clear')) return listed
+    dropped: () => {
       const printed = latestEvents(id).flatMap((event) => (event.type === 'tool_result' ? [event.output] : []))
       const told = printed.flatMap((text) => [...text.matchAll(/\bDropped \S+ \(([0-9a-f]{40,64})\)/g)])
       return told.map(([, commit = '']) => commit)

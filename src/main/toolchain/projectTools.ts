@@ -2,6 +2,7 @@ import { agentEnv, type Env } from '../base/env.ts'
 import { withOwnCargo } from './cargo.ts'
 import { withOwnDuneRoot } from './duneRoot.ts'
 import { withCheckoutGems } from './gems.ts'
+import { withGitCalls } from './gitCalls.ts'
 import { withOwnGoWorkspace } from './goWorkspace.ts'
 import { withEnvironmentInWorktree, withOwnPythonSources, withProjectPython } from './python.ts'
 import { type RubyToolchain, withProjectRuby } from './ruby.ts'
@@ -29,6 +30,7 @@ const PREPARATIONS = [
   withEnvironmentInWorktree,
   withOwnPythonSources,
   withCheckoutGems,
+  withGitCalls,
 ]
 
 function withToolsFor(folder: string, env: Env): RubyToolchain {

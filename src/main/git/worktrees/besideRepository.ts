@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs'
 import { type Decision, type OpenMerge, openMerge, settleConflicts } from '../openConflicts.ts'
 import { keepFiles, type ReturnToBranch, returnToBranch } from '../taskBranch.ts'
+import { beginCalls, endCalls } from './beside/calls.ts'
 import { type FilesBefore, rememberFiles, returnFiles } from './beside/files.ts'
 import { type Installs, rememberInstalls, returnInstalls } from './beside/installs.ts'
 import { relinkWorktree } from './link.ts'
 import { rememberHooks, returnHooks, type SharedHooks } from './beside/hooks.ts'
-import { release, rememberRefs, returnRefs } from './beside/refs.ts'
+import { releaseRefs, rememberRefs, returnRefs } from './beside/refs.ts'
 import { type KnownSettings, rememberSettings, returnSettings } from './beside/settings.ts'
-import { type KnownStashes, returnStashes, type ToldDropped, watchStashes } from './beside/stashes.ts'
+import { type KnownStashes, returnStashes, watchStashes } from './beside/stashes.ts'
 import { endDeadLoans } from './lent/loans.ts'
 
 // A task's worktree shares the repository's git folder with its user, and more: hooks, stashes, branches, the environment that a
@@ -22,7 +23,7 @@ import { endDeadLoans } from './lent/loans.ts'
 // 6. The user's stashes are in the list, and the task's own unpacked in its worktree (`beside/stashes`).
 // 7. Of a merge that was open, all that nobody has decided is open again (`openConflicts`).
 // 8. Git's settings that the work has changed are as they were, also those for all of the user's repositories (`beside/settings`).
-// 9. The user's branches and tags that it has deleted are there again (`beside/refs`).
+// 9. The user's branches, tags and worktrees that it has deleted are there again (`beside/refs`).
 // 10. What a worker has written stays. What a check has written or committed goes (`beside/files`).
 //
 // A kill leaves all this undone, and a note with the task of how things stood before. `settleRepository` does the same by that
@@ -42,10 +43,10 @@ export interface Beside extends Place {
   readonly note: (before: Before | undefined) => void
   /** Tells the user. */
   readonly tell: (text: string) => void
-  /** What is run. */
+  /** What is run. What was run of git is known from git itself (`beside/calls`). */
   readonly commands: () => readonly string[]
-  /** What a worker has dropped from the list of stashes. */
-  readonly dropped?: ToldDropped
+  /** The stashes that a worker has dropped, as git has told it. */
+  readonly dropped?: () => readonly string[]
   /** What a worker has decided of an open merge. */
   readonly decisions?: () => ReadonlyMap<string, Decision>
   readonly onReturn?: (back: ReturnToBranch | undefined) => void
@@ -69,6 +70,7 @@ export interface Before {
 
 export async function besideRepository<T>(beside: Beside, work: () => Promise<T>): Promise<T> {
   const { repo, worktree, branch, filesStay, dropped, note } = beside
+  beginCalls(worktree)
   const before: Before = {
     place: { repo, worktree, branch },
     shared: await rememberHooks(repo),
@@ -76,7 +78,7 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
     merge: await openMerge(worktree),
     commands: filesStay ? undefined : beside.commands(),
     files: filesStay ? undefined : await rememberFiles(worktree),
-    config: await rememberSettings(repo, worktree, beside.commands),
+    config: await rememberSettings(repo, worktree),
     refs: await rememberRefs(repo, worktree),
   }
   const returnAll = await watchStashes(worktree, filesStay ? dropped : undefined, (stashes) =>
@@ -84,7 +86,8 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
   )
   const end = async (): Promise<void> => {
     await setRight(beside, before, returnAll)
-    await release(repo, worktree)
+    await releaseRefs(repo, worktree)
+    endCalls(worktree)
     note(undefined)
   }
   let result: T
@@ -109,12 +112,13 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
       stashes ? returnStashes(place.worktree, stashes, files ? undefined : beside.dropped) : []
     try {
       await setRight({ ...beside, ...place, filesStay: !files, commands: () => commands }, before, returnAll, true)
-      await release(beside.repo, place.worktree)
+      await releaseRefs(beside.repo, place.worktree)
+      endCalls(place.worktree)
       beside.note(undefined)
     } catch (error) {
       console.warn('A worktree could not be set right after a crash', error)
     }
-  } else await release(beside.repo, beside.worktree)
+  } else await releaseRefs(beside.repo, beside.worktree)
   await setRight(beside, {})
 }
 
@@ -136,8 +140,8 @@ async function setRight(
   if (filesStay) notes.forEach(tell)
   if (!existsSync(worktree)) return
   if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
-  const remotes = config ? await returnSettings(repo, worktree, config, commands(), tell) : []
-  if (refs !== undefined) await returnRefs(repo, worktree, refs, commands(), remotes, tell)
+  const remotes = config ? await returnSettings(repo, worktree, config, tell) : []
+  if (refs !== undefined) await returnRefs(repo, worktree, refs, remotes, tell)
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

@@ -8,7 +8,7 @@ import { settingsFiles } from '../../settings.ts'
 import { unfilledSubmodules } from '../../submodules.ts'
 import { namesPlace } from '../validate.ts'
 import { copyIn, keepCopy, takeCopy } from './copies.ts'
-import { callsOfGit, removedBy } from './said.ts'
+import { callsOf, type GitCall, removedBy } from './calls.ts'
 
 // "git config" and "git remote" in a worktree write the settings of all, and with "--global" those of all repositories. The user writes
 // some as well meanwhile, and waiting tasks keep their bases there. So what the work has said goes back, and what leads to its place;
@@ -17,14 +17,8 @@ import { callsOfGit, removedBy } from './said.ts'
 /** Digests of copies, by their names; null where there was no such file. */
 export type KnownSettings = Readonly<Record<string, string | null>>
 
-interface Work {
-  readonly commands: () => readonly string[]
-  /** The files as they were before. */
-  readonly texts: ReadonlyMap<string, string>
-}
-
-/** What runs just now, by its worktree. */
-const atWork = new Map<string, Work>()
+/** The files as they were before what runs just now, by its worktree. */
+const atWork = new Map<string, ReadonlyMap<string, string>>()
 
 /** After a kill, the next start may find the repository moved. */
 function filesWithCopies(repo: string): readonly (readonly [file: string, copy: string])[] {
@@ -35,26 +29,21 @@ function filesWithCopies(repo: string): readonly (readonly [file: string, copy: 
   ])
 }
 
-export async function rememberSettings(
-  repo: string,
-  worktree: string,
-  commands: () => readonly string[],
-): Promise<KnownSettings> {
+export async function rememberSettings(repo: string, worktree: string): Promise<KnownSettings> {
   const known: Record<string, string | null> = {}
   const texts = new Map<string, string>()
   for (const [file, copy] of filesWithCopies(repo)) {
     const [now, path] = [readIfExists(file), copyIn(worktree, copy)]
     keepCopy(worktree, copy, now ?? '')
     // What others at work have changed there is not the user's, and goes back when they end.
-    for (const [place, other] of atWork) {
-      const changes = await changesSince(repo, other.texts.get(file), path)
-      await takeBack(repo, path, ownOf(place, other.commands(), changes))
+    for (const [place, before] of atWork) {
+      await takeBack(repo, path, await ownOf(place, await changesSince(repo, before.get(file), path)))
     }
     const text = readIfExists(path) ?? ''
     texts.set(file, text)
     known[copy] = now === null ? null : sha256(text)
   }
-  atWork.set(worktree, { commands, texts })
+  atWork.set(worktree, texts)
   return known
 }
 
@@ -63,7 +52,6 @@ export async function returnSettings(
   repo: string,
   worktree: string,
   known: KnownSettings,
-  commands: readonly string[],
   tell: (text: string) => void,
 ): Promise<readonly string[]> {
   atWork.delete(worktree)
@@ -73,17 +61,15 @@ export async function returnSettings(
     const digest = known[copy]
     if (digest === undefined) continue
     const changes = await changesSince(repo, takeCopy(worktree, copy, digest ?? sha256('')), file)
-    const own = ownOf(worktree, commands, changes)
+    const own = await ownOf(worktree, changes)
     const registered = await registrations(repo, changes)
     const isBack = await takeBack(repo, file, [...own, ...registered.filter((change) => !own.includes(change))]).then(
       () => true,
       (error: unknown) => console.warn('Settings could not be given back', error),
     )
     if (digest === null && readIfExists(file)?.trim() === '') rmSync(file)
-    const theirs = Array.from(atWork, ([place, other]) =>
-      other.texts.has(file) ? ownOf(place, other.commands(), changes) : [],
-    )
-    const explained = [isBack ? own : [], registered, ...theirs].flat()
+    const explained = [...(isBack ? own : []), ...registered]
+    for (const [place, before] of atWork) if (before.has(file)) explained.push(...(await ownOf(place, changes)))
     if (isBack) returned.push(...own)
     others.push(...changes.filter((change) => !explained.includes(change) && !isUsual(change)))
   }
@@ -132,8 +118,9 @@ async function takeBack(repo: string, file: string, changes: readonly Change[]):
 }
 
 /** The changes that the work has made. What it says of a remote or a branch holds for all settings of that. */
-function ownOf(worktree: string, commands: readonly string[], changes: readonly Change[]): readonly Change[] {
-  const [calls, isRemoved] = [callsOfGit(commands), removedBy(commands)]
+async function ownOf(worktree: string, changes: readonly Change[]): Promise<readonly Change[]> {
+  const calls = changes.length === 0 ? [] : await callsOf(worktree)
+  const isRemoved = removedBy(calls)
   const isOwn = ({ name, old, values }: Change): boolean => {
     const added = values.filter((value) => !old.includes(value))
     if (added.some((value) => namesPlace(worktree, value))) return true
@@ -144,11 +131,10 @@ function ownOf(worktree: string, commands: readonly string[], changes: readonly 
       return names.some((each) => isRemoved('config', each)) || isRemoved(section, part)
     }
     // "git config user.name Agent", "git remote set-url origin <address>". With its name alone, git only reads it.
-    const isAbout = (kind: string, words: readonly string[]): boolean =>
-      (kind === 'config' && words.includes(name.toLowerCase())) ||
-      (kind === section && words.includes(part.toLowerCase()))
-    const sets = calls.filter(({ kind, words }) => isAbout(kind, words))
-    return added.every((value) => sets.some(({ words }) => words.includes(value.toLowerCase())))
+    const isAbout = ({ kind, words }: GitCall): boolean =>
+      (kind === 'config' && words.some((word) => word.toLowerCase() === name.toLowerCase())) ||
+      (kind === section && words.includes(part))
+    return added.every((value) => calls.some((call) => isAbout(call) && call.words.includes(value)))
   }
   const own = new Set(changes.filter(isOwn).map(sectionOf))
   // A remote that goes takes along what branches say of it.

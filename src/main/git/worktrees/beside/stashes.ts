@@ -16,7 +16,8 @@ import {
   splitNul,
 } from '../../run.ts'
 import { dropStash, type StashEntry, storeStash } from '../../stash.ts'
-import { holdFiles } from './refs.ts'
+import { callsOf } from './calls.ts'
+import { holdFiles } from './held.ts'
 
 // All worktrees of a repository share one list of stashes. An agent likes to run "git stash; npm test; git stash pop". Where
 // it has nothing to stash, or the user stashes meanwhile, it unpacks the user's changes into its worktree and drops them
@@ -30,9 +31,6 @@ export interface KnownStashes {
   readonly seen: readonly StashEntry[]
 }
 
-/** The commits that the worker has dropped, as git has told it, or all that were listed. */
-export type ToldDropped = (listed: readonly string[]) => readonly string[]
-
 /** Stashes that another worker than their own has unpacked, and where. */
 const astray = new Map<string, string>()
 
@@ -42,7 +40,8 @@ const astray = new Map<string, string>()
  */
 export async function watchStashes(
   worktree: string,
-  toldDropped: ToldDropped = () => [],
+  /** What git has told of this. */
+  toldDropped: () => readonly string[] = () => [],
   /** For `returnStashes`, should this core not live to see the end of the work. */
   keep: (known: KnownStashes) => void = () => undefined,
 ): Promise<() => Promise<readonly string[]>> {
@@ -119,14 +118,15 @@ interface Ended {
 export async function returnStashes(
   worktree: string,
   { start, branch, before, seen }: KnownStashes,
-  toldDropped: ToldDropped = () => [],
+  toldDropped: () => readonly string[] = () => [],
 ): Promise<readonly string[]> {
   if (!existsSync(worktree)) return []
   const log = join(commonGitDir(worktree), 'logs/refs/stash')
   const relisted = await relistExpired(worktree, log, seen)
   const listed = readEntries(log).map(toCommit)
   // Of those that were taken as soon as they were made, only git has told.
-  const told = toldDropped(before)
+  const isGone = before.some((commit) => !listed.includes(commit))
+  const told = [...toldDropped(), ...(isGone && (await hasCleared(worktree)) ? before : [])]
   const all = await entriesOf(worktree, [...seen.map(toCommit), ...listed, ...told])
   if (all.length === 0) return []
   const ended = { worktree, start, before, told, listed }
@@ -148,6 +148,10 @@ export async function returnStashes(
   const taken = [...conflicting, ...(await giveBack(ended, others))]
   const again = await bringBackMissing(ended, missing, taken.length > 0)
   return [...relisted, ...left.map(({ subject }) => unpackedNote(subject)), ...taken, ...again]
+}
+
+async function hasCleared(worktree: string): Promise<boolean> {
+  return (await callsOf(worktree)).some(({ kind, words }) => kind === 'stash' && words[0] === 'clear')
 }
 
 /** "git stash && npm test && git stash pop": when the tests fail, or the worker is stopped, its work is still in the list. */
