@@ -87,7 +87,6 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
   const end = async (): Promise<void> => {
     await setRight(beside, before, returnAll)
     await releaseRefs(repo, worktree)
-    endCalls(worktree)
     note(undefined)
   }
   let result: T
@@ -113,7 +112,6 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
     try {
       await setRight({ ...beside, ...place, filesStay: !files, commands: () => commands }, before, returnAll, true)
       await releaseRefs(beside.repo, place.worktree)
-      endCalls(place.worktree)
       beside.note(undefined)
     } catch (error) {
       console.warn('A worktree could not be set right after a crash', error)
@@ -142,6 +140,7 @@ async function setRight(
   if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
   const remotes = config ? await returnSettings(repo, worktree, config, tell) : []
   if (refs !== undefined) await returnRefs(repo, worktree, refs, remotes, tell)
+  endCalls(worktree)
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

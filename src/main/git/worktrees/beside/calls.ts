@@ -2,9 +2,9 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { asRecord, listOf, parseJson, stringOf } from '../../../../shared/json.ts'
-import { noteGitCalls } from '../../../toolchain/gitCalls.ts'
+import { gitCallFiles } from '../../../toolchain/gitCalls.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
-import { checkedOutBranch, commonGitDir } from '../../run.ts'
+import { checkedOutBranch, commonGitDir, taskRepository } from '../../run.ts'
 import { copyIn } from './copies.ts'
 
 // The user works in the repository, too, while something runs for a task. What has changed meanwhile is known from before and after;
@@ -19,21 +19,23 @@ export interface GitCall {
   readonly words: readonly string[]
 }
 
-const fileOf = (worktree: string): string => copyIn(worktree, OWN_FILES.gitCalls)
+/** Also of another task at work, which may have lost its git folder. */
+const fileOf = (worktree: string): string => gitCallFiles.get(worktree) ?? copyIn(worktree, OWN_FILES.gitCalls)
 
 export function beginCalls(worktree: string): void {
-  const file = fileOf(worktree)
+  const file = copyIn(worktree, OWN_FILES.gitCalls)
   writeFileSync(file, '', { mode: 0o600 })
-  noteGitCalls(worktree, file)
+  gitCallFiles.set(worktree, file)
 }
 
 export function endCalls(worktree: string): void {
   rmSync(fileOf(worktree), { force: true })
+  gitCallFiles.delete(worktree)
 }
 
 /** What was run of git since `beginCalls`, but not what was for other repositories. */
 export async function callsOf(worktree: string): Promise<readonly GitCall[]> {
-  const [common, notes] = [commonGitDir(worktree), await readNotes(fileOf(worktree))]
+  const [common, notes] = [commonGitDir(taskRepository(worktree) ?? worktree), await readNotes(fileOf(worktree))]
   const places = new Set(notes.map(({ place }) => place))
   const elsewhere = new Set([...places].filter((place) => place !== undefined && !isOf(common, place)))
   const calls: GitCall[] = []
