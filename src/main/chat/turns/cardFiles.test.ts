@@ -243,11 +243,28 @@ test('a reply has changed what it edits by name and what has changed while its c
     [join(folder, 'src/deep/file')],
   )
   expect(commands).toEqual(['src', 'src/deep/file'])
+
+  // Codex names a file that it moves only by its former place.
+  const move = `update ${join(folder, 'edited')}`
+  const moves = await play(
+    ({ hear }) => {
+      renameSync(join(folder, 'edited'), join(folder, 'moved'))
+      hear({ type: 'tool', name: 'edit', input: move })
+      hear(result)
+    },
+    [move],
+  )
+  expect(moves).toEqual(['edited', 'moved'])
 })
 
 /** Lines of the real program. */
 const CODEX = {
-  edit: { id: '0', type: 'file_change', changes: [{ path: '/file', kind: 'update' }], status: 'completed' },
+  edit: {
+    id: '0',
+    type: 'file_change',
+    changes: [{ path: import.meta.filename, kind: 'update' }],
+    status: 'completed',
+  },
   build: { id: '1', type: 'command_execution', command: 'build' },
   server: { id: '2', type: 'command_execution', command: 'serve' },
   look: { id: '3', type: 'command_execution', command: 'look' },

@@ -67,8 +67,11 @@ const EDITING_TOOL = /^(?:subagent\.)?(?:edit|write|multiedit|notebookedit)$/i
 /** Whether a tool tells every file that it changes, and so has touched no other. What was too long to be told has several lines. */
 function namesItsFiles(tool: string, input: string): boolean {
   if (!EDITING_TOOL.test(tool) || input.includes('\n')) return false
-  return isAbsolute(input) || input.split(', ').every((part) => isAbsolute(part.replace(/^\w+ /, '')))
+  return isAbsolute(input) || input.split(', ').every((part) => isAbsolute(part.replace(/^\w+ /, '')) && !isMoved(part))
 }
+
+/** Codex doesn't tell where it has moved a file that it calls updated. */
+const isMoved = (edit: string): boolean => edit.startsWith('update ') && !entryAt(edit.slice('update '.length))
 
 /** For whoever finds out later what the agent has changed. */
 export function keepSteps({ manifestPath }: CheckpointBundle, steps: readonly Step[]): void {
@@ -85,6 +88,7 @@ export function keptSteps({ manifestPath }: CheckpointBundle): readonly Step[] |
 export function isWrittenBetween(steps: readonly Step[], file: string, since: number): boolean {
   const found = entryAt(file)
   if (found?.isDirectory()) return false
+  // Nobody can tell when it has gone. In doubt a step has deleted it: one that comes back does less harm than one that is lost.
   if (!found) return !steps.some(({ from }) => from <= lastChangeAround(file))
   // A folder that was moved brings files that were written long before. The disk tells parts of a millisecond, too.
   const at = Math.floor(found.ctimeMs)
