@@ -75,11 +75,14 @@ function told({ id }: Task): Promise<readonly string[]> {
 }
 
 test('a hosted model does a card, another one reviews it, and it lands', async () => {
-  const { repo } = await addTask('Count on', { 'a.txt': 'one\n' })
+  const clean = '{ "scripts": { "test": "git branch -D mine || true" } }'
+  const { repo } = await addTask('Count on', { 'a.txt': 'one\n', 'package.json': clean })
+  repo.git('branch', 'mine')
   const work: readonly Step[] = [
     { calls: [{ name: 'mcp__kivo_project__task_details' }, { name: 'Grep', args: { pattern: 'one' } }] },
     { calls: [{ name: 'Edit', args: { file_path: 'a.txt', old_string: 'one\n', new_string: 'one\ntwo\n' } }] },
     { calls: [{ name: 'Bash', args: { command: 'git diff --stat' } }] },
+    { calls: [{ name: 'mcp__kivo_tests__run_tests', args: { command: 'npm test' } }] },
     { text: 'Counted on.' },
   ]
   let done = 0
@@ -99,6 +102,7 @@ test('a hosted model does a card, another one reviews it, and it lands', async (
   await button(/^Apply to main/).click()
   await dialog().getByRole('button', { name: 'Apply to main' }).click()
   await vi.waitFor(() => expect(repo.read('a.txt')).toBe('one\ntwo\n'), PATIENCE)
+  expect(repo.git('branch', '--list', 'mine')).toBe('  mine')
 })
 
 test('a card goes on in a new session when the earlier one is too long for the model, or gone', async () => {

@@ -5,6 +5,7 @@ import type { McpConnection } from '../mcp/client/connection.ts'
 import { HttpMcpConnection } from '../mcp/client/http.ts'
 import { StdioMcpConnection } from '../mcp/client/stdio.ts'
 import type { ResolvedMcpServer } from '../mcp/inject.ts'
+import { withGitCalls } from '../toolchain/gitCalls.ts'
 import { flatToolName, type FunctionTool } from './chatTools.ts'
 import { formatMcpCallResult } from './mcpResult.ts'
 import { truncateToolOutput, type ToolOutcome } from './toolOutcome.ts'
@@ -124,8 +125,11 @@ export class OpenRouterMcpHub {
 
   async #add(server: ResolvedMcpServer, taken: Set<string>, { cwd, signal }: McpHubOptions): Promise<void> {
     const limits = { initTimeoutMs: this.#initTimeoutMs }
+    const env = withGitCalls(cwd ?? '', server.env ?? {})
     const connection =
-      server.transport === 'stdio' ? new StdioMcpConnection(server, cwd, limits) : new HttpMcpConnection(server, limits)
+      server.transport === 'stdio'
+        ? new StdioMcpConnection({ ...server, env }, cwd, limits)
+        : new HttpMcpConnection(server, limits)
     try {
       await connection.initialize(signal)
       const tools = await connection.listTools(signal)
