@@ -145,3 +145,10 @@ test('edits that can’t be brought back are kept, and told where', async () => 
   execFileSync('sh', ['-c', /run `(.+?)`/.exec(message)?.[1] ?? ''], { cwd: worktree.path })
   expect(worktree.read('new.txt')).toBe('precious\n')
 })
+
+test('a worker that removes its own worktree has worked, and nothing is left to set right', async () => {
+  const notes: unknown[] = []
+  const beside = { ...checks(worktreeOf({}).path), note: (note: unknown) => void notes.push(note) }
+  await besideRepository(beside, async () => rmSync(beside.worktree, { recursive: true }))
+  expect(notes.at(-1)).toBeUndefined()
+})

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { type Decision, type OpenMerge, openMerge, settleConflicts } from '../openConflicts.ts'
 import { keepFiles, type ReturnToBranch, returnToBranch } from '../taskBranch.ts'
 import { beginCalls, endCalls } from './beside/calls.ts'
+import { removeCopies } from './beside/copies.ts'
 import { type FilesBefore, rememberFiles, returnFiles } from './beside/files.ts'
 import { type Installs, rememberInstalls, returnInstalls } from './beside/installs.ts'
 import { relinkWorktree } from './link.ts'
@@ -87,6 +88,8 @@ export async function besideRepository<T>(beside: Beside, work: () => Promise<T>
   const end = async (): Promise<void> => {
     await setRight(beside, before, returnAll)
     await releaseRefs(repo, worktree)
+    endCalls(worktree)
+    removeCopies(worktree)
     note(undefined)
   }
   let result: T
@@ -112,6 +115,7 @@ export async function settleRepository(beside: Beside, noted: Before | undefined
     try {
       await setRight({ ...beside, ...place, filesStay: !files, commands: () => commands }, before, returnAll, true)
       await releaseRefs(beside.repo, place.worktree)
+      removeCopies(place.worktree)
       beside.note(undefined)
     } catch (error) {
       console.warn('A worktree could not be set right after a crash', error)
@@ -140,7 +144,6 @@ async function setRight(
   if (merge) await settleConflicts(worktree, merge, decisions?.() ?? new Map())
   const remotes = config ? await returnSettings(repo, worktree, config, tell) : []
   if (refs !== undefined) await returnRefs(repo, worktree, refs, remotes, tell)
-  endCalls(worktree)
   if (!files) return
   const kept = wasKilled ? await keepFiles(worktree, files.commit, '-A') : ''
   if (kept !== '') tell(`The app was closed while checks ran; the worktree is as it was before them.${kept}`)

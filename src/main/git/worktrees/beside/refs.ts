@@ -5,7 +5,7 @@ import { isAncestor } from '../../mergeFrom.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
 import { commonGitDir, gitWithoutHooks as git, headCommit, NO_HOOKS, readGit, runGit, TASK_PLACES } from '../../run.ts'
 import { callsOf, type GitCall, isTaken, removedBy } from './calls.ts'
-import { keepCopy, takeCopy } from './copies.ts'
+import { keepCopy, readCopy } from './copies.ts'
 import { hold, release } from './held.ts'
 
 // A worker that tidies up deletes the user's branches and tags, too. They are held meanwhile (`held`).
@@ -91,7 +91,7 @@ export async function returnRefs(
   remotes: readonly string[],
   tell: (text: string) => void,
 ): Promise<void> {
-  const before = refsIn(takeCopy(worktree, OWN_FILES.refsBefore, known) ?? '')
+  const before = refsIn(readCopy(worktree, OWN_FILES.refsBefore, known) ?? '')
   const now = await refsOf(repo)
   const changed = [...before].filter(([ref, id]) => now.get(ref) !== id).map(toChanged)
   const calls = changed.length === 0 ? [] : await callsOf(worktree)

@@ -7,7 +7,7 @@ import { commonGitDir, git, splitNul } from '../../run.ts'
 import { settingsFiles } from '../../settings.ts'
 import { unfilledSubmodules } from '../../submodules.ts'
 import { namesPlace } from '../validate.ts'
-import { copyIn, keepCopy, takeCopy } from './copies.ts'
+import { copyIn, keepCopy, readCopy } from './copies.ts'
 import { callsOf, type GitCall, removedBy } from './calls.ts'
 
 // "git config" and "git remote" in a worktree write the settings of all, and with "--global" those of all repositories. The user writes
@@ -60,7 +60,7 @@ export async function returnSettings(
   for (const [file, copy] of filesWithCopies(repo)) {
     const digest = known[copy]
     if (digest === undefined) continue
-    const changes = await changesSince(repo, takeCopy(worktree, copy, digest ?? sha256('')), file)
+    const changes = await changesSince(repo, readCopy(worktree, copy, digest ?? sha256('')), file)
     const own = await ownOf(worktree, changes)
     const registered = await registrations(repo, changes)
     const isBack = await takeBack(repo, file, [...own, ...registered.filter((change) => !own.includes(change))]).then(
