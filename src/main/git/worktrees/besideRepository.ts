@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { type Decision, type OpenMerge, openMerge, settleConflicts } from '../openConflicts.ts'
 import { keepFiles, type ReturnToBranch, returnToBranch } from '../taskBranch.ts'
 import { beginCalls, endCalls } from './beside/calls.ts'
-import { removeCopies } from './beside/copies.ts'
+import { lockCopies, removeCopies } from './beside/copies.ts'
 import { type FilesBefore, rememberFiles, returnFiles } from './beside/files.ts'
 import { type Installs, rememberInstalls, returnInstalls } from './beside/installs.ts'
 import { relinkWorktree } from './link.ts'
@@ -71,6 +71,7 @@ export interface Before {
 
 export async function besideRepository<T>(beside: Beside, work: () => Promise<T>): Promise<T> {
   const { repo, worktree, branch, filesStay, dropped, note } = beside
+  lockCopies(worktree)
   beginCalls(worktree)
   const before: Before = {
     place: { repo, worktree, branch },

@@ -86,6 +86,9 @@ export function missingBranch(branch: string): string {
   return `Its saved branch ${branch} is missing as well, as in an older copy of the project folder. Choose "Discard worktree and changes", then run the task again.`
 }
 
+/** With this lock, "git worktree remove --force" leaves a worktree alone. */
+export const AT_WORK = 'A task of kIVO is at work here'
+
 /** What git knows of the linked worktree at a path, also when the folder is gone. */
 export function registration(repo: string, path: string): Registration | undefined {
   const notes = join(commonGitDir(repo), 'worktrees')
@@ -96,7 +99,10 @@ export function registration(repo: string, path: string): Registration | undefin
     const entry = readNote(folder, 'gitdir')
     if (!entry || !samePlace(dirname(resolve(folder, entry)), place)) continue
     const lock = readNote(folder, 'locked')
-    return { folder, lock: lock === undefined ? 'none' : lock === 'initializing' ? 'half-made' : 'user' }
+    return {
+      folder,
+      lock: lock === undefined || lock === AT_WORK ? 'none' : lock === 'initializing' ? 'half-made' : 'user',
+    }
   }
   return undefined
 }

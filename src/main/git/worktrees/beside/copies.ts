@@ -4,12 +4,19 @@ import { sha256 } from '../../../base/digest.ts'
 import { namesIn, readIfExists } from '../../../base/files.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
 import { resolveGitDir } from '../../run.ts'
+import { AT_WORK } from '../validate.ts'
 
 // How things stood before the work lies in the worktree's git folder: settings may hold passwords, and lists of branches are long. An
 // agent could write there, too, and settings name programs, so each copy is known again by its digest.
 
 export function copyIn(worktree: string, name: string): string {
   return join(resolveGitDir(worktree), name)
+}
+
+/** A worker that tidies up removes all worktrees, and with its own all copies would go. */
+export function lockCopies(worktree: string): void {
+  const lock = copyIn(worktree, 'locked')
+  if (!existsSync(lock)) writeFileSync(lock, AT_WORK)
 }
 
 /** Gives the digest. */
@@ -31,4 +38,6 @@ export function removeCopies(worktree: string): void {
   const folder = resolveGitDir(worktree)
   const copies = namesIn(folder).filter((name) => kinds.some((kind) => name.startsWith(kind)))
   for (const name of copies) rmSync(join(folder, name), { force: true })
+  const lock = join(folder, 'locked')
+  if (readIfExists(lock) === AT_WORK) rmSync(lock)
 }

@@ -50,6 +50,7 @@ test.each([
     'git worktree remove "$(git worktree list | grep -o ".*/beside")"; git branch -D beside',
     'branch beside, worktree /',
   ],
+  ['git worktree remove --force "$PWD" || git branch -D feature/x', 'branch feature/x'],
 ])(
   'the user has all stashes and branches after a worker’s "%s", also when the core was killed',
   async (command, told) => {
