@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { namesIn, readIfExists } from '../../../base/files.ts'
+import { shellWord } from '../../../base/shellQuote.ts'
 import { isAncestor } from '../../mergeFrom.ts'
 import { OWN_FILES } from '../../ownFiles.ts'
 import { commonGitDir, gitWithoutHooks as git, headCommit, NO_HOOKS, readGit, runGit, TASK_PLACES } from '../../run.ts'
@@ -110,11 +111,19 @@ export async function returnRefs(
     const told = some.filter(({ kind }) => kind !== 'remote').map(words)
     if (told.length > 0) tell(`${what}: ${told.join(', ')}.`)
   }
-  const nameOf = ({ kind, name }: Changed): string => `${kind} ${name}`
+  const nameOf = (one: Changed): string =>
+    `${one.kind} ${one.name}${isWorktree(one) ? ' (with what was committed)' : ''}`
   tellOf('This task had deleted what is there again', back, nameOf)
   tellOf('This task had moved what is where it was', moved, nameOf)
-  const doubt = 'Deleted while this task was at work, and it may have done that. To have them again'
-  tellOf(doubt, others, (one) => `\`git ${wayTo(one).join(' ')}\``)
+  const doubt = 'Deleted or moved while this task was at work, and it may have done that. To have them again'
+  tellOf(
+    doubt,
+    others,
+    (one) =>
+      `\`git ${wayTo(one)
+        .map((word) => shellWord(word))
+        .join(' ')}\``,
+  )
 }
 
 interface Changed {
@@ -200,7 +209,7 @@ async function movesOf(folder: string, ref: string, ...options: readonly string[
 }
 
 /** By "git branch -f", "git switch -C" and such. Of "git update-ref" git says nothing. */
-const TAKEN = /^\w* ?(?:$|branch: Reset to |Branch: )/
+const TAKEN = /^\w* ?(?:$|branch: (?:Reset to|Created from) |Branch: )/
 
 /**
  * Puts back what the work has moved by force, and nobody since. Where it is checked out git refuses that, and where the worker has
@@ -213,13 +222,17 @@ async function moveBack(
   calls: readonly GitCall[],
 ): Promise<{ readonly moved: readonly Changed[]; readonly lost: readonly Changed[] }> {
   const [moved, lost]: [Changed[], Changed[]] = [[], []]
+  const isRemoved = removedBy(calls)
+  const own = changed.length === 0 ? [] : await movesOf(worktree, 'HEAD')
+  const places = own.filter((move) => !/^\w+ checkout: /.test(move)).map((move) => move.split(' ')[0])
   for (const one of changed.filter(({ kind }) => kind === 'branch' || kind === 'tag')) {
     const { ref, id, kind, name } = one
-    const isOwn = isTaken(calls, [ref, name])
+    // One that was deleted may have been made anew.
+    const isOwn = isTaken(calls, [ref, name]) || isRemoved(kind, name)
     const [last = ''] = await movesOf(repo, ref, '-1')
     if (isOwn && (kind === 'tag' || TAKEN.test(last)) && (await runGit(repo, [kind, '--force', name, id])).ok) {
       moved.push(one)
-    } else if (isOwn || (await movesOf(worktree, 'HEAD')).includes(last)) {
+    } else if (isOwn || places.includes(last.split(' ')[0])) {
       if (!(await isAncestor(repo, id, ref))) lost.push({ ...one, name: `${name}-before` })
     }
   }
