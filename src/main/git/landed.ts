@@ -191,8 +191,11 @@ function lastNamed({ message, time, made }: UserCommit, commits: readonly TaskCo
   // What was picked or rebased brings none of the commits before it.
   const isNext = title === commits[next]?.subject && commits[next]!.time <= time
   if (isNext && made === commits[next]!.time) return { index: next, isSure: true }
-  const ids = commits.findLastIndex(({ id }) => message.includes(id))
-  if (ids !== -1 || /\b[0-9a-f]{40}/.test(message)) return { index: ids, isSure: true }
+  if (/\b[0-9a-f]{40}/.test(message)) {
+    // A squash merge lists all of them. One that is named without those before it was picked alone.
+    const left = commits.findIndex(({ id }, index) => index >= next && !message.includes(id))
+    return { index: (left === -1 ? commits.length : left) - 1, isSure: true }
+  }
   // All commits of a task can have the same subject, and those of another one with its title: each line names one.
   const listed = commits.findLastIndex(({ subject }, index) => {
     const count = commits.slice(0, index + 1).filter((commit) => commit.subject === subject).length

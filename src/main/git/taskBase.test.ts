@@ -105,6 +105,17 @@ test('what the user has picked and then amended stands for nothing that the task
   expect(repo.read('a')).toBe(lines('one', 'five', 'Nine'))
 })
 
+test('a task whose last commit alone was picked, with its id in the message, keeps those before it', async () => {
+  const repo = makeRepo({ a: '1\n' })
+  const { path, branch } = await createWorktree(repo.path, 'task1', 'Work')
+  const tree = openRepo(path)
+  tree.commit('First', { new: '1\n' })
+  tree.commit('Second', { a: '2\n' })
+  repo.commit('Main', { b: '' })
+  repo.git('cherry-pick', '-x', branch)
+  expect((await diffSummary(repo.path, path)).files.map((file) => file.path)).toContain('new')
+})
+
 test('a copy that was thrown away lands whole, though an earlier one was committed and a server’s news merged since', async () => {
   const lines = (first: string, last: string): string => `${first}\n2\n3\n4\n5\n6\n${last}\n`
   const repo = makeRepo({ a: lines('1', '7') })
