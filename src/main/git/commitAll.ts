@@ -67,7 +67,7 @@ export function commitAll(worktree: string, message: string, seen?: PendingChang
     // That there were none a moment ago doesn't tell that there are none now.
     const pending = seen && seen.paths.length > 0 && !merging ? seen : await pendingChanges(worktree)
     if (merging || pending.unmerged.length > 0) {
-      const open = await openConflicts(worktree, pending)
+      const open = await openConflicts(worktree)
       if (open.length > 0) throw new ConflictMarkersError(open.map(({ path }) => path))
     } else if (pending.paths.length === 0 && (await newDataLinks(worktree)).length === 0) return false
     refuseEmbedded(worktree, pending.untracked)

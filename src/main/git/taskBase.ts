@@ -79,8 +79,6 @@ export async function copiedTree(repo: string, branch: string): Promise<string |
 export interface TaskBase extends LandedBase {
   /** The main checkout's commit that this holds for. */
   readonly main: string
-  /** Whether the task's work since then holds merges. */
-  readonly hasMerged: boolean
 }
 
 /** All that the answer depends on. */
@@ -169,7 +167,7 @@ interface Commit extends Omit<TaskCommit, 'isWhole'> {
 async function findBase(repo: string, worktree: string, histories: Histories): Promise<TaskBase> {
   const { branch, onto, main, tip, known, upstream, copied } = histories
   const landed = known.includes(tip) ? undefined : tip
-  if (tip === main) return { commit: tip, isCommon: true, landed, main, hasMerged: false }
+  if (tip === main) return { commit: tip, isCommon: true, landed, main }
   const { own, begins, pushed } = await ownCommits(worktree, histories)
   // What somebody has merged into the task may have taken some of it in before, and corrected it since.
   const merge = own.find(({ parents: [, theirs = ''] }) => begins.includes(theirs) && !known.includes(theirs))
@@ -184,15 +182,11 @@ async function findBase(repo: string, worktree: string, histories: Histories): P
       ? begins
       : (await readGit(worktree, ['merge-base', '--independent', ...begins])).trim().split('\n')
   const base = await joined(worktree, heads)
-  const since = (found: LandedBase): TaskBase => {
-    const end = own.findIndex(({ id }) => id === found.commit)
-    const later = end === -1 ? own : own.slice(0, end)
-    return { ...found, main, hasMerged: later.some(({ parents }) => parents.length > 1) }
-  }
-  if (main === base) return since({ commit: base, isCommon: true, landed: own.length === 0 ? landed : undefined })
-  if (own.length === 0) return since({ commit: base, isCommon: await isMergeBase(worktree, base, tip, main), landed })
+  if (main === base) return { commit: base, isCommon: true, landed: own.length === 0 ? landed : undefined, main }
+  if (own.length === 0) return { commit: base, isCommon: await isMergeBase(worktree, base, tip, main), landed, main }
   const ends = { ends: [main, ...upstream], past: pastOf(repo, onto).slice(0, MAX_MOVES) }
-  return since(await landedBase({ repo, branch, start: base, own: onTopOf(heads, own), pushed, copied, ...ends }))
+  const search = { repo, branch, start: base, own: onTopOf(heads, own), pushed, copied, ...ends }
+  return { ...(await landedBase(search)), main }
 }
 
 /** The task's own commits, the latest first, and the commits of others on which they begin. */
