@@ -155,3 +155,22 @@ test.each(['stash pop', 'cherry-pick side'])('what "git %s" leaves in conflict d
   expect(await tasks.apply(id)).toMatchObject({ ok: true })
   expect(repo.read('text')).toBe('both\n')
 })
+
+test.each(['merge', 'cherry-pick'])(
+  'a conflict that an agent commits in a %s is given to the next one',
+  async (command) => {
+    const repo = makeRepo({ text: 'text\n' })
+    repo.git('checkout', '--quiet', '-b', 'side')
+    repo.commit('Side', { text: 'side\n' })
+    repo.git('checkout', '--quiet', 'main')
+    const git = 'git -c user.name=a -c user.email=a'
+    const run = `echo 1 > text; ${git} commit -qam Work; ${git} ${command} side; ${git} commit -qam Done`
+    core.agents.play({ rules: [{ when: { role: 'worker' }, do: [{ run }] }] })
+    const task = await core.run(repo.path, 'Clash')
+    expect(await tasks.apply(task.id)).toEqual({ ok: false, reason: 'conflict', files: ['text'] })
+    expect(await tasks.resolveConflicts(task.id, 'manual')).toEqual({ conflicts: ['text'] })
+    await resolve(task, 'echo both > text', 'Both sides stay.')
+    expect(await tasks.apply(task.id)).toMatchObject({ ok: true })
+    expect(repo.read('text')).toBe('both\n')
+  },
+)

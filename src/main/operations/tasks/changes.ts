@@ -25,7 +25,7 @@ import { applyToMain, copyToMain as copyBranchToMain } from '../../git/landing/l
 import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
 import { followSubmodules } from '../../git/landing/movedSubmodules.ts'
 import { forgetLanding, interruptedLanding } from '../../git/landing/note.ts'
-import { type CopyOptions, nameSome } from '../../git/landing/prepare.ts'
+import { type CopyOptions, nameSome, readTask } from '../../git/landing/prepare.ts'
 import { beginOf, bringResults, foreseeResults, type FormerResults } from '../../git/landing/results.ts'
 import { strippedOriginals } from '../../git/landing/stripped.ts'
 import { ownChanges } from '../../git/mainCheckout.ts'
@@ -413,7 +413,8 @@ export async function resolveConflicts(
 
 async function mergeMain(task: Task, worktree: string): Promise<readonly string[]> {
   try {
-    return await mergeMainIntoWorktree(taskRepo(task), worktree)
+    const conflicts = await mergeMainIntoWorktree(taskRepo(task), worktree)
+    return conflicts.length > 0 ? conflicts : (await readTask(taskRepo(task), worktree)).marked
   } catch (error) {
     if (error instanceof ConflictMarkersError) return error.files
     throw error

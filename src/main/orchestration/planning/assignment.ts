@@ -3,6 +3,7 @@ import { getGlobalWorkers } from '../../db/workers.ts'
 import { listRuns } from '../../db/runs.ts'
 import { getTask } from '../../db/tasks.ts'
 import { mergeMainIntoWorktree } from '../../git/landing/mergeMain.ts'
+import { readTask } from '../../git/landing/prepare.ts'
 import { commitAll } from '../../git/commitAll.ts'
 import { openConflicts } from '../../git/openConflicts.ts'
 import { withWorktreeLock } from '../../git/worktrees/lock.ts'
@@ -115,8 +116,11 @@ async function resolveConflicts(run: TaskRun, previous: PreviousWorker | null): 
   const conflicts = await withWorktreeLock(cwd, async () => {
     await mergeMainIntoWorktree(repoPath, cwd)
     const open = await openConflicts(cwd)
-    if (open.length === 0) await commitAll(cwd, `kivo: merge main into ${task.branch}`)
-    return open
+    if (open.length > 0) return open
+    await commitAll(cwd, `kivo: merge main into ${task.branch}`)
+    // An agent may have committed some by itself.
+    const { marked } = await readTask(repoPath, cwd)
+    return marked.map((path) => ({ path, marked: true, versions: {} }))
   })
   if (conflicts.length === 0) {
     finishWaiting(task.id, 'Main merged cleanly. Ready to apply.')
