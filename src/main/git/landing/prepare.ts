@@ -57,7 +57,7 @@ export interface TaskState {
 
 export async function readTask(repo: string, worktree: string): Promise<TaskState> {
   const [pending, base] = await Promise.all([pendingChanges(worktree), taskBase(repo, worktree)])
-  return { base, pending, marked: await markedByGit(worktree, [base.commit, base.main]) }
+  return { base, pending, marked: await markedByGit(worktree, [base.commit, base.main], pending) }
 }
 
 /** What the user has in the main checkout, and has set there. */
