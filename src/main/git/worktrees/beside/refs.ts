@@ -73,10 +73,9 @@ export async function rememberRefs(repo: string, worktree: string): Promise<stri
     [...refs].flatMap(([ref, id]) => (ref.startsWith(folder) && !id.startsWith('ref:') ? id : []))
   const tags = idsIn('refs/tags/')
   const checkedOut = await headCommit(repo)
-  const ids = [...idsIn('refs/heads/'), ...idsIn('worktrees/'), ...(tags.length > MOST_TAGS ? [] : tags)].filter(
-    (id) => id !== checkedOut,
-  )
-  await hold(worktree, [...new Set(ids)])
+  const ids = new Set([...idsIn('refs/heads/'), ...idsIn('worktrees/'), ...(tags.length > MOST_TAGS ? [] : tags)])
+  ids.delete(checkedOut)
+  await hold(worktree, [...ids])
   const list = Array.from(refs, ([ref, id]) => `${id} ${ref}\n`)
   return keepCopy(worktree, OWN_FILES.refsBefore, list.join(''))
 }
@@ -116,14 +115,10 @@ export async function returnRefs(
   tellOf('This task had deleted what is there again', back, nameOf)
   tellOf('This task had moved what is where it was', moved, nameOf)
   const doubt = 'Deleted or moved while this task was at work, and it may have done that. To have them again'
-  tellOf(
-    doubt,
-    others,
-    (one) =>
-      `\`git ${wayTo(one)
-        .map((word) => shellWord(word))
-        .join(' ')}\``,
-  )
+  tellOf(doubt, others, (one) => {
+    const words = wayTo(one).map((word) => shellWord(word))
+    return `\`git ${words.join(' ')}\``
+  })
 }
 
 interface Changed {
