@@ -151,7 +151,7 @@ export async function returnStashes(
 }
 
 async function hasCleared(worktree: string): Promise<boolean> {
-  return (await callsOf(worktree)).some(({ kind, words }) => kind === 'stash' && words[0] === 'clear')
+  return (await callsOf(worktree)).some(({ kind, words }) => kind === 'stash' && words.join() === 'clear')
 }
 
 /** "git stash && npm test && git stash pop": when the tests fail, or the worker is stopped, its work is still in the list. */
