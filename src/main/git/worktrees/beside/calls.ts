@@ -130,7 +130,8 @@ const TAKES: Readonly<Record<string, RegExp>> = {
 export function isTaken(calls: readonly GitCall[], names: readonly string[]): boolean {
   return calls.some(({ kind, words }) => {
     if (!words.some((word) => TAKES[kind]?.test(word))) return false
-    const given = words.filter((word) => !word.startsWith('-'))
+    // "git tag -f -m <message> <name>"
+    const given = words.filter((word, at) => !word.startsWith('-') && !/^-\w*m$/.test(words[at - 1] ?? ''))
     // "git branch -M <old> <name>", but "git branch -f <name> <commit>"
     const name = kind === 'branch' && words.some((word) => /^-\w*[MC]/.test(word)) ? given.at(-1) : given[0]
     return name !== undefined && names.includes(name)

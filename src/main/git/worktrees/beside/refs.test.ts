@@ -112,6 +112,7 @@ test.each([
   ['cd ../../..; git reset -q --hard HEAD~1', 'branch main-before'],
   ['git -C ../../.. commit -q --amend -m Better', 'branch main-before'],
   ['git checkout -q feature/x; git rebase -q main; git checkout -q -', 'branch feature/x-before'],
+  ['git update-ref -m Again refs/heads/feature/x main', 'branch feature/x-before'],
   ['git for-each-ref --format="delete %(refname)" refs/heads/feature | git update-ref --stdin', 'branch feature/x'],
 ])('the card tells how to have again what a worker’s "%s" has taken', async (command, told) => {
   const user = makeUser()
@@ -134,6 +135,7 @@ test('what the user deletes meanwhile stays deleted, and the card tells how to h
     .split(/\s/)
     .find((path) => path.endsWith('/beside'))!
   const commit = user.git('rev-parse', 'feature/x')
+  user.git('branch', 'reused', commit)
   const notes: string[] = []
   const beside = { ...checks(place.path), tell: (text: string) => void notes.push(text) }
   await besideRepository(beside, async () => {
@@ -143,12 +145,15 @@ test('what the user deletes meanwhile stays deleted, and the card tells how to h
     runForTask(place.path, `git worktree add -q --detach ${own}/beside; git worktree remove ${own}/beside`)
     user.git('worktree', 'remove', checkout)
     user.git('branch', '-D', 'feature/x')
+    // To where the task began.
+    user.git('branch', '--force', 'reused', 'main')
     user.git('stash', 'drop', 'stash@{2}')
     user.git('stash', 'pop')
   })
   expect(user.git('stash', 'list')).toMatch(/^stash@\{0\}: On main: two$/)
   expect(notes.join('\n')).toContain(`\`git branch feature/x ${commit.slice(0, 10)}\``)
   expect(notes.join('\n')).toContain(`\`git worktree add ${checkout} beside\``)
+  expect(notes.join('\n')).not.toContain('reused')
   expect(user.git('for-each-ref', 'refs/kivo')).toBe('')
 })
 

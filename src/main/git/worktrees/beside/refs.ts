@@ -219,7 +219,8 @@ async function moveBack(
   const [moved, lost]: [Changed[], Changed[]] = [[], []]
   const isRemoved = removedBy(calls)
   const own = changed.length === 0 ? [] : await movesOf(worktree, 'HEAD')
-  const places = own.filter((move) => !/^\w+ checkout: /.test(move)).map((move) => move.split(' ')[0])
+  // Of a rebase git tells the branch in other words than HEAD.
+  const picked = own.filter((move) => / \((?!start|finish)\w+\): /.test(move)).map((move) => move.split(' ')[0])
   for (const one of changed.filter(({ kind }) => kind === 'branch' || kind === 'tag')) {
     const { ref, id, kind, name } = one
     // One that was deleted may have been made anew.
@@ -227,7 +228,7 @@ async function moveBack(
     const [last = ''] = await movesOf(repo, ref, '-1')
     if (isOwn && (kind === 'tag' || TAKEN.test(last)) && (await runGit(repo, [kind, '--force', name, id])).ok) {
       moved.push(one)
-    } else if (isOwn || places.includes(last.split(' ')[0])) {
+    } else if (isOwn || own.includes(last) || picked.includes(last.split(' ')[0])) {
       if (!(await isAncestor(repo, id, ref))) lost.push({ ...one, name: `${name}-before` })
     }
   }
