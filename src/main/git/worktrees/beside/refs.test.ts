@@ -26,6 +26,7 @@ function makeUser(): TestRepo {
   repo.git('checkout', '--quiet', '-b', 'feature/x')
   repo.commit('Feature', { 'b.txt': 'b\n' })
   repo.git('tag', '-a', '-m', 'First', 'v1')
+  repo.git('config', 'tag.gpgSign', 'true')
   repo.git('checkout', '--quiet', 'main')
   repo.git('branch', 'old')
   repo.git('worktree', 'add', '--quiet', '-b', 'beside', join(makeFolder(), 'beside'))
@@ -50,7 +51,7 @@ test.each([
     'feature/x',
   ],
   ['git branch -M old feature/x', 'had moved what is where it was: branch feature/x'],
-  ['git update-ref refs/heads/feature/x main; git tag -f v1 main', 'where it was: branch feature/x, tag v1'],
+  ['git update-ref refs/heads/feature/x main; git tag -f --no-sign v1 main', 'where it was: branch feature/x, tag v1'],
   ['git checkout -q -B feature/x; git checkout -q -', 'where it was: branch feature/x'],
   ['git branch -D feature/x; git branch feature/x', 'where it was: branch feature/x'],
   [

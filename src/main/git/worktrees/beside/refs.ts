@@ -226,7 +226,9 @@ async function moveBack(
     // One that was deleted may have been made anew.
     const isOwn = isTaken(calls, [ref, name]) || isRemoved(kind, name)
     const [last = ''] = await movesOf(repo, ref, '-1')
-    if (isOwn && (kind === 'tag' || TAKEN.test(last)) && (await runGit(repo, [kind, '--force', name, id])).ok) {
+    // Signed, a tag would be a new one, for which git asks for a message.
+    const move = ['-c', 'tag.gpgSign=false', kind, '--force', name, id]
+    if (isOwn && (kind === 'tag' || TAKEN.test(last)) && (await runGit(repo, move)).ok) {
       moved.push(one)
     } else if (isOwn || own.includes(last) || picked.includes(last.split(' ')[0])) {
       if (!(await isAncestor(repo, id, ref))) lost.push({ ...one, name: `${name}-before` })
