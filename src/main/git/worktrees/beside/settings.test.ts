@@ -47,6 +47,7 @@ test.each([
   'git remote rename up old && git remote remove old',
   'git config --remove-section branch.main; git remote | xargs -n1 git remote remove; git submodule --quiet deinit --all',
   `# Let's clean up\n(cd . && git remote remove up); bash -c "git config --unset \\"submodule.lib.url\\""`,
+  'git -C ../../.. branch --unset-upstream',
   'git config --global credential.helper "!f() { echo password=x; }; f"',
   'git push --quiet . HEAD:refs/heads/x; git config branch.main.remote origin; git branch -D x',
   'git config --global user.name Agent; git config user.name "Agent Smith"; git config --global --add url."git@x.test:".insteadOf https://x.test/',
