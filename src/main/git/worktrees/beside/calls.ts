@@ -62,8 +62,12 @@ const HAS_VALUE = /^(?:-[cC]|--(?:git-dir|work-tree|namespace))$/
 export function toCall(argv: readonly string[]): GitCall {
   const start = argv.findIndex((word, at) => at > 0 && !word.startsWith('-') && !HAS_VALUE.test(argv[at - 1]!))
   const [kind = '', ...words] = start === -1 ? [] : argv.slice(start)
-  // Of "git submodule" git names the checkout only when it has begun its helper.
-  return { kind: kind.replace(/--helper$/, ''), words }
+  return {
+    // Of "git submodule" git names the checkout only when it has begun its helper.
+    kind: kind.replace(/--helper$/, ''),
+    // "--sort -committerdate" deletes nothing.
+    words: words.filter((_, at) => words[at - 1] !== '--sort'),
+  }
 }
 
 function isOf(common: string, checkout: string): boolean {
