@@ -348,8 +348,17 @@ export async function beganWithout(worktree: string, landed: string): Promise<st
   return found.landed === undefined ? onto : undefined
 }
 
-/** Whether the user is on the branch on which the task began, as far as there still is one. */
+/** Whether the user is on the branch on which the task began. Where that is gone, on one into which it can have been merged. */
 export async function isWhereItBegan(repo: string, worktree: string): Promise<boolean> {
-  const onto = (await knownBases(worktree))[0]?.onto
-  return onto === undefined || onto === (await currentBranch(repo)) || !(await hasBranch(repo, onto))
+  const [onto, current] = [(await knownBases(worktree))[0]?.onto, await currentBranch(repo)]
+  if (onto === undefined || onto === current) return true
+  // A younger branch than the task's can be there to try it.
+  return !(await hasBranch(repo, onto)) && madeAt(repo, current) <= madeAt(repo, await checkedOutBranch(worktree))
+}
+
+/** When the branch was made, or was last made anew. Unknown where git keeps no log of it. */
+function madeAt(repo: string, branch: string): number {
+  const log = logOf(repo, branch)
+  const made = log.findLast((line) => line.includes('\tbranch: ')) ?? log[0]
+  return Number(/ (\d+) \S+\t/.exec(made ?? '')?.[1])
 }
