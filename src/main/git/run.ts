@@ -355,7 +355,6 @@ export async function currentBranch(folder: string): Promise<string> {
   return name.replace(/^refs\/heads\//, '')
 }
 
-/** Whether a local branch exists. */
 /** Most repositories have none of some kinds, and a process for each question would hold up whoever asks. */
 export function mayHaveRefs(folder: string, prefix: string): boolean {
   const gitDir = commonGitDir(folder)
@@ -367,6 +366,7 @@ export function mayHaveRefs(folder: string, prefix: string): boolean {
   )
 }
 
+/** Whether a local branch exists. */
 export function hasBranch(folder: string, branch: string): Promise<boolean> {
   return hasRef(folder, `refs/heads/${branch}`)
 }
