@@ -9,7 +9,8 @@ import { type Card, quickCard, roadCard } from './card.ts'
 // reverted and corrected, here and on a server, while other branches are checked out, the card is tried and gets one more word.
 // Each line that counts is there only once, so the plain files tell what came of it. How to run it:
 //   CASES=1-100 npx vitest run --config tests/support/landings/since.config.ts
-// The same number gives the same history again. With ROAD=1 the card takes the whole road, agents and all.
+// The same number gives the same history again. With ROAD=1 the card takes the whole road, agents and all, and
+// ACTS=edit,resolve,pull keeps to these.
 
 const [first = 1, last = first] = (process.env['CASES'] ?? '1-20').split('-').map(Number)
 const START = Math.floor(Date.now() / 1000) - 3600
@@ -564,9 +565,10 @@ async function play(seed: number, told: string[]): Promise<void> {
 
   if (chance(50)) await acts['colleague']!()
   await follow()
+  const names = process.env['ACTS']?.split(',') ?? Object.keys(acts)
   for (let count = 4 + below(10), minutes = 1; count > 0; count -= 1, minutes += 1) {
     setClock(minutes)
-    await acts[chance(25) ? 'bring the card up to date' : pick(Object.keys(acts))]!()
+    await acts[chance(25) ? 'bring the card up to date' : pick(names)]!()
   }
   setClock(60)
   if (!card.place()) await follow()
