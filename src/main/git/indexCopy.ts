@@ -3,7 +3,7 @@ import { constants, copyFileSync, existsSync, renameSync, rmSync, statSync, utim
 import { join } from 'node:path'
 import { targetAt } from '../base/paths.ts'
 import { makePrivateTemp, removePrivateTemp } from '../base/privateTemp.ts'
-import { git, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir } from './run.ts'
+import { git, gitWithoutHooks, NO_HOOKS, readGit, resolveGitDir, splitNul } from './run.ts'
 
 /**
  * Gives `fn` the environment in which git reads and writes a copy of the checkout's index. The copy starts with what
@@ -31,11 +31,18 @@ export async function withFilesOf(
   other: string,
   paths: readonly string[],
 ): Promise<string> {
-  const input = await readGit(repo, ['--literal-pathspecs', 'ls-tree', '-z', other, '--', ...paths])
+  const wanted = new Set(paths)
+  // A command line has no room for thousands of names.
+  const pieces = splitNul(await readGit(repo, ['diff-tree', '-r', '-z', '--raw', '--no-renames', tree, other]))
+  // ":<mode> <mode> <id> <id> <state>", then the path. Where the file is gone, the mode is 0, which removes it.
+  const changes = pieces.flatMap((path, at) => {
+    if (at % 2 === 0 || !wanted.has(path)) return []
+    const [, mode, , id] = pieces[at - 1]!.split(' ')
+    return `${mode} ${id}\t${path}\0`
+  })
   return withIndexCopy(repo, async (env) => {
     await gitWithoutHooks(repo, ['read-tree', tree], { env })
-    await gitWithoutHooks(repo, ['update-index', '--force-remove', '-z', '--stdin'], { env, input: paths.join('\0') })
-    await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { env, input })
+    await gitWithoutHooks(repo, ['update-index', '-z', '--index-info'], { env, input: changes.join('') })
     return (await gitWithoutHooks(repo, ['write-tree'], { env })).trim()
   })
 }
