@@ -54,8 +54,10 @@ export interface Search {
   readonly repo: string
   /** The task's branch. */
   readonly branch: string
-  /** Where the task's work begins. */
+  /** The files with which the task's work begins. */
   readonly start: string
+  /** The commits of others that it stands on. What lies behind them is older than its work, and can't have taken it in. */
+  readonly heads: readonly string[]
   /** The latest first, from the end of its branch. */
   readonly own: readonly TaskCommit[]
   /** What others have made of the task's branch on a server, and on which commit of the task's. */
@@ -90,6 +92,7 @@ export async function landedBase({
   repo,
   branch,
   start,
+  heads,
   own,
   pushed,
   ends,
@@ -105,7 +108,7 @@ export async function landedBase({
   const [work, isCommon, history] = await Promise.all([
     Promise.all(reading).then((found) => snapshots(repo, start, found.flat())),
     isMergeBase(repo, start, own[0]!.id, ends[0]!),
-    commitsIn(repo, [...ends, '--not', start]),
+    commitsIn(repo, [...ends, '--not', ...heads]),
   ])
   const paths = [...new Set(work.flatMap(({ versions }) => [...versions.keys()]))]
   const none: LandedBase = { commit: start, isCommon, landed: undefined }
@@ -116,7 +119,7 @@ export async function landedBase({
   paths.push(...paths.flatMap((path) => moved.get(path) ?? []))
   const [steps, lost] = await Promise.all([
     changesOf(repo, start, history, paths),
-    commitsIn(repo, [...past, '--not', start, ...ends]).then((commits) => changesOf(repo, start, commits, paths)),
+    commitsIn(repo, [...past, '--not', ...heads, ...ends]).then((commits) => changesOf(repo, start, commits, paths)),
   ])
   const had = await findHad(repo, begin, lost, commits, work, copied)
 
