@@ -94,6 +94,9 @@ test('notices leave a message free that is being written, and else what stands a
   await composer().fill('')
   await expect.poll(overlap, PATIENCE).toBe(true)
   await page.keyboard.press('Control+`')
+  // Under the pointer they would stay, right where the next message is sent.
+  await page.mouse.move(0, 0)
+  await expect.poll(() => page.locator('[data-sonner-toast]').count(), PATIENCE).toBe(0)
 })
 
 test('files stay with the conversation that they were added to', async () => {
