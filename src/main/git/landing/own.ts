@@ -1,3 +1,4 @@
+import { changeSizes } from '../changeSizes.ts'
 import { withFilesOf } from '../indexCopy.ts'
 import { gitWithoutHooks as git, pathOf, readGit, splitNul } from '../run.ts'
 import { commitTree } from '../settings.ts'
@@ -115,16 +116,7 @@ async function changedMoreThanCopy(
   own: string,
   files: readonly string[],
 ): Promise<readonly string[]> {
-  const changedLines = async (from: string): Promise<ReadonlyMap<string, number>> => {
-    const diff = await readGit(repo, ['diff', '--numstat', '--no-renames', '-z', from, own, '--'])
-    return new Map(
-      splitNul(diff).map((line) => {
-        const [added, deleted, ...path] = line.split('\t')
-        return [path.join('\t'), added === '-' ? 1 : Number(added) + Number(deleted)]
-      }),
-    )
-  }
-  const [sinceHead, since] = await Promise.all([changedLines(head), changedLines(copied)])
+  const [sinceHead, since] = await Promise.all([changeSizes(repo, head, own), changeSizes(repo, copied, own)])
   return files.filter((path) => (since.get(path) ?? 0) < (sinceHead.get(path) ?? 0))
 }
 
